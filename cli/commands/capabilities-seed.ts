@@ -18,7 +18,10 @@ export async function seedRegistry(
   { apply = false, family }: { apply?: boolean; family?: string },
 ): Promise<void> {
   const client = getCapabilityClient(config);
-  if (!client) return fail("Cloud sync is not configured. Enable it in Settings before seeding.");
+  if (!client)
+    return fail(
+      "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury before seeding.",
+    );
   if (family !== undefined && !DOCUMENT_FAMILIES.some((name) => name === family)) {
     return fail(`Unknown family "${family}". Expected one of: ${DOCUMENT_FAMILIES.join(", ")}.`);
   }

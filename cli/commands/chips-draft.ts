@@ -11,7 +11,10 @@ export async function saveChipDrafts(
   { apply = false }: { apply?: boolean },
 ): Promise<void> {
   const client = getCapabilityClient(config);
-  if (!client) return fail("Cloud sync is not configured. Enable it in Settings before saving drafts.");
+  if (!client)
+    return fail(
+      "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury before saving drafts.",
+    );
   const log = (line: string) => print(oneLine(line));
   try {
     const { ok } = await runChipsDraft({ client, root: getChipPackagesDir(), ids, apply, log });

@@ -40,7 +40,3 @@ function asScannedForm(value: unknown): ScannedForm[] {
     },
   ];
 }
-
-export function isEmailAddress(text: string): boolean {
-  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
-}

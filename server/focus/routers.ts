@@ -24,6 +24,7 @@ import { asRefusal, assertServerStays, edited, focusWorkdir, managed } from "./g
 import { onSession, procedure, router, sessionId } from "./input.js";
 import { searchTranscript, transcriptEntry } from "./lists/transcript-procedures.js";
 import type { FocusManager } from "./manager/focus-manager.js";
+import { withFoundFolder } from "./manager/working-folder.js";
 import { materialProcedures } from "./material-procedures.js";
 import { reviewRouter } from "./review/router.js";
 import { cardStates, listSessionSummaries, sessionState } from "./session-procedures.js";
@@ -69,7 +70,9 @@ export const focusRouter = router({
   duplicate: onSession.mutation(({ ctx, input }) => edited(ctx, (store) => store.duplicate(input.sessionId))),
   updateSetup: onSession
     .input(z.object({ patch: focusSetupPatchSchema }))
-    .mutation(({ ctx, input }) => edited(ctx, (store) => store.updateSetup(input.sessionId, input.patch))),
+    .mutation(({ ctx, input }) =>
+      edited(ctx, async (store) => store.updateSetup(input.sessionId, await withFoundFolder(input.patch))),
+    ),
   save: onSession.mutation(({ ctx, input }) => edited(ctx, (store) => store.setSaved(input.sessionId))),
   saveAsTemplate: onSession.mutation(({ ctx, input }) =>
     edited(ctx, (store) => store.saveAsTemplate(input.sessionId)),

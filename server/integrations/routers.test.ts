@@ -111,7 +111,7 @@ describe("with nothing connected", () => {
   });
 
   const teamwork = "Teamwork not configured";
-  const marrowby = "Marrowby is not connected. Connect it in Settings.";
+  const marrowby = "Marrowby is not connected. Connect it in Settings → Connections → Integrations.";
   const google = "Google is not connected. Connect Gmail in Settings → Connections → Integrations.";
   const turnedOff = (provider: string) =>
     `The ${provider} integration is turned off. Enable it in Settings → Connections → Integrations.`;

@@ -1,7 +1,8 @@
-import { stat } from "node:fs/promises";
 import type { Blueprint } from "../../common/records/blueprint.js";
 import { errorCode } from "../lib/file-error.js";
+import { isFolder } from "../lib/file-there.js";
 import { RpcError } from "../lib/rpc-error.js";
+import { typedFolder } from "../lib/typed-folder.js";
 import type { StoreContext } from "../store/context.js";
 import { UnreadableFileError } from "../store/json-file.js";
 import { getBlueprintPath } from "../store/paths.js";
@@ -27,9 +28,11 @@ export async function withBlueprint<T>(
   });
 }
 
-export async function assertFolder(path: string): Promise<void> {
-  const stats = await stat(path).catch(() => null);
-  if (!stats?.isDirectory()) throw new RpcError("BAD_REQUEST", "Directory does not exist");
+/** Gives a folder that somebody typed as it is stored. */
+export async function existingFolder(typed: string): Promise<string> {
+  const folder = typedFolder(typed);
+  if (!(await isFolder(folder))) throw new RpcError("BAD_REQUEST", "Directory does not exist");
+  return folder;
 }
 
 export async function asRequestError<T>(task: () => Promise<T>): Promise<T> {

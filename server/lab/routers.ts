@@ -10,7 +10,7 @@ import {
 } from "../../common/records/blueprint.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { findBuildTarget } from "./build-target.js";
-import { asRequestError, assertFolder, type LabContext, withBlueprint } from "./context.js";
+import { asRequestError, existingFolder, type LabContext, withBlueprint } from "./context.js";
 import { listAllBlueprints, listBlueprints } from "./list-blueprints.js";
 import { proposeChange } from "./propose-change.js";
 import { convertLegacy, syncBlueprint } from "./sync-blueprint.js";
@@ -34,7 +34,9 @@ export const blueprintRouter = router({
   create: procedure
     .input(z.object({ name: text, dir: text }))
     .mutation(({ ctx, input }) =>
-      asRequestError(async () => (await ctx.getBlueprintStore()).create(input.name, input.dir)),
+      asRequestError(async () =>
+        (await ctx.getBlueprintStore()).create(input.name, await existingFolder(input.dir)),
+      ),
     ),
   rename: procedure
     .input(blueprintId.extend({ name: z.string() }))
@@ -43,8 +45,8 @@ export const blueprintRouter = router({
     .input(blueprintId.extend({ linkedDir: z.string() }))
     .mutation(({ ctx, input: { linkedDir, ...input } }) =>
       withBlueprint(ctx, input, async (store, { id }) => {
-        if (linkedDir.trim()) await assertFolder(linkedDir);
-        return store.setLinkedDir(id, linkedDir);
+        const folder = linkedDir.trim() && (await existingFolder(linkedDir));
+        return store.setLinkedDir(id, folder);
       }),
     ),
   setStack: procedure

@@ -6,7 +6,7 @@ import { realPathOf } from "../agents/git/refs.js";
 import { KeyedQueue } from "../lib/keyed-queue.js";
 import { isInside } from "../lib/paths-inside.js";
 import { getBlueprintImageTmpDir } from "../store/paths.js";
-import { asRequestError, assertFolder, type LabContext, withBlueprint } from "./context.js";
+import { asRequestError, existingFolder, type LabContext, withBlueprint } from "./context.js";
 import type { BoardImage } from "./repository/board-images.js";
 import { type ConversionResult, convertLegacyBlueprints } from "./repository/convert-legacy.js";
 import { type SyncResult, syncBlueprintFiles } from "./repository/sync-files.js";
@@ -32,8 +32,8 @@ export function syncBlueprint(
 }
 
 /** Brings a folder's blueprints of the older layout to where they lie now. */
-export async function convertLegacy(ctx: LabContext, { dir }: { dir: string }): Promise<ConversionResult> {
-  await assertFolder(dir);
+export async function convertLegacy(ctx: LabContext, input: { dir: string }): Promise<ConversionResult> {
+  const dir = await existingFolder(input.dir);
   const store = await ctx.getBlueprintStore();
   return inFolder(dir, () => convertLegacyBlueprints(dir, store));
 }

@@ -120,7 +120,7 @@ it("makes a project of a new folder, by keyboard alone", async () => {
   await button(page, "Parent folder").waitFor();
   await button(page, "+ New Folder").focus();
   await keys("Enter");
-  await page.getByRole("dialog", { name: "Prompt" }).waitFor();
+  await page.getByRole("dialog", { name: "New folder" }).waitFor();
   await page.keyboard.type("fresh");
   await keys("Enter");
   await wizard(page).locator("[data-row][aria-pressed=true]").waitFor();

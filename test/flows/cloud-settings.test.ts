@@ -71,7 +71,7 @@ it("takes a board to the team and back", async () => {
   await settings.getByRole("button", { name: "Remove (team)" }).waitFor();
 
   await press("Disconnect locally");
-  await dialog(page, "Confirm").getByRole("button", { name: "Confirm" }).click();
+  await dialog(page, "Disconnect from Voxbury").getByRole("button", { name: "Disconnect" }).click();
   await settings.getByText("local only").waitFor();
   await press("Sync to Voxbury");
   await settings.getByText("on Voxbury").waitFor();
@@ -95,7 +95,7 @@ it("asks before it mixes two projects of the same name", async () => {
   expect(await settings.getByRole("button", { name: "Remove (team)" }).count()).toBe(0);
   await settings.getByRole("button", { name: "Sync to Voxbury" }).click();
   await page.getByText("https://git.example/their/shop").waitFor();
-  await dialog(page, "Confirm").getByRole("button", { name: "Cancel" }).click();
+  await dialog(page, "Merge two boards").getByRole("button", { name: "Cancel" }).click();
   expect(cloud.projects.get("shop")?.cards).toEqual([theirs]);
 });
 

@@ -99,7 +99,7 @@ it("shows whose machine is at work, and takes over when that is gone", async () 
   const other = await openSitesAt(page.url(), { beside: page });
   await button(other, /^Deploying/).click();
   await button(other, "Cancel run").click();
-  await button(other, "Confirm").click();
+  await button(other, "Cancel the run").click();
   await other.getByRole("heading", { name: "Acme · Cancelled · Mia" }).waitFor();
   await lookAgain(page);
   await page.getByRole("heading", { name: "Acme · Cancelled · Mia" }).waitFor();
@@ -237,7 +237,10 @@ it("takes no site offline on which a colleague has begun to work", async () => {
   await lookAgain(page);
   await row(page, "Check access").getByText("Passed").waitFor();
   await button(page, "Stop hosting").click();
-  await button(page, "Confirm").click();
+  await page
+    .getByRole("dialog", { name: /^Stop hosting/ })
+    .getByRole("button", { name: "Stop hosting" })
+    .click();
   await page.getByText("1 retired.").waitFor();
   expect(cloud.requestsTo("POST /api/deploy-sites/*/retire-hosting")).toHaveLength(1);
 });

@@ -162,7 +162,7 @@ it("archives what it can, and finds a run of drafts again", async () => {
   expect(await rowOf(page, "Two").evaluate((row) => row === document.activeElement)).toBe(true);
 
   await button(page, "Mark all read (3)").click();
-  await button(page, "Confirm").click();
+  await button(page, "Mark as read").click();
   await page.getByText("Marked 2 of 3 as read -- 1 failed").waitFor();
   await button(page, "All mail").click();
 

@@ -73,7 +73,7 @@ it("lists the cards of all projects, and joins one of the team", async () => {
   await project(page, "Old").getByRole("button", { name: "Delete" }).click();
   const question = page.getByRole("dialog");
   await question.getByText(/^Delete "Old" from Voxbury for the whole team\?/).waitFor();
-  await question.getByRole("button", { name: "Confirm" }).click();
+  await question.getByRole("button", { name: "Delete" }).click();
   await page.getByText("Project removed from Voxbury.", { exact: true }).waitFor();
   await project(page, "Old").waitFor({ state: "detached" });
 

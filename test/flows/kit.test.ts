@@ -320,3 +320,33 @@ it("keeps a broken screen to its own place, and loads it again when it is shown 
   await show("Its file is missing");
   await page.getByText("The second attempt found it.").waitFor();
 });
+
+describe("dialogs", () => {
+  it("keep a refused text, and say why below it", async () => {
+    const page = await openSection("90-dialogs");
+    await page.getByRole("button", { name: "Ask for a name" }).click();
+    const field = page.getByRole("textbox", { name: "Name" });
+    await field.fill("a/b");
+    await field.press("Enter");
+    await page.getByText("A name can't hold a slash.").waitFor();
+    expect(await field.inputValue()).toBe("a/b");
+    await field.fill("a-b");
+    await field.press("Enter");
+    await page.getByText("Answer: a-b").waitFor();
+  });
+
+  it.each([
+    [1440, 900],
+    [1024, 768],
+    [390, 844],
+  ])("have no notice over their buttons at %i × %i", async (width, height) => {
+    const page = await openSection("90-dialogs");
+    await page.setViewportSize({ width, height });
+    for (const name of ["Long and sticky", "Open xl"]) await page.getByRole("button", { name }).click();
+    const notice = await page.getByText("Look at it").locator("xpath=../../..").boundingBox();
+    for (const name of ["Cancel", "Ask over it", "Close"]) {
+      const button = await page.getByRole("dialog").getByRole("button", { name }).boundingBox();
+      expect(button?.y).toBeGreaterThan((notice?.y ?? 0) + (notice?.height ?? Number.NaN));
+    }
+  });
+});

@@ -76,6 +76,25 @@ describe("projects and groups", () => {
     );
   });
 
+  it("keep a refused name, and lead to the settings that the reason names", async () => {
+    const shelf = new ProjectShelf("Bakery");
+    const refuse = () => {
+      throw new Error("Cloud sync is off. Turn it on in Settings → Connections → Fennick.");
+    };
+    const { url } = await serveFrame({ ...shelf.answers, "project.rename": refuse });
+    const page = await openPage(url, { expectErrors: [/./] });
+    await sidebar(page).getByRole("button", { name: "Project actions" }).click();
+    await page.getByRole("menuitem", { name: "Edit" }).click();
+    const field = page.getByRole("textbox", { name: "Rename project" });
+    await field.fill("Baker's");
+    await field.press("Enter");
+    await page.getByRole("button", { name: "Settings → Connections → Fennick" }).click();
+    const settings = page.getByRole("dialog", { name: "Settings" });
+    await settings.locator("[data-active=true]", { hasText: "Fennick" }).waitFor();
+    await page.keyboard.press("Escape");
+    expect(await field.inputValue()).toBe("Baker's");
+  });
+
   it("are found at every level, and Escape ends the search", async () => {
     const shelf = new ProjectShelf("Bakery", "Museum");
     shelf.groups = [{ id: "g", name: "Museums", parentId: null }];

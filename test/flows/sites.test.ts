@@ -208,7 +208,7 @@ it("keeps the logins of a WordPress site, and deploys a design to that site alon
   await button(page, /^Voxbury/).click();
   await openWordpressSettings(page);
   await button(page, "Remove Acme Prod").click();
-  await button(page, "Confirm").click();
+  await page.getByRole("dialog", { name: "Remove site" }).getByRole("button", { name: "Remove" }).click();
   await page.getByText("https://other.example").waitFor({ state: "detached" });
   await page.keyboard.press("Escape");
   await button(page, /^Cowork/).click();

@@ -2,7 +2,6 @@ import { errorSentence } from "../kit/error-sentence.js";
 import { longCall, type RpcInputs, server } from "../kit/rpc.js";
 import { showToast } from "../kit/toast-store.js";
 import { refreshCards } from "../shell/cards/card-lists.js";
-import { offerFolderTrust } from "../shell/refusal.js";
 
 export type BuildTasksInput = Omit<RpcInputs["board"]["buildTasks"], "slug">;
 
@@ -37,13 +36,16 @@ export async function buildTasks(slug: string, input: BuildTasksInput): Promise<
     if (missing) {
       failedRuns.add({ slug, input: { ...input, tasks: missing } });
       const text = `Build Tasks added ${count} ${noun} to Backlog; ${missing.length} could not be made: ${failure}`;
-      showToast(`${withPeriod(text)} Open Build Tasks again to make the missing ones.`, "error");
-    } else showToast(`Build Tasks finished — ${count} ${noun} added to Backlog.`, "success");
+      showToast(`${withPeriod(text)} Open Build Tasks again to make the missing ones.`, "error", {
+        sticky: true,
+      });
+    } else
+      showToast(`Build Tasks finished — ${count} ${noun} added to Backlog.`, "success", { sticky: true });
     void refreshCards();
   } catch (error) {
     failedRuns.add({ slug, input });
-    showToast(isUnknownProcedure(error) ? OUTDATED : errorSentence(error, "Build Tasks failed."), "error");
-    offerFolderTrust(error);
+    const text = isUnknownProcedure(error) ? OUTDATED : errorSentence(error, "Build Tasks failed.");
+    showToast(text, "error", { sticky: true });
   }
 }
 

@@ -27,7 +27,7 @@ async function moveAndLogTime(slug: string, card: ListedCard, toColumnId: string
   const answer = await moveCard(slug, card, toColumnId);
   if (!answer || toColumnId !== DONE_COLUMN) return;
   // The card's time is asked for here, and only once.
-  tellUnmergedMove(answer, () => completeCard(slug, card.id, { gate: async () => false }));
+  tellUnmergedMove(answer, card.title, () => completeCard(slug, card.id, { gate: async () => false }));
   if (!(await mustLogTime(slug, card))) return;
   const logged = await askInDialog<TimeLogResult | null>((answer) => (
     <LogTimeDialog
@@ -42,6 +42,6 @@ async function moveAndLogTime(slug: string, card: ListedCard, toColumnId: string
     await logged?.work;
   } catch (error) {
     const text = `Time logging failed: ${errorSentence(error)}. The card stays in Done.`;
-    showToast(text, "error", { sticky: true });
+    showToast(text, "error", { sticky: true, about: card.title });
   }
 }

@@ -84,7 +84,9 @@ function MoveToProjectDialog({ selected }: { selected: readonly string[] }) {
     onDone: ({ moved, skipped }) => {
       if (skipped.length > 0) {
         const reasons = skipped.map(({ cardId, reason }) => `${cardId}: ${reason}`).join("\n");
-        showToast(`Moved ${moved.length}, skipped ${skipped.length}.\n\n${reasons}`, "warn");
+        showToast(`Moved ${moved.length}, skipped ${skipped.length}.\n\n${reasons}`, "warn", {
+          sticky: true,
+        });
       }
       marks.unselect();
       void refreshCards();
@@ -95,7 +97,8 @@ function MoveToProjectDialog({ selected }: { selected: readonly string[] }) {
     if (!project) return;
     const cards = selected.length === 1 ? "card" : "cards";
     const question = `Move ${selected.length} ${cards} to "${project.name}"? All fields are copied and the originals are deleted. Cards with live sessions are skipped.`;
-    if (await confirmDialog(question)) move.run({ sourceSlug: slug, destSlug, cardIds: [...selected] });
+    if (await confirmDialog(question, { title: "Move to another project", confirmLabel: "Move" }))
+      move.run({ sourceSlug: slug, destSlug, cardIds: [...selected] });
   };
   return (
     <span title="Move selected cards to a different project" className="w-52">

@@ -5,7 +5,6 @@ import { showToast } from "../kit/toast-store.js";
 import { refreshCards } from "../shell/cards/card-lists.js";
 import type { ListedCard } from "../shell/cards/types.js";
 import { showFolderTrustPrompt } from "../shell/folder-trust-prompt.js";
-import { offerFolderTrust } from "../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../shell/under-way.js";
 import { StartAllResults } from "./project/start-all-results.js";
 
@@ -19,8 +18,7 @@ export async function startAll(slug: string): Promise<void> {
       StartAllResults(answer, { toast: showToast, requestFolderTrust: showFolderTrustPrompt });
       void refreshCards();
     } catch (error) {
-      showToast(errorSentence(error, "Failed to start backlog tasks."), "error");
-      offerFolderTrust(error);
+      showToast(errorSentence(error, "Failed to start backlog tasks."), "error", { sticky: true });
     }
   });
 }

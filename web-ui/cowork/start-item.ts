@@ -3,7 +3,6 @@ import { errorSentence } from "../kit/error-sentence.js";
 import { topmostModal } from "../kit/layer.js";
 import { showToast } from "../kit/toast-store.js";
 import { refreshCowork } from "../shell/cowork/cowork-items.js";
-import { offerFolderTrust } from "../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../shell/under-way.js";
 
 interface StartPlace {
@@ -57,7 +56,6 @@ export function startItem({ place, begin, failureText }: Start): Promise<boolean
       // It may have made the item all the same, for another try.
       void refreshCowork();
       showToast(errorSentence(error, failureText), "error");
-      offerFolderTrust(error);
       return false;
     }
   });

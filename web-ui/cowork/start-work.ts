@@ -2,7 +2,6 @@ import { useRef } from "react";
 import { errorSentence } from "../kit/error-sentence.js";
 import { showToast } from "../kit/toast-store.js";
 import { refreshCowork } from "../shell/cowork/cowork-items.js";
-import { offerFolderTrust } from "../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../shell/under-way.js";
 
 interface Work {
@@ -20,7 +19,6 @@ export async function startWork({ begin, startedText, failureText }: Work): Prom
     return true;
   } catch (error) {
     showToast(errorSentence(error, failureText), "error");
-    offerFolderTrust(error);
     return false;
   } finally {
     // What did not start may have left an item that says why.

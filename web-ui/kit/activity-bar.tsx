@@ -1,5 +1,5 @@
-import { useIsMutating } from "@tanstack/react-query";
 import { useEffect, useState } from "react";
+import { useIsChanging } from "./changes-under-way.js";
 
 /** A change that is done within this time never shows the bar. */
 const SHOW_AFTER_MS = 400;
@@ -8,7 +8,7 @@ const HIDE_AFTER_MS = 250;
 
 /** A thin strip at the top of the window while the server is busy with a change. Mounted once for the page. */
 export function ActivityBar() {
-  const isBusy = useIsMutating() > 0;
+  const isBusy = useIsChanging();
   const [isShown, setShown] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setShown(isBusy), isBusy ? SHOW_AFTER_MS : HIDE_AFTER_MS);

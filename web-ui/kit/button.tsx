@@ -69,7 +69,8 @@ export function Button(props: ButtonProps) {
   );
 }
 
-function obstructed(reason: string): ButtonHTMLAttributes<HTMLButtonElement> {
+/** For a button that is drawn in place, such as a row of a list: what says why it can't be pressed. */
+export function obstructed(reason: string): ButtonHTMLAttributes<HTMLButtonElement> {
   return {
     title: reason,
     "aria-disabled": true,

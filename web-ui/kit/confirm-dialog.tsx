@@ -5,7 +5,7 @@ import { Modal } from "./modal.js";
 export interface ConfirmDialogProps {
   title: ReactNode;
   message: ReactNode;
-  confirmLabel?: string;
+  confirmLabel: string;
   cancelLabel?: string;
   /** Red unless told otherwise; a question asked through `confirmDialog` is red only when its caller says so. */
   danger?: boolean;
@@ -14,7 +14,7 @@ export interface ConfirmDialogProps {
 }
 
 export function ConfirmDialog(props: ConfirmDialogProps) {
-  const { title, message, confirmLabel = "Confirm", cancelLabel = "Cancel", danger = true } = props;
+  const { title, message, confirmLabel, cancelLabel = "Cancel", danger = true } = props;
   return (
     <Modal
       open

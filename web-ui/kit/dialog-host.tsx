@@ -11,12 +11,11 @@ export function DialogHost() {
   if (!request) return null;
   const { id, message } = request;
   if (request.kind === "confirm") {
-    const { title = "Confirm", danger = false, ...labels } = request.opts;
+    const { danger = false, ...texts } = request.opts;
     return (
       <ConfirmDialog
         key={id}
-        {...labels}
-        title={title}
+        {...texts}
         message={message}
         danger={danger}
         onConfirm={() => resolveDialog(id, true)}
@@ -24,12 +23,10 @@ export function DialogHost() {
       />
     );
   }
-  const { title = "Prompt", ...rest } = request.opts;
   return (
     <PromptDialog
       key={id}
-      {...rest}
-      title={title}
+      {...request.opts}
       label={message}
       onConfirm={(value) => resolveDialog(id, value)}
       onCancel={() => resolveDialog(id, null)}

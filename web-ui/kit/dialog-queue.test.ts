@@ -11,7 +11,13 @@ import { dismissToast, showToast, subscribeToasts, type Toast } from "./toast-st
 describe("the queue of questions", () => {
   it("is answered one by one, in the order of asking", async () => {
     let shown: readonly DialogRequest[] = [];
-    const answers = [confirmDialog("one"), promptDialog("two"), confirmDialog("three"), promptDialog("four")];
+    const opts = { title: "Ask", confirmLabel: "Answer" };
+    const answers = [
+      confirmDialog("one", opts),
+      promptDialog("two", opts),
+      confirmDialog("three", opts),
+      promptDialog("four", opts),
+    ];
     const stop = subscribeDialogs((queue) => {
       shown = queue;
     });

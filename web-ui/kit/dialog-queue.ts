@@ -1,18 +1,26 @@
 import { Listeners } from "./listeners.js";
-export interface ConfirmOptions {
-  title?: string;
-  confirmLabel?: string;
+
+/** Who reads only the title and the button knows what will happen. */
+interface QuestionOptions {
+  title: string;
+  confirmLabel: string;
+}
+
+export interface ConfirmOptions extends QuestionOptions {
   cancelLabel?: string;
   danger?: boolean;
 }
 
-export interface PromptOptions {
-  title?: string;
+export interface PromptOptions extends QuestionOptions {
   initialValue?: string;
   placeholder?: string;
-  confirmLabel?: string;
   /** For a text whose blanks count: it comes as it was typed. */
   isExact?: boolean;
+  /**
+   * Tries the answer while the question still stands. What it throws shows below the field, and the text stays there.
+   * Once it has ended well, the answer is given.
+   */
+  tryAnswer?: (answer: string) => unknown;
 }
 
 export type DialogRequest =
@@ -30,7 +38,7 @@ let queue: readonly DialogRequest[] = [];
 const listeners = new Listeners<[queue: readonly DialogRequest[]]>();
 
 /** Asks the user, after all that was asked before. True when they confirm. */
-export function confirmDialog(message: string, opts: ConfirmOptions = {}): Promise<boolean> {
+export function confirmDialog(message: string, opts: ConfirmOptions): Promise<boolean> {
   return new Promise((resolve) => {
     lastId += 1;
     replaceQueue([...queue, { id: lastId, kind: "confirm", message, opts, resolve }]);
@@ -38,7 +46,7 @@ export function confirmDialog(message: string, opts: ConfirmOptions = {}): Promi
 }
 
 /** Asks for one text, after all that was asked before. Trimmed and never blank; null when the user cancels. */
-export function promptDialog(label: string, opts: PromptOptions = {}): Promise<string | null> {
+export function promptDialog(label: string, opts: PromptOptions): Promise<string | null> {
   return new Promise((resolve) => {
     lastId += 1;
     replaceQueue([...queue, { id: lastId, kind: "prompt", message: label, opts, resolve }]);

@@ -1,4 +1,5 @@
 import { classNames } from "./class-names.js";
+import { TextWithPlaces } from "./text-with-places.js";
 
 interface FailureProps {
   id?: string;
@@ -12,7 +13,7 @@ export function Failure({ id, className, children }: FailureProps) {
   return (
     children && (
       <p id={id} role="alert" className={classNames("text-blocked wrap-anywhere", className)}>
-        {children}
+        <TextWithPlaces>{children}</TextWithPlaces>
       </p>
     )
   );

@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from "react";
 import { FieldContext } from "./field-control.js";
 import { HelpTip } from "./help-tip.js";
+import { TextWithPlaces } from "./text-with-places.js";
 
 export interface FieldProps {
   label: ReactNode;
@@ -37,7 +38,7 @@ export function Field(props: FieldProps) {
       <FieldContext value={{ id, labelId, describedBy, isWrong: !!error }}>{children}</FieldContext>
       {note && (
         <p id={noteId} className={error ? "text-label text-blocked" : "text-label text-faint"}>
-          {note}
+          {typeof note === "string" ? <TextWithPlaces>{note}</TextWithPlaces> : note}
         </p>
       )}
     </div>

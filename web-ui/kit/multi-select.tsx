@@ -7,6 +7,7 @@ import { moveBetweenRows } from "./move-between-rows.js";
 import { ListNote } from "./searchable-select.js";
 import { filterOptions, type SelectOption, summarizeChoice } from "./select-options.js";
 import { SelectTrigger } from "./select-trigger.js";
+import { TickBox } from "./tick-box.js";
 import { toggled } from "./toggled.js";
 
 export interface MultiSelectProps {
@@ -131,13 +132,12 @@ function TickRow({
         isTicked ? "bg-accent-soft" : "hover:bg-surface-2",
       )}
     >
-      <input
-        type="checkbox"
+      <TickBox
         data-row=""
         tabIndex={-1}
         checked={isTicked}
         onChange={onToggle}
-        className="mt-0.75 size-3.5 shrink-0 accent-accent outline-none!"
+        className="mt-0.5 outline-none!"
       />
       <span className="min-w-0 flex-1">
         <span className="block truncate">{option.label}</span>

@@ -1,5 +1,6 @@
-import { type ReactNode, useId, useState } from "react";
+import { type ReactNode, useId, useRef, useState } from "react";
 import { Button } from "./button.js";
+import { errorSentence } from "./error-sentence.js";
 import { Field } from "./field.js";
 import { Input } from "./input.js";
 import { Modal } from "./modal.js";
@@ -15,6 +16,8 @@ export interface PromptDialogProps {
   cancelLabel?: string;
   /** For a text whose blanks count. */
   isExact?: boolean;
+  /** What it throws shows below the field, and the text stays there. */
+  tryAnswer?: (value: string) => unknown;
   /** Gets the text, trimmed unless it is exact. It is never blank. */
   onConfirm: (value: string) => void;
   onCancel: () => void;
@@ -30,32 +33,41 @@ export function PromptDialog(props: PromptDialogProps) {
     confirmLabel = "Save",
     cancelLabel = "Cancel",
     isExact = false,
+    tryAnswer,
   } = props;
   const [text, setText] = useState(initialValue);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const [isTrying, setTrying] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
   const formId = useId();
   const isBlank = text.trim() === "";
-  const input = (
-    <Input
-      autoFocus
-      value={text}
-      placeholder={placeholder}
-      aria-label={label || typeof title !== "string" ? undefined : title}
-      onFocus={(event) => event.target.select()}
-      onChange={(event) => setText(event.target.value)}
-    />
-  );
+  const confirm = async () => {
+    if (isBlank || isTrying) return;
+    const answer = isExact ? text : text.trim();
+    setTrying(true);
+    try {
+      await tryAnswer?.(answer);
+    } catch (error) {
+      setRefusal(errorSentence(error));
+      setTrying(false);
+      field.current?.focus();
+      return;
+    }
+    props.onConfirm(answer);
+  };
   return (
     <Modal
       open
       size="sm"
       title={title}
+      isBusy={isTrying}
       onClose={props.onCancel}
       footer={
         <>
-          <Button type="button" variant="ghost" size="sm" onClick={props.onCancel}>
+          <Button type="button" variant="ghost" size="sm" disabled={isTrying} onClick={props.onCancel}>
             {cancelLabel}
           </Button>
-          <Button type="submit" form={formId} variant="primary" size="sm" disabled={isBlank}>
+          <Button type="submit" form={formId} variant="primary" size="sm" disabled={isBlank || isTrying}>
             {confirmLabel}
           </Button>
         </>
@@ -67,16 +79,23 @@ export function PromptDialog(props: PromptDialogProps) {
           event.preventDefault();
           // React hands the event on to a form around the component that opened this dialog.
           event.stopPropagation();
-          if (!isBlank) props.onConfirm(isExact ? text : text.trim());
+          void confirm();
         }}
       >
-        {label ? (
-          <Field label={label} hint={hint}>
-            {input}
-          </Field>
-        ) : (
-          input
-        )}
+        <Field label={label || title} isLabelHidden={!label} hint={hint} error={refusal}>
+          <Input
+            ref={field}
+            autoFocus
+            value={text}
+            placeholder={placeholder}
+            readOnly={isTrying}
+            onFocus={(event) => event.target.select()}
+            onChange={(event) => {
+              setText(event.target.value);
+              setRefusal(null);
+            }}
+          />
+        </Field>
       </form>
     </Modal>
   );

@@ -5,6 +5,7 @@ import { nodeHTTPRequestHandler } from "@trpc/server/adapters/node-http";
 import { applyWSSHandler } from "@trpc/server/adapters/ws";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
+import { onFailedChange } from "./changes-under-way.js";
 import { isServerRefusal, NO_ANSWER, rpcLinks } from "./rpc-links.js";
 
 /** Browsers say no more about a failed socket than that it closed. */
@@ -103,6 +104,19 @@ describe("the ways to the server", () => {
   ])("sends %s", async (_, input, options, way) => {
     expect(await site.client.mutation("length", input, options)).toBe(input.length);
     expect(site.requests[0]).toBe(way);
+  });
+
+  it.each([
+    ["by HTTP", {}, 1],
+    ["by a socket", isLong, 1],
+    ["that nobody has asked for", { context: { isByItself: true } }, 0],
+  ])("reports a refused change %s", async (_, options, count) => {
+    const failures: unknown[] = [];
+    const end = onFailedChange((error) => failures.push(error));
+    const refusal = await failureOf(site.client.mutation("refuse", undefined, options));
+    end();
+    expect(refusal.message).toBe("Stop its session first.");
+    expect(failures).toEqual(Array(count).fill(refusal));
   });
 
   it("follows all events by one socket, which comes back after a cut", async () => {

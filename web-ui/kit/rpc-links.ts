@@ -11,6 +11,7 @@ import {
 import type { TRPCBuiltRouter } from "@trpc/server";
 import { observable } from "@trpc/server/observable";
 import type { AppRouter } from "../../server/api/app-router.js";
+import { watchChanges } from "./changes-under-way.js";
 import { fetchWithKnownAnswers } from "./known-answers.js";
 
 type Root = AppRouter["_def"]["_config"]["$types"];
@@ -50,6 +51,7 @@ export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
   const url = `${origin}/trpc`;
   const socketUrl = url.replace(/^http/, "ws");
   return [
+    watchChanges,
     nameSilence,
     splitLink({
       condition: ({ type }) => type === "subscription",

@@ -38,6 +38,12 @@ export const server = createTRPCClient<PageRouter>({ links: rpcLinks(globalThis.
  */
 export const longCall = { context: { isLong: true } };
 
+/**
+ * For a change that nobody has asked for, such as the clip of a copied text: nothing shows that it is under way, and
+ * its refusal opens no dialog.
+ */
+export const byItself = { context: { isByItself: true } };
+
 /** For a query that the team cloud answers: it may be silent, and what was replaced or left ends. */
 export const cloudRead = {
   trpc: { ...longCall, abortOnUnmount: true },

@@ -1,12 +1,18 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { Button } from "./button.js";
+import { classNames } from "./class-names.js";
 import { Icon } from "./icon.js";
 import { IconButton } from "./icon-button.js";
 import { StatusDot } from "./status-dot.js";
+import { TextWithPlaces } from "./text-with-places.js";
 import { dismissToast, subscribeToasts, type Toast, type ToastTone } from "./toast-store.js";
 import type { Tone } from "./tone.js";
 
-const TOAST_LIFE_MS = 4500;
+const MIN_LIFE_MS = 4500;
+/** Slow readers take 13 letters a second. */
+const MS_PER_LETTER = 75;
+/** Whoever has just left a notice still sees it go. */
+const MIN_REST_MS = 1000;
 
 const dotTones: Record<ToastTone, Tone> = { success: "done", error: "blocked", warn: "warn", info: "accent" };
 
@@ -19,7 +25,11 @@ export function ToastHost() {
     <div
       aria-live="polite"
       aria-atomic="false"
-      className="pointer-events-none fixed right-4 bottom-4 z-toast flex flex-col items-end gap-2"
+      className={classNames(
+        "pointer-events-none fixed right-4 bottom-[calc(var(--notices-above,0px)+1rem)] z-toast flex flex-col items-end gap-2",
+        // Dialogs have their buttons at the bottom, and leave room above themselves.
+        "[body:has([aria-modal=true])_&]:inset-x-4 [body:has([aria-modal=true])_&]:top-2 [body:has([aria-modal=true])_&]:bottom-auto [body:has([aria-modal=true])_&]:items-center",
+      )}
     >
       {toasts.map((toast) => (
         <ToastItem key={toast.id} toast={toast} />
@@ -29,17 +39,36 @@ export function ToastHost() {
 }
 
 function ToastItem({ toast }: { toast: Toast }) {
-  const { id, message, tone, sticky, actions = [] } = toast;
+  const { id, message, tone, sticky, about, actions = [] } = toast;
+  const [isPointedAt, setPointedAt] = useState(false);
+  const [hasFocus, setFocus] = useState(false);
+  const isPageHidden = useIsPageHidden();
+  const isHeld = sticky || isPointedAt || hasFocus || isPageHidden;
+  const rest = useRef(Math.max(MIN_LIFE_MS, message.length * MS_PER_LETTER));
   useEffect(() => {
-    if (sticky) return;
-    const timer = setTimeout(() => dismissToast(id), TOAST_LIFE_MS);
-    return () => clearTimeout(timer);
-  }, [id, sticky]);
+    if (isHeld) return;
+    const start = Date.now();
+    const timer = setTimeout(() => dismissToast(id), rest.current);
+    return () => {
+      clearTimeout(timer);
+      rest.current = Math.max(MIN_REST_MS, rest.current - (Date.now() - start));
+    };
+  }, [id, isHeld]);
   return (
-    <div className="pointer-events-auto flex min-w-65 max-w-96 items-start gap-2.5 rounded-card border border-hairline-strong bg-elev py-2 pr-1.5 pl-3.5 text-body text-ink shadow-float motion-safe:animate-rise">
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only stays while it is read.
+    <div
+      onPointerEnter={() => setPointedAt(true)}
+      onPointerLeave={() => setPointedAt(false)}
+      onFocus={() => setFocus(true)}
+      onBlur={() => setFocus(false)}
+      className="pointer-events-auto flex min-w-65 max-w-[min(24rem,calc(100vw-2rem))] items-start gap-2.5 rounded-card border border-hairline-strong bg-elev py-2 pr-1.5 pl-3.5 text-body text-ink shadow-float motion-safe:animate-rise"
+    >
       <StatusDot tone={dotTones[tone]} className="mt-2.5" />
       <div className="min-w-0 flex-1 py-1">
-        <p className="whitespace-pre-line wrap-anywhere">{message}</p>
+        {about && <p className="truncate text-label font-medium text-muted">{about}</p>}
+        <p className="max-h-[40vh] overflow-y-auto whitespace-pre-line wrap-anywhere">
+          <TextWithPlaces>{message}</TextWithPlaces>
+        </p>
         {actions.length > 0 && (
           <div className="mt-2 mb-1 flex flex-wrap gap-2">
             {actions.map((action) => (
@@ -63,4 +92,13 @@ function ToastItem({ toast }: { toast: Toast }) {
       </IconButton>
     </div>
   );
+}
+
+function useIsPageHidden(): boolean {
+  return useSyncExternalStore(watchVisibility, () => document.visibilityState === "hidden");
+}
+
+function watchVisibility(listener: () => void): () => void {
+  document.addEventListener("visibilitychange", listener);
+  return () => document.removeEventListener("visibilitychange", listener);
 }

@@ -7,8 +7,10 @@ export interface ToastAction {
 }
 
 export interface ToastOptions {
-  /** Stays until the user removes it. */
+  /** Stays until the user removes it: for the end of long work, and for what asks somebody to do something. */
   sticky?: boolean;
+  /** What it speaks of, such as a card's title: by the time that it is read, another one may be open. */
+  about?: string | undefined;
   actions?: ToastAction[];
 }
 

@@ -4,6 +4,7 @@ import { Button } from "../kit/button.js";
 import { errorSentence } from "../kit/error-sentence.js";
 import { Spinner } from "../kit/loading.js";
 import { useReadFailure } from "../kit/read-failure.js";
+import { TextWithPlaces } from "../kit/text-with-places.js";
 import { Delayed } from "./on-demand.js";
 import { refusalCode } from "./refusal.js";
 
@@ -23,12 +24,19 @@ interface ReadStateProps<Data> {
 export function ReadState<Data>({ query, waiting, failure, children }: ReadStateProps<Data>) {
   const reason = useReadFailure(query);
   const { data, error, refetch } = query;
-  if (reason && data === undefined && isNotSetUp(error)) return <p className="text-muted">{reason}</p>;
+  if (reason && data === undefined && isNotSetUp(error))
+    return (
+      <p className="text-muted">
+        <TextWithPlaces>{reason}</TextWithPlaces>
+      </p>
+    );
   return (
     <>
       {reason && (
         <div role="alert" className="flex flex-wrap items-center gap-x-3 gap-y-1">
-          <p className="text-blocked wrap-anywhere">{failure?.(reason) ?? reason}</p>
+          <p className="text-blocked wrap-anywhere">
+            <TextWithPlaces>{failure?.(reason) ?? reason}</TextWithPlaces>
+          </p>
           <Button type="button" size="sm" onClick={() => void refetch()}>
             Try again
           </Button>

@@ -17,10 +17,7 @@ export function folderNotTrustedCause(error: unknown): { folder: string; display
   return { folder, displayName: typeof name === "string" ? name : folder };
 }
 
-/**
- * Calls through the query cache open the folder-trust dialog by themselves. Plain calls pass their failure here: the
- * user can allow the folder and press again.
- */
+/** For each failed change, whoever made it: the user can allow the folder and press again. */
 export function offerFolderTrust(error: unknown): void {
   const cause = folderNotTrustedCause(error);
   if (cause) showFolderTrustPrompt(cause.folder, { refused: true });

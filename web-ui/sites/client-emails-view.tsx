@@ -133,8 +133,8 @@ function OpenEmail({ email, gate, onDone }: Pick<QueuedEmailProps, "email" | "ga
         <Button
           type="button"
           variant="primary"
-          disabled={isBusy || !gate.on}
-          title={gate.on ? undefined : gate.reason}
+          disabled={isBusy}
+          obstacle={gate.on ? null : gate.reason}
           onClick={() => void sendEmail(id, typed.trim() ? typed : subject, onDone)}
         >
           {isSending && <Spinner />}

@@ -31,7 +31,7 @@ export function OrgPageView({ pageId, label }: OrgPageViewProps) {
   if (!note.data?.note) {
     return (
       <Message>
-        Your sign-in for this organization's pages is not available. Check the cloud connection in Settings.
+        Your sign-in for this organization's pages is not available. Check Settings → Connections → Voxbury.
       </Message>
     );
   }

@@ -1,11 +1,11 @@
 import { rm } from "node:fs/promises";
-import { homedir } from "node:os";
 import { join } from "node:path";
 import type { Card } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { ensureMode, replaceFile } from "../../lib/atomic-write.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { type CliInvocation, cliInvocation, hasCliCommand } from "../../lib/self-invocation.js";
+import { withHome } from "../../lib/typed-folder.js";
 import {
   platformCloudConfig,
   usableCloud,
@@ -73,14 +73,12 @@ export async function buildTaskMcpContext(
     workersUrl: cloud?.workersUrl ?? "",
     browserLookupPaths: [workspace ?? "", project.repoPath].filter(Boolean),
     marrowby: marrowbyCredentials(config)?.baseUrl,
-    rirorazServerPath: skills.includes("riroraz") ? expandHome(config.rirorazServerPath) : undefined,
+    rirorazServerPath: skills.includes("riroraz")
+      ? withHome(config.rirorazServerPath?.trim() ?? "") || undefined
+      : undefined,
     board,
     studio: hasStudio ? { url: board, workspace } : undefined,
   };
-}
-
-function expandHome(path: string | undefined): string | undefined {
-  return path?.trim().replace(/^~(?=\/|$)/, () => homedir()) || undefined;
 }
 
 export function getMcpOverridesDir(): string {

@@ -24,5 +24,5 @@ export function designCloseRefusal(
     return "This design is queued to sync to the shared repo and will unlock itself once it lands. It is not in the repo yet, so it cannot be closed.";
   // The change to a site with its own repository has an address there, and no place in the shared one.
   if (!card.previewUrl || card.dnaRepoPath || card.dnaRepoUrl) return null;
-  return "This design is not in the shared repo yet, so it cannot be closed. Publish it, or run Settings, Resync designs.";
+  return "This design is not in the shared repo yet, so it cannot be closed. Publish it, or press Resync from Pages in Settings → Brand → Showcase.";
 }

@@ -1,11 +1,12 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { errorCode } from "../../lib/file-error.js";
+import { plainFileName } from "../../lib/plain-file-name.js";
 import { appendGitExclude, LeadsOutsideError, workspaceFolder } from "./workspace-files.js";
 
 const FOLDER = ".claude-uploads";
 const MAX_UPLOAD_BYTES = 50 * 1024 * 1024;
-const MAX_STEM_CHARACTERS = 80;
+const MAX_PART_BYTES = 80;
 const BLOCKED_EXTENSIONS = new Set([".exe", ".bat", ".cmd", ".msi", ".com", ".scr", ".pif", ".sh"]);
 
 export interface StoredUpload {
@@ -29,16 +30,9 @@ export class UploadRefusedError extends Error {
 export function safeUploadName(name: string): string {
   const base = basename(name);
   const extension = extname(base);
-  const stem = clean(base.slice(0, base.length - extension.length)) || "image";
-  const ending = clean(extension).toLowerCase();
+  const stem = plainFileName(base.slice(0, base.length - extension.length), MAX_PART_BYTES) || "image";
+  const ending = plainFileName(extension, MAX_PART_BYTES).toLowerCase();
   return ending ? `${stem}.${ending}` : stem;
-}
-
-function clean(text: string): string {
-  return text
-    .replace(/[^A-Za-z0-9._-]+/g, "-")
-    .replace(/^[-.]+|[-.]+$/g, "")
-    .slice(0, MAX_STEM_CHARACTERS);
 }
 
 export async function storeUpload(

@@ -43,7 +43,7 @@ describe("createCard", () => {
     await expect(site.call.createCard(ticketed)).rejects.toMatchObject({
       code: "BAD_REQUEST",
       message:
-        "The card was not created: Marrowby is not connected. Connect it in Settings to create a ticket.",
+        "The card was not created: Marrowby is not connected. Connect it in Settings → Connections → Integrations to create a ticket.",
     });
     vi.mocked(createIssueForCard).mockRejectedValueOnce(new Error(""));
     await expect(site.call.createCard(ticketed)).rejects.toThrow("Marrowby could not create the ticket.");

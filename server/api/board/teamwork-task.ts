@@ -16,7 +16,7 @@ export async function mirrorCardByHand(
   if (!project.teamworkProjectId || !project.teamworkTasklistId) {
     throw new RpcError(
       "PRECONDITION_FAILED",
-      "Project is not linked to Teamwork. Configure the link in Settings → Projects first.",
+      "Project is not linked to Teamwork. Link it in the project's settings, under Teamwork, first.",
     );
   }
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);

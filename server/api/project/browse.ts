@@ -1,5 +1,4 @@
 import { mkdir, readdir, stat } from "node:fs/promises";
-import { homedir } from "node:os";
 import { dirname, isAbsolute, join, normalize, resolve } from "node:path";
 import { isPlainName } from "../../../common/plain-name.js";
 import { remoteOriginUrl } from "../../agents/git/repo-identity.js";
@@ -8,6 +7,7 @@ import { errorCode, isMissing } from "../../lib/file-error.js";
 import { entryExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { typedFolder, withHome } from "../../lib/typed-folder.js";
 import { listVolumes, type NamedFolder } from "./list-volumes.js";
 
 export interface DirectoryListing {
@@ -28,7 +28,7 @@ export async function browseFolder({
   path?: string;
   includeHidden?: boolean;
 }): Promise<DirectoryListing> {
-  const wanted = path || homedir();
+  const wanted = withHome(path || "~");
   const current = resolve(wanted);
   const [{ entries, error }, mounts] = await Promise.all([
     readFolders(current, includeHidden),
@@ -95,7 +95,7 @@ export async function checkLocalRepo({
       "Git can't be started. Install git (xcode-select --install on macOS).",
     );
   }
-  const folder = resolve(path);
+  const folder = typedFolder(path);
   if (!(await entryExists(folder))) return { exists: false, origin: null };
   return { exists: true, origin: await remoteOriginUrl(folder) };
 }

@@ -174,7 +174,8 @@ describe("browsing", () => {
     const file = join(place.tmpDir, "file");
     await writeFile(file, "");
     expect((await project.browse({ path: file })).error).toBe(`No such folder: ${file}`);
-    expect((await project.browse({ path: "~/x" })).error).toBe("Not an absolute path: ~/x");
+    expect((await project.browse({ path: "code/x" })).error).toBe("Not an absolute path: code/x");
+    expect((await project.browse({ path: "~" })).current).toBe(homedir());
     expect(await project.browse({ path: "/none/at/all" })).toMatchObject({
       current: "/none/at/all",
       parent: "/none/at",

@@ -58,7 +58,7 @@ export async function deliverChipResult(delivery: Delivery, ports: DeliveryPorts
   const isMail = destination === "gmail-draft";
   if (format === "page" && destination === "app") return { kind: "page" };
   if (isMail && !(await ports.gmailConnected())) {
-    return { error: "Connect Gmail in Settings to save drafts." };
+    return { error: "Connect Gmail in Settings → Connections → Integrations to save drafts." };
   }
   const file = resultFilePath(format);
   const bytes = await unlessMissing(read(file, RESULT_READ_CAP_BYTES));

@@ -66,7 +66,9 @@ describe("a delivery", () => {
     const choice = { format: "pdf", destination: "gmail-draft" } as const;
     const delivery = { choice, title: "T", workspacePath: "/w", read };
     const outcome = await deliverChipResult(delivery, ports({ gmailConnected: async () => false }));
-    expect(outcome).toEqual({ error: "Connect Gmail in Settings to save drafts." });
+    expect(outcome).toEqual({
+      error: "Connect Gmail in Settings → Connections → Integrations to save drafts.",
+    });
   });
 
   it("takes a page into a draft with its text, and says when there is no page yet", async () => {

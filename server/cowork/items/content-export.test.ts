@@ -18,12 +18,12 @@ it("gives a result as a file, and leaves the result as it is", async () => {
   await items.update(id, { status: "ready", output });
   const draft = { title: "Audit: äöü", body: "All is well" };
   const file = await exportContent(ctx, { id, kind: "docx", draft });
-  expect(file.filename).toBe("audit.docx");
+  expect(file.filename).toBe("audit-äöü.docx");
   expect(await docxText(Buffer.from(file.base64, "base64"))).toContain("All is well");
   expect(await items.get(id)).toMatchObject({
     status: "exported",
     output,
-    links: { exports: [{ kind: "docx", ref: "audit.docx" }] },
+    links: { exports: [{ kind: "docx", ref: "audit-äöü.docx" }] },
   });
   expect((await pastResultDocx(ctx, { id })).filename).toBe("audit.docx");
 });

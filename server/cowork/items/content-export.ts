@@ -1,5 +1,6 @@
 import { isObject } from "../../../common/json.js";
 import { buildWordDocument, WORD_TYPE } from "../../lib/documents/word-document.js";
+import { plainFileName } from "../../lib/plain-file-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
 
@@ -17,14 +18,10 @@ export interface ExportedFile {
   base64: string;
 }
 
-const MAX_NAME_LENGTH = 60;
+const MAX_NAME_BYTES = 120;
 
 function fileName(title: string, ending: string): string {
-  const name = title
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "")
-    .slice(0, MAX_NAME_LENGTH);
+  const name = plainFileName(title.toLowerCase().replace(/[._-]+/g, " "), MAX_NAME_BYTES);
   return `${name || "content"}.${ending}`;
 }
 

@@ -1,6 +1,6 @@
 import { copyFile, mkdir, readdir, stat } from "node:fs/promises";
-import { homedir } from "node:os";
 import { join } from "node:path";
+import { typedFolder } from "../../lib/typed-folder.js";
 
 const MAX_BYTES = 50 * 1024 * 1024;
 
@@ -9,7 +9,7 @@ const MAX_BYTES = 50 * 1024 * 1024;
  * pages, so it gets these files and no way to others.
  */
 export async function copyExports(from: string, into: string): Promise<number> {
-  const folder = from.trim().replace(/^~(?=$|[/\\])/, homedir());
+  const folder = typedFolder(from);
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const names = entries
     .filter((entry) => entry.isFile() && /\.(?:csv|tsv|txt)$/i.test(entry.name))

@@ -1,9 +1,19 @@
-import type { FocusSession } from "../../../common/records/focus-session.js";
+import type { FocusSession, FocusSetupPatch } from "../../../common/records/focus-session.js";
 import { isFolder } from "../../lib/file-there.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { typedFolder } from "../../lib/typed-folder.js";
 
 /** The folder that a session's programs run in. */
 export async function requireWorkingFolder({ workingProjectDir }: FocusSession): Promise<string> {
   if (workingProjectDir === "" || !(await isFolder(workingProjectDir)))
     throw new Error("Working project directory does not exist");
   return workingProjectDir;
+}
+
+/** The same change with the folder that was typed as it is stored. One that is not there is refused while it can be mended. */
+export async function withFoundFolder(patch: FocusSetupPatch): Promise<FocusSetupPatch> {
+  if (patch.workingProjectDir === undefined) return patch;
+  const folder = typedFolder(patch.workingProjectDir);
+  if (folder && !(await isFolder(folder))) throw new RpcError("BAD_REQUEST", `${folder} does not exist.`);
+  return { ...patch, workingProjectDir: folder };
 }

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { describe, expect, it, onTestFinished } from "vitest";
@@ -191,6 +191,16 @@ describe("the store", () => {
     ]);
     expect([await store.capture(END), await store.has(START)]).toEqual([{ ok: true }, true]);
     expect([await other.capture("session"), await store.current()]).toEqual([{ ok: true }, false]);
+  });
+
+  it.each([
+    ["a slash at its end", (folder: string) => `${folder}/`],
+    ["a link to it", (folder: string) => `${folder}-link`],
+  ])("knows its working folder by %s", async (_, written) => {
+    const { folder, store } = await openFolder({ a: "1" });
+    await symlink(folder, `${folder}-link`);
+    expect(await store.capture(START)).toEqual({ ok: true });
+    expect(await new SnapshotStore(store.dir, written(folder)).current()).toBe(true);
   });
 
   it("keeps what it has while it can't be read", async () => {

@@ -15,13 +15,16 @@ const ATTRIBUTES = "* -text -ident -filter !working-tree-encoding\n";
 
 /** Whether the store is there, and holds the states of this working folder and no other. Fails when it can't say. */
 export async function isStoreOf({ dir, workdir }: StoreGit): Promise<boolean> {
+  let recorded: string;
   try {
-    return (await readFile(join(dir, MARKER), "utf8")) === workdir;
+    recorded = await readFile(join(dir, MARKER), "utf8");
   } catch (error) {
     // One that can't be read now would be made anew, and all turns lost.
     if (isMissing(error)) return false;
     throw error;
   }
+  // One folder can be written in several ways, as with a slash at its end.
+  return recorded === workdir || (await realPathOr(recorded)) === (await realPathOr(workdir));
 }
 
 /** Makes the store, in place of one that belongs to another working folder. */

@@ -37,7 +37,7 @@ export function googleOAuthClient(): GoogleOAuthClient {
   if (!id) {
     throw new GoogleAuthError(
       "exchange-failed",
-      "Google OAuth client is not configured. Set it in Settings under the Gmail integration, or set " +
+      "Google OAuth client is not configured. Set it in Settings → Connections → Integrations, under Gmail, or set " +
         "GOOGLE_OAUTH_CLIENT_ID / GOOGLE_OAUTH_CLIENT_SECRET.",
     );
   }
@@ -45,7 +45,7 @@ export function googleOAuthClient(): GoogleOAuthClient {
     throw new GoogleAuthError(
       "exchange-failed",
       "The Google OAuth client secret is missing. The client id is set, but the secret for that application " +
-        "is not: enter it in Settings under the Gmail integration, or set GOOGLE_OAUTH_CLIENT_SECRET.",
+        "is not: enter it in Settings → Connections → Integrations, under Gmail, or set GOOGLE_OAUTH_CLIENT_SECRET.",
     );
   }
   return { id, secret };

@@ -90,7 +90,9 @@ export interface MailProvider {
 
 export function getMailProvider(config: Pick<AppConfig, "email">, options: GmailOptions = {}): MailProvider {
   if (config.email?.provider !== "o365") return createGmailProvider(options);
-  throw new Error("Office 365 mail is not yet available. Switch the email provider to Gmail in Settings.");
+  throw new Error(
+    "Office 365 mail is not yet available. Switch the email provider to Gmail in Settings → Connections → Integrations.",
+  );
 }
 
 function createGmailProvider(options: GmailOptions): MailProvider {

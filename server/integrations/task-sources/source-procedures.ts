@@ -82,7 +82,11 @@ export async function listIssues(ctx: AgentsContext, { slug, provider }: SourceI
   requireEnabled(ctx, provider);
   const source = await taskSourceOf(ctx, slug, provider);
   if (!source) {
-    const hint = `No ${provider} source is associated with this project. Pick one to browse its issues.`;
+    const where =
+      provider === "teamwork"
+        ? "Choose its task list in the project's settings, under Teamwork."
+        : "Pick one to browse its issues.";
+    const hint = `No ${provider} source is associated with this project. ${where}`;
     return { available: false, needsSource: true, tasks: [], hint };
   }
   const listing = await listTasks(ctx, provider, source);

@@ -37,7 +37,10 @@ async function storedCredentials(): Promise<MarrowbyCredentials | null> {
 export async function requireMarrowbyClient(): Promise<MarrowbyClient> {
   const credentials = await storedCredentials();
   if (credentials) return createMarrowbyClient(credentials);
-  throw new RpcError("PRECONDITION_FAILED", "Marrowby is not connected. Connect it in Settings.");
+  throw new RpcError(
+    "PRECONDITION_FAILED",
+    "Marrowby is not connected. Connect it in Settings → Connections → Integrations.",
+  );
 }
 
 /** Runs what only the ticket service can do, and gives its failure a sentence. */

@@ -40,7 +40,8 @@ const KINDS: Readonly<Record<number, TicketFailure["kind"]>> = {
   422: "invalid",
 };
 
-export const TOKEN_REFUSED = "Marrowby did not accept the token. Reconnect Marrowby in Settings.";
+export const TOKEN_REFUSED =
+  "Marrowby did not accept the token. Reconnect Marrowby in Settings → Connections → Integrations.";
 
 export function classifyMarrowbyError(error: unknown): TicketFailure {
   const message = errorMessage(error);

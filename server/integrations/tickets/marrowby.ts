@@ -17,7 +17,10 @@ export async function createIssueForCard(
   fetchFn?: typeof fetch,
 ): Promise<{ key: string; summary: string }> {
   const credentials = marrowbyCredentials(config);
-  if (!credentials) throw new Error("Marrowby is not connected. Connect it in Settings to create a ticket.");
+  if (!credentials)
+    throw new Error(
+      "Marrowby is not connected. Connect it in Settings → Connections → Integrations to create a ticket.",
+    );
   const read = await readProjectLinkResult(platformCloudConfig(config), slug, { fetchFn });
   if (read.state === "unreadable") throw unreadableLink(read.reason);
   const link = read.state === "linked" ? read.link : null;

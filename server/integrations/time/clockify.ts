@@ -85,7 +85,9 @@ export async function logToClockify(input: {
   const user = await clockifyUser(apiKey);
   const workspaceId = input.workspaceId?.trim() || user.activeWorkspace;
   if (!workspaceId) {
-    throw new Error("Clockify returned no active workspace for this key. Set a workspace in Settings.");
+    throw new Error(
+      "Clockify returned no active workspace for this key. Set a workspace in Settings → Connections → Integrations.",
+    );
   }
   const { start, end } = toInterval(entry);
   const path = `/workspaces/${encodeURIComponent(workspaceId)}/user/${encodeURIComponent(user.id)}/time-entries`;

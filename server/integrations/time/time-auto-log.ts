@@ -112,7 +112,8 @@ export class TimeAutoLog {
     const tagIds = span.draft?.tagIds ?? [];
     if (tagIds.length === 0) throw fail(`the ${span.from} left no tags. Log it from the card.`);
     const credentials = await this.needs.marrowby();
-    if (!credentials) throw fail("Marrowby is not connected. Connect it in Settings.");
+    if (!credentials)
+      throw fail("Marrowby is not connected. Connect it in Settings → Connections → Integrations.");
 
     const [{ createMarrowbyClient }, { classifyMarrowbyError, firstFieldError }] = await Promise.all([
       import("../tickets/marrowby-client.js"),

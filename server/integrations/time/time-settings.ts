@@ -61,7 +61,7 @@ export function globalTimeDestination(
   const [only, ...others] = available;
   if (!only) {
     const note =
-      "No time tracker is set up. Add Teamwork, Clockify or Marrowby in Settings before logging time.";
+      "No time tracker is set up. Add Teamwork, Clockify or Marrowby in Settings → Connections → Integrations before logging time.";
     return { destination: null, available, note };
   }
   if (others.length === 0) return { destination: only, available, note: "" };
@@ -71,7 +71,11 @@ export function globalTimeDestination(
   const all = third
     ? `${first}, ${second} and ${third} are all set up.`
     : `Both ${first} and ${second} are set up.`;
-  return { destination, available, note: `${all} Choose which one receives your time in Settings.` };
+  return {
+    destination,
+    available,
+    note: `${all} Choose which one receives your time in Settings → Connections → Integrations.`,
+  };
 }
 
 /** What decides where the time of a project's cards goes. */

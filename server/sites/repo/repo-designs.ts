@@ -72,7 +72,7 @@ export async function listRepoDesigns(dir = getDesignRepoDir()): Promise<RepoDes
     return {
       ...none,
       reason:
-        "The shared design repo is not on this machine yet. It clones itself the first time a design is published, or from Settings, Resync designs.",
+        "The shared design repo is not on this machine yet. It clones itself the first time a design is published, or with Resync from Pages in Settings → Brand → Showcase.",
     };
   const names = await foldersIn(clients).catch(() => null);
   if (!names) return { ...none, reason: "The design repo could not be read." };

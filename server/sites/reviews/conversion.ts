@@ -58,6 +58,6 @@ export function openConversion(ctx: SitesContext): Conversion {
 async function cardsOf(ctx: SitesContext, slug: string): Promise<readonly Readonly<Card>[]> {
   const cards = await readOwnCards(ctx, slug);
   if (cards) return cards;
-  const sentence = `The team board of ${slug} is out of reach, so no task was made. Check the team cloud in Settings, then try again.`;
+  const sentence = `The team board of ${slug} is out of reach, so no task was made. Check Settings → Connections → Voxbury, then try again.`;
   throw new RpcError("PRECONDITION_FAILED", sentence);
 }

@@ -19,7 +19,7 @@ import type { CloudAccess } from "../../store/context.js";
 import { bearer } from "../../store/tokens/bearer.js";
 
 export const STUDIO_UNAVAILABLE =
-  "Fennick is unavailable: this machine has no studio configured and is not connected to the team cloud. Connect to the cloud, or set the studio base URL and token in Settings.";
+  "Fennick is unavailable: this machine has no studio configured and is not connected to the team cloud. Connect to the cloud, or set the studio base URL and token in Settings → Connections → Fennick.";
 
 const ANSWER_LIMIT_MS = 60_000;
 const POLL_MS = 5_000;

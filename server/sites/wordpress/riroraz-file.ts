@@ -1,15 +1,14 @@
-import { homedir } from "node:os";
-import { dirname, join, resolve } from "node:path";
+import { dirname, resolve } from "node:path";
 import { isObject } from "../../../common/json.js";
 import type { WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
 import { changeForeignJson } from "../../agents/agent/foreign-json.js";
+import { withHome } from "../../lib/typed-folder.js";
 import { ensureDir, readStateFile } from "../../store/json-file.js";
 import { buildRirorazConfig, type RirorazConfig, type RirorazProfile } from "./riroraz.js";
 
 /** The sites that the agents' tool for WordPress can reach. The file is that program's. */
 export function rirorazConfigPath(): string {
-  const path = process.env.RIRORAZ_CONFIG || "~/.config/riroraz/sites.json";
-  return path.startsWith("~/") ? join(homedir(), path.slice(2)) : resolve(path);
+  return resolve(withHome(process.env.RIRORAZ_CONFIG || "~/.config/riroraz/sites.json"));
 }
 
 export async function readRirorazConfig(): Promise<RirorazConfig> {

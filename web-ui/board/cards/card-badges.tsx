@@ -3,6 +3,7 @@ import { Badge, MonoText } from "../../kit/badge.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { StatusDot } from "../../kit/status-dot.js";
+import { TickBox } from "../../kit/tick-box.js";
 import { SessionMemoryBadge } from "../../shell/cards/session-memory-notice.js";
 import { useIsStarting } from "../../shell/cards/start-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
@@ -40,13 +41,11 @@ export function CardBadges(props: CardBadgesProps) {
       {isStarting ? <Busy>Starting…</Busy> : state.label && <StateBadge {...state} label={state.label} />}
       <ScopeBadge entry={scope} />
       {isSelected && (
-        <input
-          type="checkbox"
+        <TickBox
           checked
           aria-label="Deselect card"
           onClick={(event) => event.stopPropagation()}
           onChange={() => marks.toggle(card.id)}
-          className="size-4 accent-accent"
         />
       )}
     </div>

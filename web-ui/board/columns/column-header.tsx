@@ -30,7 +30,11 @@ export function ColumnHeader({ column, count, cardCount, action }: ColumnHeaderP
   const askToRemove = async () => {
     const cards = cardCount === 1 ? "Its card goes" : `Its ${cardCount} cards go`;
     const question = `Delete "${title}"? ${cards} to the trash.`;
-    if (cardCount === 0 || (await confirmDialog(question, { danger: true }))) remove();
+    if (
+      cardCount === 0 ||
+      (await confirmDialog(question, { title: "Delete column", confirmLabel: "Delete", danger: true }))
+    )
+      remove();
   };
   return (
     <header

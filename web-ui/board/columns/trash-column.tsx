@@ -27,7 +27,8 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount }: Trash
   const empty = useAction(rpc.board.emptyTrash, { onDone: refreshCards, onFailed: () => {} });
   const askToEmpty = async () => {
     const question = `Permanently delete ${cardCount} trashed card(s)?`;
-    if (await confirmDialog(question, { danger: true })) empty.run({ slug });
+    if (await confirmDialog(question, { title: "Empty trash", confirmLabel: "Delete", danger: true }))
+      empty.run({ slug });
   };
   return (
     <DragList

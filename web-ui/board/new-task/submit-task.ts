@@ -5,7 +5,6 @@ import { refreshCards } from "../../shell/cards/card-lists.js";
 import { startCard } from "../../shell/cards/start-card.js";
 import { askAboutUpdate } from "../../shell/cards/update-question.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { type CardPlace, cardInput, missingIn } from "./card-input.js";
 import { afterCancel, afterClose, afterCreate, isTyped } from "./form-state.js";
 import { uploadsSucceed } from "./prompt-files.js";
@@ -54,7 +53,6 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
     if (!next.isKeptOpen) onClose();
   } catch (error) {
     showToast(errorSentence(error), "error");
-    offerFolderTrust(error);
   } finally {
     if (isWanted()) draft.report({ press: null });
   }

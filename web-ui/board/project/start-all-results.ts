@@ -1,11 +1,11 @@
 import { counted } from "../../kit/counted.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
-import type { ToastTone } from "../../kit/toast-store.js";
+import type { ToastOptions, ToastTone } from "../../kit/toast-store.js";
 
 type StartAllAnswer = Partial<RpcOutputs["session"]["startAll"]>;
 
 interface Ways {
-  toast: (message: string, tone: ToastTone) => void;
+  toast: (message: string, tone: ToastTone, options?: ToastOptions) => void;
   requestFolderTrust: (folder: string, options: { refused: boolean }) => void;
 }
 
@@ -18,10 +18,11 @@ export function StartAllResults(answer: StartAllAnswer, { toast, requestFolderTr
     toast(
       skipped.length > 0 ? `${started}, skipped ${skipped.length}.\n\n${reasons}` : `${started}.`,
       "success",
+      { sticky: skipped.length > 0 },
     );
   } else if (skipped.length > 0) {
     const cards = counted(skipped.length, "backlog card");
-    toast(`Started nothing: ${cards} skipped.\n\n${reasons}`, "warn");
+    toast(`Started nothing: ${cards} skipped.\n\n${reasons}`, "warn", { sticky: true });
   }
   if (notAllowedFolder) requestFolderTrust(notAllowedFolder, { refused: true });
 }

@@ -3,6 +3,7 @@ import { Button } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
 import { Input } from "../../kit/input.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
+import { TickBox } from "../../kit/tick-box.js";
 import { matchingIssues } from "./import-issues.js";
 
 interface IssueListProps {
@@ -60,11 +61,10 @@ export function IssueList({ listing, ticked, onTick }: IssueListProps) {
           {shown.map(({ id, title, state }) => (
             <li key={id}>
               <label className="flex min-h-8 cursor-pointer items-start gap-2.5 rounded-control px-2.5 py-1.5 transition-colors hover:bg-surface-2">
-                <input
-                  type="checkbox"
+                <TickBox
                   checked={ticked.has(id)}
                   onChange={(event) => tick([id], event.target.checked)}
-                  className="mt-0.75 size-3.5 shrink-0 accent-accent"
+                  className="mt-0.5"
                 />
                 <span className="min-w-0">
                   <span className="block wrap-anywhere">{title}</span>

@@ -8,6 +8,7 @@ import { Field } from "../../kit/field.js";
 import { Icon } from "../../kit/icon.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Pills } from "../../kit/pills.js";
+import { TickBox } from "../../kit/tick-box.js";
 import { avatarColorClass } from "../../shell/card-texts.js";
 import {
   type MailRow as Row,
@@ -37,11 +38,9 @@ export function MailRow({ row, onChange, reply }: MailRowProps) {
     >
       <div className="flex items-center gap-3">
         <label className="flex shrink-0 cursor-pointer items-center gap-2 text-label text-muted">
-          <input
-            type="checkbox"
+          <TickBox
             checked={row.isIncluded}
             onChange={(event) => onChange({ ...row, isIncluded: event.target.checked })}
-            className="size-3.5 accent-accent"
           />
           Include
         </label>

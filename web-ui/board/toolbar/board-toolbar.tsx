@@ -35,9 +35,11 @@ export function BoardToolbar(props: BoardToolbarProps) {
   const { slug } = useBoard();
   const cache = rpc.useUtils();
   const addColumn = async () => {
-    const title = await promptDialog("Column name:", { confirmLabel: "Add" });
-    if (!title) return;
-    await server.board.addColumn.mutate({ slug, title, position: props.columnCount }).catch(() => {});
+    await promptDialog("Column name:", {
+      title: "Add column",
+      confirmLabel: "Add",
+      tryAnswer: (title) => server.board.addColumn.mutate({ slug, title, position: props.columnCount }),
+    });
     await cache.board.getColumns.invalidate({ slug });
   };
   return (

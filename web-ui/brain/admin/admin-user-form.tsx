@@ -28,7 +28,15 @@ export function AdminUserForm({ initial, isPending, onSave, onCancel }: AdminUse
     if (!name.trim() || isPending) return;
     const question = `Remove admin access from "${initial?.name}"? They will become a regular member.`;
     const isDemoted = initial?.role === "admin" && role === "member";
-    if (isDemoted && !(await confirmDialog(question, { danger: true }))) return;
+    if (
+      isDemoted &&
+      !(await confirmDialog(question, {
+        title: "Remove admin access",
+        confirmLabel: "Remove access",
+        danger: true,
+      }))
+    )
+      return;
     onSave({ name: name.trim(), email: email.trim() || undefined, role });
   };
   return (

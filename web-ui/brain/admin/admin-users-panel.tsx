@@ -50,7 +50,8 @@ export function AdminUsersPanel() {
     });
   const reissue = async ({ name, tokenHash }: AdminUser) => {
     const question = `Re-issue a new token for "${name}"? The old token stops working immediately.`;
-    if (!(await confirmDialog(question, { danger: true }))) return;
+    if (!(await confirmDialog(question, { title: "Re-issue token", confirmLabel: "Re-issue", danger: true })))
+      return;
     await run("reissue", "Failed to re-issue the token.", async () => {
       const answer = await server.adminUsers.reissue.mutate({ tokenHash }, longCall);
       newToken.change({ shown: answer && { name, token: answer.token } });
@@ -58,7 +59,8 @@ export function AdminUsersPanel() {
     });
   };
   const remove = async ({ name, tokenHash }: AdminUser) => {
-    if (!(await confirmDialog(`Revoke access for "${name}"? This cannot be undone.`, { danger: true })))
+    const question = `Revoke access for "${name}"? This cannot be undone.`;
+    if (!(await confirmDialog(question, { title: "Revoke access", confirmLabel: "Revoke", danger: true })))
       return;
     await run("remove", "Failed to revoke the user.", async () => {
       await server.adminUsers.remove.mutate({ tokenHash }, longCall);

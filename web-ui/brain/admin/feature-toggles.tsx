@@ -15,7 +15,7 @@ export function FeaturesTab() {
     <>
       <TabHead
         title="Features"
-        hint="What the organization's members find in the app. Each of them can hide more for themselves in Settings."
+        hint="What the organization's members find in the app. Each of them can hide more for themselves in Settings → You → Features."
       />
       <FeatureToggles isAdmin={isAdmin} />
     </>
@@ -33,7 +33,7 @@ export function FeatureToggles({ isAdmin }: { isAdmin: boolean }) {
         ) : (
           <p className="max-w-[75ch] text-muted">
             No features registered. If that is unexpected, the registry is unreachable rather than empty:
-            check cloud sync in Settings. Surfaces stay visible either way.
+            check Settings → Connections → Voxbury. Surfaces stay visible either way.
           </p>
         )
       }

@@ -15,7 +15,11 @@ export async function changeRegistry(change: () => Promise<unknown>, done?: stri
     isDone = false;
     showToast(errorSentence(error, "That did not stick."), "error");
   }
+  await refreshRegistry();
+  return isDone;
+}
+
+export async function refreshRegistry(): Promise<void> {
   const { submissions, library, catalog, shareRequests } = pageCache.capabilities;
   await Promise.all([submissions, library, catalog, shareRequests].map((shown) => shown.invalidate()));
-  return isDone;
 }

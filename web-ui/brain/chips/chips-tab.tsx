@@ -50,7 +50,7 @@ export function ChipsTab() {
       {rows.length === 0 && !query.isPending && (
         <p className="text-muted">
           No chips in this family. If that is unexpected, the registry is unreachable rather than empty: check
-          cloud sync in Settings.
+          cloud sync in Settings → Connections → Voxbury.
         </p>
       )}
       <ul aria-label="Chips" className="flex flex-col gap-2 outline-none">

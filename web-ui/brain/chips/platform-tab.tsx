@@ -6,7 +6,7 @@ import { cloudRead, longCall, type RpcOutputs, rpc, server } from "../../kit/rpc
 import { ReadState } from "../../shell/read-state.js";
 import { rowFocusKeeper } from "../../shell/row-focus.js";
 import { forgetSentText, keepUnsentText, unsentText } from "../../shell/unsent-text.js";
-import { changeRegistry } from "./change-registry.js";
+import { changeRegistry, refreshRegistry } from "./change-registry.js";
 import { WindDown } from "./wind-down.js";
 
 type Offer = RpcOutputs["capabilities"]["shareRequests"]["requests"][number];
@@ -65,18 +65,20 @@ function OfferCard({ offer, isDisabled, onDecide }: OfferCardProps) {
   const { capabilityId: id, label, orgId, orgName, family, note, sourceRepo } = offer;
   const notePlace = `chip-offer:${id}`;
   const decline = async (button: HTMLElement) => {
-    const reason = await promptDialog(`Decline "${label}". Why?`, {
+    const keepFocus = rowFocusKeeper(button);
+    await promptDialog(`Decline "${label}". Why?`, {
+      title: "Decline chip",
       confirmLabel: "Decline",
       initialValue: unsentText(notePlace),
+      async tryAnswer(reason) {
+        // A refused reason is there again, also after "Cancel".
+        keepUnsentText(notePlace, reason);
+        await server.capabilities.decideShare.mutate({ id, approve: false, note: reason }, longCall);
+        forgetSentText(notePlace, reason);
+      },
     });
-    if (!reason?.trim()) return;
-    // A refused reason is there again.
-    keepUnsentText(notePlace, reason);
-    await onDecide(button, async () => {
-      const answer = { id, approve: false, note: reason.trim() };
-      await server.capabilities.decideShare.mutate(answer, longCall);
-      forgetSentText(notePlace, reason);
-    });
+    await refreshRegistry();
+    requestAnimationFrame(keepFocus);
   };
   const share = (button: HTMLElement) =>
     onDecide(button, () => server.capabilities.decideShare.mutate({ id, approve: true }, longCall));

@@ -1,8 +1,8 @@
 import { MonoText } from "../../kit/badge.js";
+import { Checkbox } from "../../kit/checkbox.js";
 import { Field } from "../../kit/field.js";
 import { Input } from "../../kit/input.js";
 import { Select } from "../../kit/select.js";
-import { Checkbox } from "../../shell/time/checkbox.js";
 import type { ChipText } from "./chip-text.js";
 import { familyOf, familyOptions } from "./families.js";
 

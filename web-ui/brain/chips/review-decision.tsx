@@ -2,9 +2,10 @@ import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { promptDialog } from "../../kit/dialog-queue.js";
 import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
 import { rowFocusKeeper } from "../../shell/row-focus.js";
 import { forgetSentText, keepUnsentText, unsentText } from "../../shell/unsent-text.js";
-import { changeRegistry } from "./change-registry.js";
+import { changeRegistry, refreshRegistry } from "./change-registry.js";
 import type { Submission } from "./read-chip.js";
 
 interface ReviewDecisionProps {
@@ -32,15 +33,22 @@ export function ReviewDecision({ row, readHash, onDecided }: ReviewDecisionProps
     );
   const sendBack = async (button: HTMLElement, reviewHash: string) => {
     const question = `Send "${label || id}" back to its author. What needs to change?`;
-    // A refused note is there again.
-    const options = { confirmLabel: "Send back", initialValue: unsentText(notePlace) };
-    const note = await promptDialog(question, options);
-    if (!note?.trim()) return;
-    keepUnsentText(notePlace, note);
-    await decide(button, "Sent back to the author.", async () => {
-      await server.capabilities.rejectSubmission.mutate({ id, note: note.trim(), reviewHash }, longCall);
-      forgetSentText(notePlace, note);
+    const keepFocus = rowFocusKeeper(button);
+    const sent = await promptDialog(question, {
+      title: "Send back",
+      confirmLabel: "Send back",
+      initialValue: unsentText(notePlace),
+      async tryAnswer(note) {
+        // A refused note is there again, also after "Cancel".
+        keepUnsentText(notePlace, note);
+        await server.capabilities.rejectSubmission.mutate({ id, note, reviewHash }, longCall);
+        forgetSentText(notePlace, note);
+      },
     });
+    if (sent !== null) showToast("Sent back to the author.", "success");
+    await refreshRegistry();
+    if (sent !== null) onDecided();
+    requestAnimationFrame(keepFocus);
   };
   const isDisabled = isDeciding || readHash === null;
   return (

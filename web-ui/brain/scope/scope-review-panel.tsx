@@ -33,7 +33,13 @@ export function ScopeReviewPanel({ slug, state, review }: ScopeReviewPanelProps)
         text={text?.text ?? null}
         knownItemIds={knownItemIds}
         onDiscard={async () => {
-          if (await confirmDialog(LOSE_DRAFT, { confirmLabel: "Discard", danger: true }))
+          if (
+            await confirmDialog(LOSE_DRAFT, {
+              title: "Discard scope draft",
+              confirmLabel: "Discard",
+              danger: true,
+            })
+          )
             work.change({ draft: null });
         }}
       />

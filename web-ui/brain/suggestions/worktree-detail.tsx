@@ -34,7 +34,7 @@ export function WorktreeDetail({ path, onRemoved }: WorktreeDetailProps) {
   const { branch, cardId, changed, changedCount, recentCommits, onlySkerrowNoise } = data;
   const isRemovable = onlySkerrowNoise || changedCount === 0;
   const remove = async () => {
-    const options = { confirmLabel: "Remove worktree", danger: true };
+    const options = { title: "Remove worktree", confirmLabel: "Remove worktree", danger: true };
     if (!(await confirmDialog(onlySkerrowNoise ? BOOKKEEPING : CLEAN, options))) return;
     setRemoving(true);
     try {

@@ -1,6 +1,8 @@
+import { useRef } from "react";
 import { Button } from "../../kit/button.js";
 import { DropdownMenu } from "../../kit/dropdown-menu.js";
 import { Icon } from "../../kit/icon.js";
+import { useNoticesAbove } from "../../kit/notices-above.js";
 import { useCardsLoggingTime } from "../../shell/completion/completing.js";
 import { CompletionOutcomePanel } from "../../shell/completion/completion-outcome-panel.js";
 import { useOpenDesignForCard } from "../card-places.js";
@@ -40,8 +42,10 @@ export function CardActionBar({ open, actions, publish, onBack, onSelectTask }: 
   // Asking for the card's time comes before, and takes as long as the user does.
   const isLoggingTime = useCardsLoggingTime().includes(cardId);
   const isCompleting = (actions.isCompleting && !isLoggingTime) || actions.isFinishing;
+  const bar = useRef<HTMLElement>(null);
+  useNoticesAbove(bar);
   return (
-    <footer className="shrink-0 border-t border-hairline bg-surface-1">
+    <footer ref={bar} className="relative shrink-0 border-t border-hairline bg-surface-1">
       {outcome && (
         <div className="px-3 pt-3">
           <CompletionOutcomePanel

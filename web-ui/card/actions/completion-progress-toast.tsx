@@ -1,5 +1,6 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Spinner } from "../../kit/loading.js";
+import { useNoticesAbove } from "../../kit/notices-above.js";
 import { rpc } from "../../kit/rpc.js";
 
 export interface CompletionProgressToastProps {
@@ -27,11 +28,14 @@ function Progress({ slug, taskId }: Omit<CompletionProgressToastProps, "active">
     return () => clearInterval(timer);
   }, []);
   const seconds = progress ? Math.floor((now - progress.startedAt) / SECOND_MS) : 0;
+  const box = useRef<HTMLDivElement>(null);
+  useNoticesAbove(box);
   return (
     <div
+      ref={box}
       role="status"
       aria-live="polite"
-      className="fixed right-4 bottom-16 z-toast flex w-80 animate-rise items-start gap-3 rounded-card border border-hairline-strong bg-elev p-4 shadow-float"
+      className="absolute right-4 bottom-full mb-2 z-toast flex w-80 animate-rise items-start gap-3 rounded-card border border-hairline-strong bg-elev p-4 shadow-float"
     >
       <Spinner className="mt-0.75" />
       <div className="min-w-0">

@@ -13,7 +13,8 @@ export async function moveToProject(slug: string, cardId: string, title = "this 
     <ProjectDialog slug={slug} onPick={answer} onClose={() => answer(null)} />
   ));
   const question = `Move "${title}" to another project? All fields will be copied and the original deleted.`;
-  if (!destSlug || !(await confirmDialog(question))) return false;
+  const options = { title: "Move to another project", confirmLabel: "Move" };
+  if (!destSlug || !(await confirmDialog(question, options))) return false;
   try {
     const input = { sourceSlug: slug, destSlug, cardIds: [cardId] };
     const { moved, skipped } = await server.board.moveCards.mutate(input, longCall);

@@ -88,7 +88,8 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
   const askToRemove = async () => {
     const question =
       "Remove this card from Voxbury? Your teammates will stop seeing it. The local copy stays. (No-op if cloud sync is off.)";
-    if (await confirmDialog(question)) remove.run(card);
+    if (await confirmDialog(question, { title: "Remove from Voxbury", confirmLabel: "Remove" }))
+      remove.run(card);
   };
   return [
     {

@@ -62,7 +62,14 @@ function DeleteButton({ commentId, ...card }: CardSectionProps & { commentId: nu
     onFailed: (error) => showToast(`Delete failed: ${errorSentence(error)}`, "error"),
   });
   const ask = async () => {
-    if (await confirmDialog("Delete this comment?", { danger: true })) remove.run({ ...card, commentId });
+    if (
+      await confirmDialog("Delete this comment?", {
+        title: "Delete comment",
+        confirmLabel: "Delete",
+        danger: true,
+      })
+    )
+      remove.run({ ...card, commentId });
   };
   const label = "Delete (only your own comments)";
   return (

@@ -5,6 +5,7 @@ import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { Textarea } from "../../kit/input.js";
+import { TickBox } from "../../kit/tick-box.js";
 import { RemoveReviewCommentButton } from "../../shell/reviews/remove-buttons.js";
 import { ReviewFileList } from "../../shell/reviews/review-file-list.js";
 import { onSendKey } from "../../shell/send-text.js";
@@ -36,13 +37,12 @@ export function ReviewThreadRow(props: ReviewThreadRowProps) {
   return (
     <article aria-label={`Thread by ${root.author_name}`} className="flex gap-3 py-4">
       {isActive && (
-        <input
-          type="checkbox"
+        <TickBox
           checked={isSelected}
           title="Select for Apply with Claude"
           aria-label="Select for Apply with Claude"
           onChange={(event) => onSelect(event.target.checked)}
-          className="mt-1 size-4 shrink-0 accent-accent"
+          className="mt-1"
         />
       )}
       <div className="flex min-w-0 flex-1 flex-col gap-3">

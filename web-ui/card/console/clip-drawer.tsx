@@ -31,7 +31,7 @@ export function ClipActions({ slug }: { slug: string }) {
   const count = useClips(slug).data?.length ?? 0;
   const clear = useAction(rpc.scratch.clips.clear, { onDone: refresh });
   const ask = async () => {
-    const options = { confirmLabel: "Clear all", danger: true };
+    const options = { title: "Clear clips", confirmLabel: "Clear all", danger: true };
     if (await confirmDialog(`Clear all ${count} clips for this project?`, options)) clear.run({ slug });
   };
   return (

@@ -1,12 +1,4 @@
-import {
-  type MouseEvent,
-  type Ref,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
+import { type MouseEvent, type Ref, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
@@ -14,6 +6,7 @@ import { topmostModal } from "../../kit/layer.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
+import { dropUnsentTexts, useTypedText } from "../../shell/unsent-text.js";
 import { copyText } from "./copy-text.js";
 import { DayTime } from "./day-time-text.js";
 import { NoteEditor, type NoteEditorHandle } from "./note-editor.js";
@@ -23,7 +16,7 @@ import type { Note } from "./notes-drawer.js";
 /** Where the caret begins: under a click, or at the end. */
 export type EditStart = { x: number; y: number } | "end";
 
-const DELETE = { confirmLabel: "Delete", danger: true };
+const DELETE = { title: "Delete note", confirmLabel: "Delete", danger: true };
 
 interface NoteRowProps {
   slug: string;
@@ -33,6 +26,9 @@ interface NoteRowProps {
   onEdit: (start: EditStart | null) => void;
 }
 
+/** Who presses beside a note that they change finds their words there again. */
+const placeOf = (slug: string, { id }: Note) => `note/${slug}/${id}`;
+
 const refresh = (_: unknown, { slug }: { slug: string }) => pageCache.scratch.notes.list.invalidate({ slug });
 
 export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
@@ -41,6 +37,7 @@ export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
   const askToDelete = async () => {
     if (await confirmDialog("Delete this note?", DELETE)) remove.run({ slug, id });
   };
+  const [typed] = useTypedText(placeOf(slug, note), text);
   const reader = useRef<HTMLDivElement>(null);
   const wasEdited = useRef(false);
   useLayoutEffect(() => {
@@ -54,6 +51,7 @@ export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
       <div className="flex h-6 items-center gap-1.5 text-label text-faint">
         <DayTime iso={createdAt} />
         {editedAt && <span>(edited)</span>}
+        {!edit && typed !== text && <span className="text-warn">not saved</span>}
         <span className="ml-auto flex opacity-0 group-hover/note:opacity-100 focus-within:opacity-100">
           <IconButton label="Copy note" size="xs" onClick={() => void copyText(text)}>
             <Icon name="copy" className="size-3" />
@@ -118,7 +116,8 @@ interface EditedNoteProps {
 }
 
 function EditedNote({ slug, note, start, onEnd, onDelete }: EditedNoteProps) {
-  const [text, setText] = useState(note.text);
+  const place = placeOf(slug, note);
+  const [text, setText] = useTypedText(place, note.text);
   const latest = useRef(text);
   const frame = useRef<HTMLDivElement>(null);
   const editor = useRef<NoteEditorHandle>(null);
@@ -140,7 +139,11 @@ function EditedNote({ slug, note, start, onEnd, onDelete }: EditedNoteProps) {
     if (typed.trim()) {
       // Who writes on meanwhile is not done yet.
       if (!update.isBusy)
-        update.run({ slug, id: note.id, text: typed }, () => latest.current === typed && onEnd());
+        update.run({ slug, id: note.id, text: typed }, () => {
+          if (latest.current !== typed) return;
+          dropUnsentTexts(place);
+          onEnd();
+        });
     } else if (await confirmDialog("Delete this note?", { ...DELETE, title: "Empty note" })) onDelete();
     else editor.current?.focus();
   };

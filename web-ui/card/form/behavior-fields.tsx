@@ -1,4 +1,5 @@
 import { useId } from "react";
+import { TickBox } from "../../kit/tick-box.js";
 import type { CardFieldsProps } from "./card-fields.js";
 
 export function BehaviorFields({ open: { edits }, card }: CardFieldsProps) {
@@ -36,13 +37,7 @@ function Check({ label, isOn, isRisky, onChange }: CheckProps) {
   const id = useId();
   return (
     <div className="flex min-h-7 items-center gap-2">
-      <input
-        id={id}
-        type="checkbox"
-        checked={isOn}
-        onChange={({ target }) => onChange(target.checked)}
-        className="size-3.5 shrink-0 accent-accent"
-      />
+      <TickBox id={id} checked={isOn} onChange={({ target }) => onChange(target.checked)} />
       <label htmlFor={id} className={isRisky ? "cursor-pointer text-warn" : "cursor-pointer"}>
         {label}
       </label>

@@ -111,7 +111,8 @@ function DeleteButton({ slug, name }: { slug: string; name: string }) {
   });
   const ask = async () => {
     const question = `Delete "${name}" from Voxbury for the whole team? Cards will be backed up to your local board first if you've joined the project, then the cloud row is wiped. Teammates will stop seeing it.`;
-    if (await confirmDialog(question, { danger: true })) remove.run({ slug });
+    if (await confirmDialog(question, { title: "Delete from Voxbury", confirmLabel: "Delete", danger: true }))
+      remove.run({ slug });
   };
   return (
     <Button

@@ -55,7 +55,7 @@ export function CardAssigneesField({ slug, value, teamworkTicketId, onSave }: Ca
           Who's responsible for this task
           {!isLinked && (
             <span className="block">
-              Link this project to Teamwork in Settings → Projects to pick from members.
+              Link this project to Teamwork in its own settings to pick from members.
             </span>
           )}
         </>

@@ -5,8 +5,8 @@ import {
   readBuildResult,
 } from "../../../common/ads/build-result.js";
 import { looseRecord } from "../../../common/cowork/loose-values.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Modal } from "../../kit/modal.js";
-import { CloseFooter } from "../dialog-footer.js";
 import type { ItemViewProps } from "../item-views.js";
 import { JobProgress } from "../jobs/job-progress.js";
 import { Section } from "../section.js";
@@ -21,7 +21,7 @@ export function AdsBuildResult({ item, onClose }: Pick<ItemViewProps, "item" | "
   // The server's own sentence would have it started again, and so have everything twice.
   const failure = lost !== null ? mayHaveCreated(accountId) : (problem ?? ownProblem);
   const areAllPaused = built.every(isPaused);
-  const footer = <CloseFooter onClose={onClose} />;
+  const footer = <DialogFooter onCancel={onClose} cancelLabel="Close" />;
   return (
     <Modal open title={item.title} size="reading" onClose={onClose} footer={footer}>
       <div className="flex flex-col gap-5">

@@ -1,6 +1,7 @@
 import { isTypedCustomerId } from "../../../common/ads/customer-id.js";
 import { type AdsRange, dayText, lastDays, lastFullMonth } from "../../../common/ads/ranges.js";
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
@@ -8,7 +9,6 @@ import { server } from "../../kit/rpc.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
-import { DialogFooter } from "../dialog-footer.js";
 import { useFormStart } from "../start-work.js";
 import { AdsAccountPicker } from "./ads-account-picker.js";
 import { type AdsAccountChoice, NO_ACCOUNT } from "./ads-accounts.js";

@@ -1,5 +1,6 @@
 import { isTypedCustomerId } from "../../../common/ads/customer-id.js";
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
 import { Input, Textarea } from "../../kit/input.js";
@@ -7,7 +8,6 @@ import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
-import { DialogFooter } from "../dialog-footer.js";
 import { useFormStart } from "../start-work.js";
 import { AdsAccountPicker } from "./ads-account-picker.js";
 import {

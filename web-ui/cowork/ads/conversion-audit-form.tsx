@@ -1,5 +1,6 @@
 import { useRef } from "react";
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, server } from "../../kit/rpc.js";
@@ -9,7 +10,6 @@ import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
-import { DialogFooter } from "../dialog-footer.js";
 import { AdsAccountPicker } from "./ads-account-picker.js";
 import { type AdsAccountChoice, NO_ACCOUNT } from "./ads-accounts.js";
 import type { ConversionAudit } from "./audit-text.js";

@@ -1,10 +1,10 @@
 import { DATE_RANGE_PRESETS } from "../../../common/cowork/date-ranges.js";
 import { Button } from "../../kit/button.js";
+import { Checkbox } from "../../kit/checkbox.js";
 import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { optionsOf, Select } from "../../kit/select.js";
-import { Checkbox } from "../../shell/time/checkbox.js";
 import type { ChipInput } from "./chip-routes.js";
 import { CUSTOM_RANGE, type TypedRange, type TypedValue } from "./form-values.js";
 

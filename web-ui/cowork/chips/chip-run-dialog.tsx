@@ -1,5 +1,5 @@
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Modal } from "../../kit/modal.js";
-import { DialogFooter } from "../dialog-footer.js";
 import { ChipPreviewLayout } from "./chip-preview-layout.js";
 import type { ChipSkill } from "./chip-routes.js";
 import { ChipRunForm } from "./chip-run-form.js";

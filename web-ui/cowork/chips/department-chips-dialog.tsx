@@ -1,11 +1,11 @@
 import { useState } from "react";
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
 import { Textarea } from "../../kit/input.js";
 import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { Modal } from "../../kit/modal.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
-import { DialogFooter } from "../dialog-footer.js";
 import type { WorkflowProps } from "../workflows.js";
 import type { ChipSkill } from "./chip-routes.js";
 import { ChipTile } from "./chip-tile.js";

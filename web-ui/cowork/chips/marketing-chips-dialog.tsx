@@ -1,8 +1,8 @@
 import { useState } from "react";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { LinkButton } from "../../kit/link-button.js";
 import { Modal } from "../../kit/modal.js";
 import { showToast } from "../../kit/toast-store.js";
-import { DialogFooter } from "../dialog-footer.js";
 import { type ChipCategory, type ChipTarget, categoryLabel } from "./chip-routes.js";
 import { BuildYourOwnTile, ChipTile } from "./chip-tile.js";
 import { favouriteChipIds, MAX_FAVOURITE_CHIPS, saveFavouriteChips, toggleFavourite } from "./favourites.js";

@@ -1,8 +1,8 @@
 import { useState } from "react";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Modal } from "../../kit/modal.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { chipScreens } from "../chip-screens.js";
-import { DialogFooter } from "../dialog-footer.js";
 import type { WorkflowProps } from "../workflows.js";
 import { type ChipCategory, type ChipTarget, categoryLabel, routeCatalogGroups } from "./chip-routes.js";
 import { ChipRunDialog } from "./chip-run-dialog.js";

@@ -1,5 +1,6 @@
 import type { BuildType } from "../../../common/designs/brief.js";
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
 import { Icon } from "../../kit/icon.js";
 import { Input, Textarea } from "../../kit/input.js";
@@ -8,7 +9,6 @@ import { Modal } from "../../kit/modal.js";
 import { Select } from "../../kit/select.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { ClientSlugPicker } from "../../shell/publish/client-slug-picker.js";
-import { DialogFooter } from "../dialog-footer.js";
 import type { WorkflowProps } from "../workflows.js";
 import {
   changeDesign,

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
@@ -7,7 +8,6 @@ import { Modal } from "../../kit/modal.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { useKeptState } from "../../shell/kept-state.js";
-import { DialogFooter } from "../dialog-footer.js";
 import type { WorkflowProps } from "../workflows.js";
 import { CartridgeForm } from "./cartridge-form.js";
 import { GeneratedAsset } from "./generated-asset.js";
@@ -82,7 +82,9 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
         <FeatureGateReason reason={gate.reason} />
       ) : (
         <div role="alert" className="flex flex-col gap-1">
-          <p>Fennick is not configured. Set the studio base URL and token in Settings.</p>
+          <p>
+            Fennick is not configured. Set the studio base URL and token in Settings → Connections → Fennick.
+          </p>
           <p className="text-label text-muted wrap-anywhere">{errorSentence(manifest.error)}</p>
         </div>
       )}

@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Failure } from "../../kit/failure.js";
 import { Modal } from "../../kit/modal.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
-import { CloseFooter } from "../dialog-footer.js";
 import { JobProgress } from "./job-progress.js";
 import { jobViewOf, type LiveJob } from "./job-view.js";
 
@@ -21,7 +21,11 @@ interface JobResultFrameProps {
 export function JobResultFrame(props: JobResultFrameProps) {
   const { title, item, onClose, live, note, actions, children } = props;
   const { isRunning, lost, problem } = jobViewOf(item, live);
-  const footer = <CloseFooter onClose={onClose}>{actions}</CloseFooter>;
+  const footer = (
+    <DialogFooter onCancel={onClose} cancelLabel="Close">
+      {actions}
+    </DialogFooter>
+  );
   const seconds = live.data && Math.round(live.data.elapsedMs / 1000);
   const running = seconds === undefined ? "Still running." : `Running for ${seconds}s.`;
   return (

@@ -1,5 +1,6 @@
 import { type ReactNode, useRef } from "react";
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
@@ -8,7 +9,6 @@ import { SearchableSelect } from "../../kit/searchable-select.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
-import { DialogFooter } from "../dialog-footer.js";
 import { BatchPlanPanel } from "./batch-plan-panel.js";
 import {
   answer,

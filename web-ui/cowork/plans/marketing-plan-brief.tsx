@@ -1,12 +1,12 @@
 import { type FormEvent, useId, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { tabStops } from "../../kit/hold-tab.js";
 import { Modal } from "../../kit/modal.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
-import { DialogFooter } from "../dialog-footer.js";
 import { BriefStepFields } from "./brief-step-fields.js";
 import { MARKETING_PLAN_STEPS } from "./brief-steps.js";
 import { useKeptBrief } from "./kept-briefs.js";

@@ -1,12 +1,12 @@
 import { useMemo, useState } from "react";
 import { readPlan } from "../../../common/cowork/plans/read-plan.js";
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
-import { DialogFooter } from "../dialog-footer.js";
 import type { ItemViewProps } from "../item-views.js";
 import { PresentationBuilder } from "../presentation/presentation-builder.js";
 import { MarketingPlanBrief } from "./marketing-plan-brief.js";

@@ -7,6 +7,7 @@ import { Field } from "../../kit/field.js";
 import { SavedField } from "../../kit/forms/saved-field.js";
 import { Textarea } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
+import { TickBox } from "../../kit/tick-box.js";
 import { showToast } from "../../kit/toast-store.js";
 import { FeatureGateReason } from "../../shell/feature-gate.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
@@ -43,15 +44,13 @@ export function CreativeKitBox({ itemId, plan }: CreativeKitBoxProps) {
         <legend className="sr-only">Formats</legend>
         {CREATIVE_FORMATS.map(({ key, label }) => (
           <span key={key} className="flex items-center gap-2">
-            <input
-              type="checkbox"
+            <TickBox
               id={`${id}-${key}`}
               checked={formats.includes(key)}
               onChange={({ target }) => {
                 const others = formats.filter((other) => other !== key);
                 setFormats(target.checked ? [...others, key] : others);
               }}
-              className="size-3.5 accent-accent"
             />
             <label htmlFor={`${id}-${key}`}>{label}</label>
           </span>

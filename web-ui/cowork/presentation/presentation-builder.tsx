@@ -2,6 +2,7 @@ import { useMemo, useRef, useState } from "react";
 import type { PresentationChoices } from "../../../common/cowork/plans/presentation.js";
 import { hasPlan, readPlan } from "../../../common/cowork/plans/read-plan.js";
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { downloadBase64File, downloadTextFile } from "../../kit/download.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
@@ -10,7 +11,6 @@ import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { refreshCowork, useCoworkItem } from "../../shell/cowork/cowork-items.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
-import { DialogFooter } from "../dialog-footer.js";
 import { OptionChips } from "../plans/option-chips.js";
 import { CreativeKitBox } from "./creative-kit-box.js";
 import {

@@ -1,10 +1,10 @@
 import { useState } from "react";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { ChipRunForm } from "../chips/chip-run-form.js";
 import { BuildYourOwnTile, ChipTile } from "../chips/chip-tile.js";
-import { DialogFooter } from "../dialog-footer.js";
 import type { WorkflowProps } from "../workflows.js";
 import { type Deliverable, familyLabel, type ProposalFamily, proposalFamilies } from "./proposal-families.js";
 

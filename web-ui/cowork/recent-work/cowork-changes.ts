@@ -29,9 +29,13 @@ export function togglePin({ id, pinned }: CoworkItem): Promise<boolean> {
 }
 
 export async function renameItem({ id, title }: CoworkItem): Promise<void> {
-  const answer = await promptDialog("Rename this item", { initialValue: title, confirmLabel: "Rename" });
-  if (!answer || answer === title) return;
-  await changeCowork(() => server.coworker.renameItem.mutate({ id, title: answer }), "Could not rename");
+  const answer = await promptDialog("Rename this item", {
+    title: "Rename item",
+    confirmLabel: "Rename",
+    initialValue: title,
+    tryAnswer: (name) => name === title || server.coworker.renameItem.mutate({ id, title: name }),
+  });
+  if (answer && answer !== title) await refreshCowork();
 }
 
 export function moveItem({ id }: CoworkItem, projectId: string | null): Promise<boolean> {
@@ -46,7 +50,8 @@ export async function deleteItem({ id, title }: CoworkItem): Promise<boolean> {
   const question =
     `Delete "${displayTitle(title)}"? This cannot be undone. ` +
     "Any board card and session it created are left alone.";
-  if (!(await confirmDialog(question, { danger: true, confirmLabel: "Delete" }))) return false;
+  if (!(await confirmDialog(question, { title: "Delete item", confirmLabel: "Delete", danger: true })))
+    return false;
   return changeCowork(() => server.coworker.deleteItem.mutate({ id }), "Could not delete");
 }
 

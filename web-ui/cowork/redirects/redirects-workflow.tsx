@@ -1,6 +1,7 @@
 import { useRef } from "react";
 import { NO_RANK_MATH_EXPORT } from "../../../common/cowork/redirects.js";
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { downloadTextFile } from "../../kit/download.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, rpc } from "../../kit/rpc.js";
@@ -8,7 +9,6 @@ import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
-import { DialogFooter } from "../dialog-footer.js";
 import { DeadUrlMatcher } from "./dead-url-matcher.js";
 import { MapForm, SiteField } from "./map-form.js";
 import { RedirectConflicts, useDecisions } from "./redirect-conflicts.js";

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { CopyButton } from "../../kit/copy-button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Modal } from "../../kit/modal.js";
-import { DialogFooter } from "../dialog-footer.js";
 import { GoogleDocButton, NO_GOOGLE_DOC, useGoogleDocExport, WordButton } from "./export-buttons.js";
 
 interface ResultPageProps {

@@ -1,12 +1,12 @@
 import { Button } from "../../kit/button.js";
 import { CopyButton } from "../../kit/copy-button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
-import { CloseFooter } from "../dialog-footer.js";
 import type { ItemViewProps } from "../item-views.js";
 import { GoogleDocButton, NO_GOOGLE_DOC, useGoogleDocExport, WordButton } from "./export-buttons.js";
 import { isFinished, resultOf, submittedText } from "./item-result.js";
@@ -17,7 +17,7 @@ type Props = Pick<ItemViewProps, "item" | "onClose">;
 export function TaskResultModal({ item, onClose }: Props) {
   if (isFinished(item)) return <FinishedResult item={item} onClose={onClose} />;
   const submitted = submittedText(item);
-  const footer = <CloseFooter onClose={onClose} />;
+  const footer = <DialogFooter onCancel={onClose} cancelLabel="Close" />;
   return (
     <Modal open title={item.title || "Result"} size="reading" onClose={onClose} footer={footer}>
       {item.status === "failed" ? (
@@ -61,7 +61,7 @@ function FinishedResult({ item, onClose }: Props) {
   });
   const prompt = `${result.title}\n\n${result.body}\n\nContinue this work in Claude Code.`;
   const footer = (
-    <CloseFooter onClose={onClose} note={doc.hasFailed && NO_GOOGLE_DOC}>
+    <DialogFooter note={doc.hasFailed && NO_GOOGLE_DOC}>
       <CopyButton text={result.body} />
       <WordButton itemId={item.id} draft={draft} />
       {result.body && <GoogleDocButton doc={doc} />}
@@ -76,7 +76,11 @@ function FinishedResult({ item, onClose }: Props) {
           {handOff.isBusy ? "Starting..." : "Continue with Claude"}
         </Button>
       )}
-    </CloseFooter>
+      {/* A finished text is there to be read: nothing else has to follow. */}
+      <Button type="button" variant="primary" onClick={onClose}>
+        Close
+      </Button>
+    </DialogFooter>
   );
   return (
     <Modal open title={item.title || "Result"} size="reading" onClose={onClose} footer={footer}>

@@ -1,5 +1,6 @@
 import { parseUrlList, type UrlList } from "../../../common/lists/urls.js";
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
 import { Textarea } from "../../kit/input.js";
@@ -9,7 +10,6 @@ import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
-import { DialogFooter } from "../dialog-footer.js";
 import { readTextFiles } from "../read-text-files.js";
 import { urlLines } from "../redirects/dead-urls.js";
 import { useFormStart } from "../start-work.js";

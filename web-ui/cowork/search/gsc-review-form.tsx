@@ -1,4 +1,5 @@
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
@@ -6,7 +7,6 @@ import { server } from "../../kit/rpc.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
-import { DialogFooter } from "../dialog-footer.js";
 import { useFormStart } from "../start-work.js";
 import { PerformanceExportReader } from "./performance-export-reader.js";
 

@@ -1,6 +1,7 @@
 import { useId, useState } from "react";
 import { EXAMPLE_ACCEPT } from "../../../common/designs/uploads.js";
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
@@ -10,7 +11,6 @@ import { cloudRead, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { ChosenFile } from "../chosen-file.js";
-import { DialogFooter } from "../dialog-footer.js";
 import type { ItemViewProps } from "../item-views.js";
 import type { WorkflowProps } from "../workflows.js";
 import { deployedSites, siteOption, updateObstacle } from "./site-options.js";

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../kit/button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { Modal } from "../../kit/modal.js";
@@ -7,7 +8,6 @@ import { cloudRead, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
-import { DialogFooter } from "../dialog-footer.js";
 import type { ItemViewProps } from "../item-views.js";
 import { choiceOfInput, type DeployChoice, START_DEPLOY, startDeploy } from "./start-deploy.js";
 

@@ -6,7 +6,7 @@ import { longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
 import { DeleteBranchDialog } from "./delete-branch-dialog.js";
-import { refreshBranch, runStepOnce } from "./git-steps.js";
+import { refreshBranch, refreshChanges, runStepOnce } from "./git-steps.js";
 
 interface BranchMenuProps {
   sessionId: string;
@@ -55,13 +55,16 @@ export function BranchMenu({ sessionId, branch, detached, locked, unsavedPaths }
 }
 
 async function createBranch(sessionId: string): Promise<void> {
-  const name = await promptDialog(
-    "Name for the new branch. It starts from the current commit and becomes current.",
-    { title: "New branch", confirmLabel: "Create", placeholder: "feature/my-change" },
-  );
-  if (name === null) return;
-  const create = () => server.focus.git.createBranch.mutate({ sessionId, name }, longCall);
-  await runStepOnce(sessionId, "Creating the branch", create);
+  await promptDialog("Name for the new branch. It starts from the current commit and becomes current.", {
+    title: "New branch",
+    confirmLabel: "Create",
+    placeholder: "feature/my-change",
+    async tryAnswer(name) {
+      const { ok, output } = await server.focus.git.createBranch.mutate({ sessionId, name }, longCall);
+      if (!ok) throw new Error(output || "Git refused.");
+    },
+  });
+  refreshChanges(sessionId);
   refreshBranch(sessionId);
 }
 

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Textarea } from "../../kit/input.js";
 import { rpc } from "../../kit/rpc.js";
+import { TickBox } from "../../kit/tick-box.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import {
   commit,
@@ -56,12 +57,7 @@ export function CommitBox({ sessionId, stagedCount, locked }: CommitBoxProps) {
       />
       <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
         <label className="flex items-center gap-1.5 text-label text-muted">
-          <input
-            type="checkbox"
-            checked={amend}
-            onChange={({ target }) => setAmend(target.checked)}
-            className="size-4"
-          />
+          <TickBox checked={amend} onChange={({ target }) => setAmend(target.checked)} />
           Amend
         </label>
         <span className="ml-auto flex flex-wrap justify-end gap-2">
@@ -80,8 +76,9 @@ export function CommitBox({ sessionId, stagedCount, locked }: CommitBoxProps) {
           <Button
             variant="primary"
             size="sm"
-            disabled={!canCommit}
-            title={locked ? "Claude is working" : "Ctrl+Enter"}
+            disabled={!canCommit && !locked}
+            title="Ctrl+Enter"
+            obstacle={locked ? "Claude is working" : null}
           >
             {isCommitting ? "Committing…" : label}
           </Button>

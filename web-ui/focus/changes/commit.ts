@@ -2,7 +2,6 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { forgetSentText, keepUnsentText, unsentText } from "../../shell/unsent-text.js";
 import { askForDraft, withDraft } from "./drafts.js";
@@ -43,7 +42,6 @@ export async function commit(sessionId: string, amend: boolean): Promise<void> {
       showToast(amend ? "Commit amended" : "Committed", "success");
     } catch (error) {
       refuse(sessionId, errorSentence(error));
-      offerFolderTrust(error);
     } finally {
       refreshChanges(sessionId);
       refreshBranch(sessionId);

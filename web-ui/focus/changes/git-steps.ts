@@ -1,7 +1,6 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 /** A refusal by git is an answer, in git's own words. */
@@ -39,7 +38,6 @@ export async function runStep<Answer extends Outcome>(
     return answer;
   } catch (error) {
     showToast(`${label} failed: ${errorSentence(error)}`, "error");
-    offerFolderTrust(error);
     return null;
   } finally {
     refreshChanges(sessionId);

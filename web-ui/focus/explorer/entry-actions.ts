@@ -3,7 +3,6 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { restoreHint } from "../changes/restore-hint.js";
 import { folderOf } from "../model/tab-keys.js";
 import { isValidEntryName, joinPath } from "./entry-names.js";
@@ -36,20 +35,27 @@ export async function createEntry(
   folder: string,
 ): Promise<string | null> {
   const { title, question, refusal, create } = newEntries[kind];
-  const name = await askName(question, { title, confirmLabel: "Create" }, refusal);
-  if (name === null) return null;
-  const path = joinPath(folder, name);
-  return (await change(sessionId, () => create.mutate({ sessionId, path }))) ? path : null;
+  const name = await askName(question, { title, confirmLabel: "Create" }, refusal, (typed) =>
+    changeFolder(sessionId, () => create.mutate({ sessionId, path: joinPath(folder, typed) })),
+  );
+  return name === null ? null : joinPath(folder, name);
 }
 
 /** Answers the new path. */
 export async function renameEntry(sessionId: string, { name, path }: Entry): Promise<string | null> {
   const options = { title: "Rename", initialValue: name, confirmLabel: "Rename" };
-  const newName = await askName(`Rename ${name} to`, options, "A name cannot contain / or \\", name);
-  if (newName === null) return null;
-  const to = joinPath(folderOf(path), newName);
-  const rename = () => server.focus.files.rename.mutate({ sessionId, from: path, to });
-  return (await change(sessionId, rename)) ? to : null;
+  const pathOf = (typed: string) => joinPath(folderOf(path), typed);
+  const newName = await askName(
+    `Rename ${name} to`,
+    options,
+    "A name cannot contain / or \\",
+    async (typed) => {
+      if (typed === name) return;
+      const names = { sessionId, from: path, to: pathOf(typed) };
+      await changeFolder(sessionId, () => server.focus.files.rename.mutate(names));
+    },
+  );
+  return newName === null || newName === name ? null : pathOf(newName);
 }
 
 export async function deleteEntry(sessionId: string, entry: Entry): Promise<boolean> {
@@ -72,28 +78,36 @@ export async function copyPath({ path }: Entry): Promise<void> {
   }
 }
 
-/** Null also for a name that means no change. */
-async function askName(
+/** A refused name stays in its field. */
+function askName(
   question: string,
   options: { title: string; initialValue?: string; confirmLabel: string },
   refusal: string,
-  unchanged?: string,
+  use: (name: string) => Promise<unknown>,
 ): Promise<string | null> {
-  const name = await promptDialog(question, { ...options, isExact: true });
-  if (name === null || name === unchanged) return null;
-  if (isValidEntryName(name)) return name;
-  showToast(refusal, "error");
-  return null;
+  return promptDialog(question, {
+    ...options,
+    isExact: true,
+    tryAnswer(name) {
+      if (!isValidEntryName(name)) throw new Error(refusal);
+      return use(name);
+    },
+  });
 }
 
 async function change(sessionId: string, call: () => Promise<unknown>): Promise<boolean> {
   try {
-    await call();
+    await changeFolder(sessionId, call);
     return true;
   } catch (error) {
     showToast(errorSentence(error), "error");
-    offerFolderTrust(error);
     return false;
+  }
+}
+
+async function changeFolder(sessionId: string, call: () => Promise<unknown>): Promise<void> {
+  try {
+    await call();
   } finally {
     // Not waited for: what is open in the editor has to follow at once.
     void pageCache.focus.files.listDir.invalidate({ sessionId });

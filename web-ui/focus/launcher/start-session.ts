@@ -2,7 +2,6 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { onceAtATime, useUnderWay } from "../../shell/under-way.js";
 import { storeSetup } from "../session/setup-changes.js";
 
@@ -36,7 +35,6 @@ export function spawnFromTemplate(templateId: string): Promise<string | null> {
       await server.focus.spawn.mutate({ sessionId: id, mode: "fresh" }, longCall);
     } catch (error) {
       showToast(errorSentence(error, "Could not spawn session"), "error");
-      offerFolderTrust(error);
     }
     void pageCache.focus.list.invalidate();
     return id;

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { counted } from "../../kit/counted.js";
-import { type RpcOutputs, server } from "../../kit/rpc.js";
+import { byItself, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 
@@ -34,6 +34,6 @@ export function useLegacyBlueprintConversion(folder: string): void {
       showToast(summary, "success");
     };
     // Nobody asked for it, so nobody hears of a failure.
-    server.blueprint.convertLegacy.mutate({ dir }).then(tell, () => {});
+    server.blueprint.convertLegacy.mutate({ dir }, byItself).then(tell, () => {});
   }, [dir]);
 }

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { MAX_SHELLS } from "../../../common/records/focus-session.js";
-import { server } from "../../kit/rpc.js";
+import { byItself, server } from "../../kit/rpc.js";
 import { isCopyableText } from "../../shell/terminal/copied-text.js";
 import {
   registerTerminalSelection,
@@ -16,7 +16,7 @@ export function useClipCapture(sessionId: string): void {
     const capture = (text: string) => {
       if (!isCopyableText(text) || text === last) return;
       last = text;
-      server.focus.addClip.mutate({ sessionId, label: "", text }).then(keepSession, () => {
+      server.focus.addClip.mutate({ sessionId, label: "", text }, byItself).then(keepSession, () => {
         // A clip is a by-product: whoever copied has the text all the same.
       });
     };

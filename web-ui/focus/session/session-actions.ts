@@ -2,7 +2,6 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { keepSession } from "./session-cache.js";
 import { storeSetup } from "./setup-changes.js";
@@ -20,7 +19,6 @@ async function act(name: string, work: () => Promise<unknown>): Promise<boolean>
     });
   } catch (error) {
     showToast(errorSentence(error), "error");
-    offerFolderTrust(error);
   }
   return isDone;
 }

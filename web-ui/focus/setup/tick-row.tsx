@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { TickBox } from "../../kit/tick-box.js";
 
 interface TickRowProps {
   isTicked: boolean;
@@ -13,12 +14,7 @@ export function TickRow({ isTicked, onToggle, title, children }: TickRowProps) {
       title={title}
       className="flex min-h-8 cursor-pointer items-center gap-2 rounded-control px-2 hover:bg-surface-2 has-disabled:pointer-events-none"
     >
-      <input
-        type="checkbox"
-        checked={isTicked}
-        onChange={onToggle}
-        className="size-3.5 shrink-0 accent-accent"
-      />
+      <TickBox checked={isTicked} onChange={onToggle} />
       {children}
     </label>
   );

@@ -9,7 +9,6 @@ import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { storeSetup } from "../session/setup-changes.js";
 
 interface WorktreeDialogProps {
@@ -48,7 +47,6 @@ export function WorktreeDialog({ session, branch, onClose, onMoved }: WorktreeDi
       onMoved(worktree);
     } catch (error) {
       setFailure(errorSentence(error));
-      offerFolderTrust(error);
     }
     setCreating(false);
   };

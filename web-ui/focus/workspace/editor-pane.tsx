@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react";
+import { formatFileSize } from "../../../common/format-file-size.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { Failure } from "../../kit/failure.js";
@@ -18,7 +19,6 @@ import { EditorColorsSelect, EditorKeysSelect, FollowToggle } from "./editor-sel
 import { EditorStatusBar } from "./editor-status-bar.js";
 import { EditorTabStrip } from "./editor-tab-strip.js";
 import { PreviewBrowserTab } from "./preview-browser-tab.js";
-import { sizeLabel } from "./size-label.js";
 import type { Workspace } from "./workspace.js";
 
 const HexView = onDemand(() => import("./hex-view.js").then((file) => file.HexView));
@@ -245,11 +245,11 @@ function NoText({ sessionId, path, buffer }: NoTextProps) {
     case "error":
       return <Failure className="m-auto p-6 text-center">{buffer.message}</Failure>;
     case "binary":
-      return <HexView head={buffer.head} size={buffer.size} sizeLabel={sizeLabel(buffer.size)} />;
+      return <HexView head={buffer.head} size={buffer.size} sizeLabel={formatFileSize(buffer.size)} />;
     case "tooLarge":
       return (
         <p className="m-auto p-6 text-muted">
-          This file is {sizeLabel(buffer.size)}, over the 10 MB the editor opens.
+          This file is {formatFileSize(buffer.size)}, over the 10 MB the editor opens.
         </p>
       );
     case "image": {

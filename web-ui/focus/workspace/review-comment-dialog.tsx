@@ -3,6 +3,7 @@ import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
 import { Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
+import { TickBox } from "../../kit/tick-box.js";
 
 export interface CommentDraft {
   path: string;
@@ -64,12 +65,7 @@ export function ReviewCommentDialog({ draft, isSaving, onSave, onClose }: Review
           />
         </Field>
         <label className="flex items-center gap-2">
-          <input
-            type="checkbox"
-            checked={suggests}
-            onChange={(event) => setSuggests(event.target.checked)}
-            className="accent-accent"
-          />
+          <TickBox checked={suggests} onChange={(event) => setSuggests(event.target.checked)} />
           Suggest a replacement for these lines
         </label>
         {suggests && (

@@ -1,10 +1,12 @@
 import { useState } from "react";
+import { Checkbox } from "../../kit/checkbox.js";
 import { Field } from "../../kit/field.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { MultiSelect } from "../../kit/multi-select.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { Select } from "../../kit/select.js";
 import { Switch } from "../../kit/switch.js";
+import { TickBox } from "../../kit/tick-box.js";
 import { LONG_TEXT } from "../row.js";
 
 export const title = "Fields";
@@ -52,6 +54,13 @@ export default function Entry() {
           help="Turns the first."
         />
         <Switch checked disabled onChange={setOn} label="Disabled" />
+        <Checkbox checked={isOn} onChange={setOn}>
+          Delete the branch afterwards
+        </Checkbox>
+        <Checkbox checked disabled onChange={setOn}>
+          Disabled
+        </Checkbox>
+        <TickBox aria-label="Select all" checked={false} isMixed onChange={() => setOn(!isOn)} />
       </div>
       <Field label="Branch">
         <Select value={branch} onChange={(event) => setBranch(event.target.value)}>

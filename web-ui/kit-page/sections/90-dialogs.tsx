@@ -27,13 +27,30 @@ export default function Dialogs() {
         </Button>
       </Row>
       <Row label="Questions">
-        <Button size="sm" onClick={async () => setAnswer(String(await confirmDialog("Switch to main?")))}>
+        <Button
+          size="sm"
+          onClick={async () =>
+            setAnswer(
+              String(
+                await confirmDialog("Switch to main?", { title: "Switch branch", confirmLabel: "Switch" }),
+              ),
+            )
+          }
+        >
           Ask
         </Button>
         <Button
           size="sm"
           onClick={async () =>
-            setAnswer(String(await confirmDialog("Remove this card?\n\nIts branch stays.", { danger: true })))
+            setAnswer(
+              String(
+                await confirmDialog("Remove this card?\n\nIts branch stays.", {
+                  title: "Remove card",
+                  confirmLabel: "Remove",
+                  danger: true,
+                }),
+              ),
+            )
           }
         >
           Ask in red
@@ -41,7 +58,18 @@ export default function Dialogs() {
         <Button
           size="sm"
           onClick={async () =>
-            setAnswer(String(await promptDialog("Rename project", { initialValue: "plenara" })))
+            setAnswer(
+              String(
+                await promptDialog("Name", {
+                  title: "Rename project",
+                  confirmLabel: "Rename",
+                  initialValue: "plenara",
+                  tryAnswer: (name) => {
+                    if (name.includes("/")) throw new Error("A name can't hold a slash.");
+                  },
+                }),
+              ),
+            )
           }
         >
           Ask for a name
@@ -79,7 +107,11 @@ export default function Dialogs() {
             <Button size="sm" variant="ghost" onClick={() => setSize(null)}>
               Cancel
             </Button>
-            <Button size="sm" variant="primary" onClick={() => confirmDialog("Sure?")}>
+            <Button
+              size="sm"
+              variant="primary"
+              onClick={() => confirmDialog("Sure?", { title: "Leave", confirmLabel: "Leave" })}
+            >
               Ask over it
             </Button>
           </>

@@ -15,7 +15,7 @@ import type { FolderBrowserState } from "./use-folder-browser.js";
  *     <Button disabled={!browser.selected} …>Select</Button>
  */
 export function FolderBrowser({ browser, className }: { browser: FolderBrowserState; className?: string }) {
-  const { listing, selected, creationError } = browser;
+  const { listing, selected } = browser;
   const choice = selected ?? listing?.current ?? "~";
   return (
     <div
@@ -33,20 +33,12 @@ export function FolderBrowser({ browser, className }: { browser: FolderBrowserSt
             size="sm"
             variant="ghost"
             title="Create a new folder on disk inside the current directory"
-            disabled={!listing || browser.isCreating}
+            disabled={!listing}
             onClick={() => void browser.createFolder()}
           >
-            {browser.isCreating ? "Creating…" : "+ New Folder"}
+            + New Folder
           </Button>
         </div>
-        {creationError && (
-          <p
-            role="alert"
-            className="shrink-0 bg-blocked/14 px-3 py-1.5 text-label text-blocked-badge wrap-anywhere"
-          >
-            {creationError}
-          </p>
-        )}
         <FolderRows browser={browser} />
       </div>
     </div>

@@ -1,10 +1,8 @@
 import { keepPreviousData } from "@tanstack/react-query";
 import { useState } from "react";
 import { promptDialog } from "../dialog-queue.js";
-import { errorSentence } from "../error-sentence.js";
 import { readFailureText } from "../read-failure.js";
-import { type RpcOutputs, rpc } from "../rpc.js";
-import { useAction } from "../use-action.js";
+import { type RpcOutputs, rpc, server } from "../rpc.js";
 
 export interface FolderBrowserState {
   /** The last one that came: it stays while the next is read. */
@@ -20,9 +18,6 @@ export interface FolderBrowserState {
   select(path: string): void;
   /** Asks for a name and makes the folder in the listed one. */
   createFolder(): Promise<void>;
-  isCreating: boolean;
-  /** Why the last folder could not be made. */
-  creationError: string | null;
 }
 
 /** Looks through the folders of this machine, from the given one or from the home folder. */
@@ -30,18 +25,10 @@ export function useFolderBrowser(startPath?: string): FolderBrowserState {
   const cache = rpc.useUtils();
   const [path, setPath] = useState(startPath?.trim() || undefined);
   const [selected, select] = useState<string | null>(null);
-  const [creationError, setCreationError] = useState<string | null>(null);
   const { data: listing, error } = rpc.project.browse.useQuery(
     { path },
     { placeholderData: keepPreviousData },
   );
-  const creation = useAction(rpc.project.createDir, {
-    onDone: async (folder) => {
-      await cache.project.browse.invalidate();
-      select(folder.path);
-    },
-    onFailed: (reason) => setCreationError(errorSentence(reason)),
-  });
   const current = listing && !listing.error ? listing.current : null;
   return {
     listing,
@@ -50,17 +37,20 @@ export function useFolderBrowser(startPath?: string): FolderBrowserState {
     problem: error ? readFailureText(error) : (listing?.error ?? null),
     open(next) {
       select(null);
-      setCreationError(null);
       setPath(next);
     },
     select,
     async createFolder() {
       if (!listing) return;
-      const name = await promptDialog("New folder name");
-      setCreationError(null);
-      if (name) creation.run({ parent: listing.current, name });
+      await promptDialog("New folder name", {
+        title: "New folder",
+        confirmLabel: "Create",
+        async tryAnswer(name) {
+          const folder = await server.project.createDir.mutate({ parent: listing.current, name });
+          await cache.project.browse.invalidate();
+          select(folder.path);
+        },
+      });
     },
-    isCreating: creation.isBusy,
-    creationError,
   };
 }

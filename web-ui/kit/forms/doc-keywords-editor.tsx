@@ -5,6 +5,7 @@ import { classNames } from "../class-names.js";
 import { Field } from "../field.js";
 import { Input } from "../input.js";
 import { Spinner } from "../loading.js";
+import { TickBox } from "../tick-box.js";
 import { applyProposals, type KeywordProposal, parseKeywords, summarizeProposals } from "./doc-keywords.js";
 import { useSavedChoice } from "./saved-choice.js";
 import { useSavedText } from "./saved-field.js";
@@ -149,12 +150,7 @@ function ProposalRow({ proposal, isTicked, onToggle }: ProposalRowProps) {
   const { kind, current, proposed, reason } = proposal;
   return (
     <label className="flex min-h-8 cursor-pointer items-center gap-2 py-1">
-      <input
-        type="checkbox"
-        checked={isTicked}
-        onChange={onToggle}
-        className="size-3.5 shrink-0 accent-accent"
-      />
+      <TickBox checked={isTicked} onChange={onToggle} />
       <span className="min-w-0">
         <span className="flex flex-wrap items-center gap-x-2">
           {kind === "update" && (

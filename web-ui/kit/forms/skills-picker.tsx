@@ -2,6 +2,7 @@ import { useId } from "react";
 import { Badge } from "../badge.js";
 import { HelpTip } from "../help-tip.js";
 import { Input } from "../input.js";
+import { TickBox } from "../tick-box.js";
 import { filterSkills, groupSkills, type Skill } from "./skill-groups.js";
 
 export interface SkillsPickerProps {
@@ -91,12 +92,10 @@ function SkillRow({ skill, isFeatured, isSelected, onToggle }: SkillRowProps) {
   return (
     <div className="flex min-h-8 min-w-0 items-center gap-2">
       <label className="flex min-w-0 cursor-pointer items-center gap-2" title={name}>
-        <input
-          type="checkbox"
+        <TickBox
           checked={isSelected}
           onChange={onToggle}
           aria-describedby={description ? tipId : undefined}
-          className="size-3.5 shrink-0 accent-accent"
         />
         <span className="truncate">{name}</span>
       </label>

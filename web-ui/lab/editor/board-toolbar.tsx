@@ -13,8 +13,6 @@ interface BoardToolbarProps {
 }
 
 export function BoardToolbar({ undoSteps, redoSteps, isHeld, onUndo, onRedo }: BoardToolbarProps) {
-  const undoTitle = undoSteps ? `Undo (${counted(undoSteps, "step")}) — Ctrl+Z` : "Nothing to undo";
-  const redoTitle = redoSteps ? `Redo (${counted(redoSteps, "step")}) — Ctrl+Shift+Z` : "Nothing to redo";
   return (
     <div
       role="toolbar"
@@ -30,8 +28,9 @@ export function BoardToolbar({ undoSteps, redoSteps, isHeld, onUndo, onRedo }: B
         type="button"
         variant="ghost"
         size="sm"
-        title={undoTitle}
-        disabled={isHeld || undoSteps === 0}
+        title={`Undo (${counted(undoSteps, "step")}) — Ctrl+Z`}
+        disabled={isHeld}
+        obstacle={undoSteps === 0 ? "Nothing to undo" : null}
         onClick={onUndo}
       >
         Undo
@@ -40,8 +39,9 @@ export function BoardToolbar({ undoSteps, redoSteps, isHeld, onUndo, onRedo }: B
         type="button"
         variant="ghost"
         size="sm"
-        title={redoTitle}
-        disabled={isHeld || redoSteps === 0}
+        title={`Redo (${counted(redoSteps, "step")}) — Ctrl+Shift+Z`}
+        disabled={isHeld}
+        obstacle={redoSteps === 0 ? "Nothing to redo" : null}
         onClick={onRedo}
       >
         Redo

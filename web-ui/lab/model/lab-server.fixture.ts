@@ -35,11 +35,11 @@ type Way = "open" | "lost" | "down";
 
 /** The real server's procedures behind a line that can be cut, and a Lab there. */
 export async function serveLab() {
-  openPlace({ apply: true });
+  const { home } = openPlace({ apply: true });
   const store = new BlueprintStore();
   const context = contextOf(store);
   const api = kit.createCaller(blueprintRouter)(context);
-  const { id } = await api.create({ name: "Shop", dir: "/shop" });
+  const { id } = await api.create({ name: "Shop", dir: home });
   const line = {
     way: (_procedures: string): Way => "open",
     calls: [] as string[],

@@ -55,8 +55,8 @@ export function BlueprintPage({ id, onBack }: BlueprintPageProps) {
         <Button
           type="button"
           size="sm"
-          disabled={isEmpty || build.isBusy}
-          title={blueprint && isEmpty ? "Add something to the map first." : undefined}
+          disabled={!blueprint || build.isBusy}
+          obstacle={isEmpty ? "Add something to the map first." : null}
           onClick={() => void build.check()}
         >
           Build

@@ -1,5 +1,6 @@
 import { type FormEvent, useState } from "react";
 import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
 import { Input } from "../../kit/input.js";
 import { rpc } from "../../kit/rpc.js";
@@ -20,6 +21,7 @@ interface NewBlueprintFormProps {
 export function NewBlueprintForm({ onCreated, onClose }: NewBlueprintFormProps) {
   const name = useUnsentText(NAME_PLACE);
   const [folder, setFolder] = useState(() => readStored(LAST_FOLDER_KEY) ?? "");
+  const [failure, setFailure] = useState<string | null>(null);
   const cache = rpc.useUtils();
   const creation = useAction(rpc.blueprint.create, {
     onDone: (_, { dir }) => {
@@ -27,11 +29,13 @@ export function NewBlueprintForm({ onCreated, onClose }: NewBlueprintFormProps) 
       keepUnsentText(NAME_PLACE, "");
       void cache.blueprint.listAll.invalidate();
     },
+    onFailed: (error) => setFailure(errorSentence(error)),
   });
   const input = { name: name.trim(), dir: folder.trim() };
   const mayCreate = input.name !== "" && input.dir !== "" && !creation.isBusy;
   const create = (event: FormEvent) => {
     event.preventDefault();
+    setFailure(null);
     if (mayCreate) creation.run(input, ({ id }) => onCreated(id));
   };
   return (
@@ -52,7 +56,7 @@ export function NewBlueprintForm({ onCreated, onClose }: NewBlueprintFormProps) 
         </Field>
       </div>
       <div className="min-w-0 flex-2 basis-72">
-        <Field label="Linked folder">
+        <Field label="Linked folder" error={failure}>
           <DirPicker label="Linked folder" value={folder} onCommit={setFolder} onType={setFolder} />
         </Field>
       </div>

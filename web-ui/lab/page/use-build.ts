@@ -2,7 +2,6 @@ import { useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { openNewCard } from "../../shell/window-events.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 
@@ -32,7 +31,6 @@ export function useBuild(lab: OpenBlueprint) {
       if (isFree) openBuildForm(found);
     } catch (error) {
       showToast(errorSentence(error), "error");
-      offerFolderTrust(error);
     } finally {
       setBusy(false);
     }

@@ -1,4 +1,4 @@
-import { useId, useState } from "react";
+import { useId } from "react";
 import { slugify } from "../../../common/slug.js";
 import { Button } from "../../kit/button.js";
 import { promptDialog } from "../../kit/dialog-queue.js";
@@ -6,9 +6,9 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { Input } from "../../kit/input.js";
-import { rpc } from "../../kit/rpc.js";
+import { rpc, server } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
-import { useAction } from "../../kit/use-action.js";
+import { TickBox } from "../../kit/tick-box.js";
 import { folderName } from "./files-choice.js";
 import { groupOptions } from "./sidebar-groups.js";
 import type { BrainStep } from "./use-brain-step.js";
@@ -37,12 +37,11 @@ export function CreateView({ state }: { state: BrainStep }) {
       {isCloudOn && (
         <div>
           <div className="flex items-start gap-2">
-            <input
+            <TickBox
               id={syncId}
-              type="checkbox"
               checked={draft.cloudSync}
               onChange={({ target }) => change({ cloudSync: target.checked })}
-              className="mt-0.75 size-3.5 shrink-0 accent-accent"
+              className="mt-0.5"
             />
             <label htmlFor={syncId} className="cursor-pointer">
               Sync this project to Voxbury so teammates see its board
@@ -66,22 +65,21 @@ interface GroupFieldProps {
 function GroupField({ groupId, onChange }: GroupFieldProps) {
   const cache = rpc.useUtils();
   const groups = rpc.project.listFolders.useQuery();
-  const [failure, setFailure] = useState<string | null>(null);
-  const creation = useAction(rpc.project.createFolder, {
-    onDone: () => cache.project.listFolders.invalidate(),
-    onFailed: (error) => setFailure(errorSentence(error)),
-  });
   const options = groupOptions(groups.data ?? []);
   const chosen = options.find(({ value }) => value === groupId);
   const create = async () => {
-    const name = await promptDialog(
-      chosen ? `New group inside "${chosen.label}"` : "New group name (at root)",
-    );
-    setFailure(null);
-    if (name) creation.run({ name, parentId: groupId }, ({ id }) => onChange(id));
+    await promptDialog(chosen ? `New group inside "${chosen.label}"` : "New group name (at root)", {
+      title: "New group",
+      confirmLabel: "Create",
+      async tryAnswer(name) {
+        const { id } = await server.project.createFolder.mutate({ name, parentId: groupId });
+        onChange(id);
+      },
+    });
+    await cache.project.listFolders.invalidate();
   };
   return (
-    <Field label="Sidebar group" error={failure ?? (groups.error && errorSentence(groups.error))}>
+    <Field label="Sidebar group" error={groups.error && errorSentence(groups.error)}>
       <div className="flex items-center gap-2">
         <SearchableSelect
           value={groupId}
@@ -91,7 +89,7 @@ function GroupField({ groupId, onChange }: GroupFieldProps) {
           loading={groups.isPending}
           onChange={(value) => onChange(value || null)}
         />
-        <Button type="button" disabled={creation.isBusy} onClick={() => void create()}>
+        <Button type="button" onClick={() => void create()}>
           + Group
         </Button>
       </div>

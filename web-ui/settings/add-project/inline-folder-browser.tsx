@@ -22,7 +22,7 @@ export function InlineFolderBrowser(props: InlineFolderBrowserProps) {
       <FolderBrowser browser={browser} className="h-64" />
       <div className="mt-2 flex justify-end gap-2">
         <Button type="button" variant="ghost" size="sm" onClick={onCancel}>
-          Cancel
+          Close list
         </Button>
         <Button
           type="button"

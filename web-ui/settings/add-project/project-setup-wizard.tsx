@@ -56,7 +56,8 @@ export function ProjectSetupWizard({ onClose, onDone, onOpenScope }: ProjectSetu
           </Button>
           <Button
             type="button"
-            variant="primary"
+            // Beside an open list, choosing there is the next step.
+            variant={filesStep.browsing ? "secondary" : "primary"}
             disabled={!filesStep.result}
             onClick={() => {
               setFiles(filesStep.result);

@@ -41,7 +41,11 @@ export function useScopeStep(project: RegisteredProject | null): ScopeStepState 
       if (isAsking.current) return false;
       isAsking.current = true;
       const what = draft ? "The scope draft is not saved." : "Reading the scope document is not finished.";
-      const isLost = await confirmDialog(`${what} ${verb} and lose it?`);
+      const isLost = await confirmDialog(`${what} ${verb} and lose it?`, {
+        title: "Lose the scope draft?",
+        confirmLabel: `${verb} and lose it`,
+        danger: true,
+      });
       isAsking.current = false;
       if (isLost) dropScopeWork(slug);
       return isLost;

@@ -55,7 +55,8 @@ export function useTemplateChanges(store: TemplateStore) {
       return update.mutateAsync({ ...input, id: template.id, began: templateBefore(began, template) });
     },
     async remove(id: string) {
-      if (await confirmDialog(store.question, { danger: true })) removal.mutate({ id });
+      const options = { title: `Delete ${store.name.toLowerCase()}`, confirmLabel: "Delete", danger: true };
+      if (await confirmDialog(store.question, options)) removal.mutate({ id });
     },
   };
 }

@@ -36,7 +36,14 @@ export function BrainConflictCleanup() {
   const isBusy = scan.isFetching || removal.isBusy;
   const remove = async (found: RpcOutputs["project"]["scanBrainConflicts"]) => {
     const question = `Delete ${counted(found.reclaimable, "conflict copy", "conflict copies")} (${size(found.bytes)})? This cannot be undone. Your voxbury, memory and buglog files are not touched.`;
-    if (!(await confirmDialog(question, { danger: true, confirmLabel: "Delete" }))) return;
+    if (
+      !(await confirmDialog(question, {
+        title: "Delete conflict copies",
+        confirmLabel: "Delete",
+        danger: true,
+      }))
+    )
+      return;
     setOutcome(null);
     removal.run(AGE);
   };

@@ -28,7 +28,8 @@ export function StaleWorktrees() {
   const isBusy = scan.isFetching || removal.isBusy;
   const remove = async (count: number) => {
     const question = `Delete ${counted(count, "branch", "branches")} that no workspace is using? Any branch holding work that was never merged is refused automatically and kept.`;
-    if (!(await confirmDialog(question, { danger: true, confirmLabel: "Delete" }))) return;
+    if (!(await confirmDialog(question, { title: "Delete branches", confirmLabel: "Delete", danger: true })))
+      return;
     setOutcome(null);
     removal.run();
   };

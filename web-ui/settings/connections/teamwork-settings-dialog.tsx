@@ -29,7 +29,14 @@ export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
   };
   const ask = async () => {
     const question = "Disconnect Teamwork? This removes your API key and site URL.";
-    if (!(await confirmDialog(question, { confirmLabel: "Disconnect", danger: true }))) return;
+    if (
+      !(await confirmDialog(question, {
+        title: "Disconnect Teamwork",
+        confirmLabel: "Disconnect",
+        danger: true,
+      }))
+    )
+      return;
     disconnect.run(undefined, () => {
       setUrl(null);
       setKey("");

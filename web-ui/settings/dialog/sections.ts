@@ -1,3 +1,5 @@
+import { settingsPlaces } from "../../../common/settings-places.js";
+
 /** One block of a tab. Its key says which pane draws it: see panes.ts. */
 export interface SettingsBody {
   key: BodyKey;
@@ -62,17 +64,17 @@ export type BodyKey =
 export const settingsSections: readonly SettingsSectionRecord[] = [
   {
     key: "you",
-    label: "You",
+    label: settingsPlaces.you.label,
     hint: "Your name, how the app looks and behaves on this machine, and what you have switched on for yourself.",
     tabs: [
       {
         key: "identity",
-        label: "Identity",
+        label: settingsPlaces.you.tabs.identity,
         bodies: [{ key: "profile", title: "Identity", hint: "Your name and photo, from Quellan." }],
       },
       {
         key: "appearance",
-        label: "Appearance",
+        label: settingsPlaces.you.tabs.appearance,
         bodies: [
           {
             key: "theme",
@@ -83,7 +85,7 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
       },
       {
         key: "machine",
-        label: "This machine",
+        label: settingsPlaces.you.tabs.machine,
         bodies: [
           { key: "machine" },
           {
@@ -95,12 +97,12 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
       },
       {
         key: "editor",
-        label: "Editor",
+        label: settingsPlaces.you.tabs.editor,
         bodies: [{ key: "editor", title: "Editor", hint: "How the Focus code editor behaves for you." }],
       },
       {
         key: "features",
-        label: "Features",
+        label: settingsPlaces.you.tabs.features,
         bodies: [
           {
             key: "myFeatures",
@@ -113,40 +115,48 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
   },
   {
     key: "myUsage",
-    label: "My usage",
+    label: settingsPlaces.myUsage.label,
     hint: "What your own sessions have used. Only you see this page; your organization's admins see everyone's in the analytics view.",
-    tabs: [{ key: "myUsage", label: "My usage", bodies: [{ key: "myUsage" }] }],
+    tabs: [{ key: "myUsage", label: settingsPlaces.myUsage.tabs.myUsage, bodies: [{ key: "myUsage" }] }],
   },
   {
     key: "work",
-    label: "How work runs",
+    label: settingsPlaces.work.label,
     hint: "What a new card starts as, and the prompts you start from.",
     tabs: [
-      { key: "cardDefaults", label: "Card defaults", bodies: [{ key: "cardDefaults" }] },
-      { key: "templates", label: "Templates", bodies: [{ key: "templates" }] },
+      {
+        key: "cardDefaults",
+        label: settingsPlaces.work.tabs.cardDefaults,
+        bodies: [{ key: "cardDefaults" }],
+      },
+      { key: "templates", label: settingsPlaces.work.tabs.templates, bodies: [{ key: "templates" }] },
     ],
   },
   {
     key: "connections",
-    label: "Connections",
+    label: settingsPlaces.connections.label,
     hint: "Every service this app talks to, with the key and endpoint it talks to it with.",
     tabs: [
-      { key: "voxbury", label: "Voxbury", bodies: [{ key: "voxbury" }] },
-      { key: "models", label: "AI providers", bodies: [{ key: "models" }] },
+      { key: "voxbury", label: settingsPlaces.connections.tabs.voxbury, bodies: [{ key: "voxbury" }] },
+      { key: "models", label: settingsPlaces.connections.tabs.models, bodies: [{ key: "models" }] },
       {
         key: "integrations",
-        label: "Integrations",
+        label: settingsPlaces.connections.tabs.integrations,
         bodies: [
           { key: "integrations" },
           { key: "timeTracking", title: "Time tracking", hint: "Where logged time is written." },
         ],
       },
-      { key: "cloudflare", label: "Cloudflare", bodies: [{ key: "cloudflare" }, { key: "clientReview" }] },
-      { key: "studio", label: "Fennick", bodies: [{ key: "studio" }] },
-      { key: "email", label: "Email", bodies: [{ key: "mailgun" }] },
+      {
+        key: "cloudflare",
+        label: settingsPlaces.connections.tabs.cloudflare,
+        bodies: [{ key: "cloudflare" }, { key: "clientReview" }],
+      },
+      { key: "studio", label: settingsPlaces.connections.tabs.studio, bodies: [{ key: "studio" }] },
+      { key: "email", label: settingsPlaces.connections.tabs.email, bodies: [{ key: "mailgun" }] },
       {
         key: "sites",
-        label: "WordPress",
+        label: settingsPlaces.connections.tabs.sites,
         bodies: [
           {
             key: "rirorazServer",
@@ -164,20 +174,24 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
   },
   {
     key: "brain",
-    label: "Brain",
+    label: settingsPlaces.brain.label,
     hint: "Which client brain each project belongs to, how client brains are filled, and what is in the brain.",
     tabs: [
-      { key: "brainProjects", label: "Projects", bodies: [{ key: "brainProjects" }] },
+      {
+        key: "brainProjects",
+        label: settingsPlaces.brain.tabs.brainProjects,
+        bodies: [{ key: "brainProjects" }],
+      },
       {
         key: "clientBrains",
-        label: "Client brains",
+        label: settingsPlaces.brain.tabs.clientBrains,
         needsClientBrains: true,
         sticky: true,
         bodies: [{ key: "clientBrains" }],
       },
       {
         key: "brainLog",
-        label: "Brain log",
+        label: settingsPlaces.brain.tabs.brainLog,
         needsAdmin: true,
         sticky: true,
         bodies: [{ key: "brainLog" }],
@@ -186,14 +200,14 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
   },
   {
     key: "brand",
-    label: "Brand",
+    label: settingsPlaces.brand.label,
     hint: "Your own identity, your clients', and where finished design work is published.",
     tabs: [
-      { key: "orgBrand", label: "Your brand", bodies: [{ key: "orgBrand" }] },
-      { key: "brands", label: "Client brands", bodies: [{ key: "brands" }] },
+      { key: "orgBrand", label: settingsPlaces.brand.tabs.orgBrand, bodies: [{ key: "orgBrand" }] },
+      { key: "brands", label: settingsPlaces.brand.tabs.brands, bodies: [{ key: "brands" }] },
       {
         key: "showcase",
-        label: "Showcase",
+        label: settingsPlaces.brand.tabs.showcase,
         bodies: [
           {
             key: "showcase",
@@ -207,12 +221,12 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
   },
   {
     key: "knowledge",
-    label: "Knowledge",
+    label: settingsPlaces.knowledge.label,
     hint: "What a session can read while it works. Shared with the whole team.",
     tabs: [
       {
         key: "docs",
-        label: "Documentation",
+        label: settingsPlaces.knowledge.tabs.docs,
         bodies: [
           {
             key: "docs",
@@ -225,12 +239,12 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
   },
   {
     key: "about",
-    label: "About",
+    label: settingsPlaces.about.label,
     hint: "Which version you are on, what changed in it, and whether the CLI behind it is current.",
     tabs: [
       {
         key: "version",
-        label: "Version",
+        label: settingsPlaces.about.tabs.version,
         bodies: [
           { key: "about" },
           {
@@ -242,7 +256,7 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
       },
       {
         key: "changelog",
-        label: "Changelog",
+        label: settingsPlaces.about.tabs.changelog,
         bodies: [
           { key: "changelog", title: "Changelog", hint: "Every release up to the one you are running." },
         ],

@@ -7,6 +7,7 @@ import { Icon } from "../../kit/icon.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { Tabs } from "../../kit/tabs.js";
+import { onSettingsPlace } from "../../kit/text-with-places.js";
 import { settingsPanes } from "./panes.js";
 import type { BodyKey, SettingsSectionRecord } from "./sections.js";
 import { TabBodies } from "./tab-bodies.js";
@@ -16,30 +17,39 @@ export interface SettingsDialogProps {
   onClose: () => void;
   /** A section's key, or any other that `settingsSectionForKey` knows. */
   initialTab?: string;
+  /** The key of a tab in that section. */
+  initialInnerTab?: string | undefined;
 }
 
 const FIRST_STEPS = "gettingStarted";
 
 const hasPane = (key: BodyKey) => settingsPanes[key] !== undefined;
 
-export function SettingsDialog({ onClose, initialTab }: SettingsDialogProps) {
+export function SettingsDialog({ onClose, initialTab, initialInnerTab }: SettingsDialogProps) {
   const [section, setSection] = useState(() => sectionToOpen(initialTab, hasPane));
   const hasNothing = section === null;
   useEffect(() => {
     if (hasNothing) onClose();
   }, [hasNothing, onClose]);
-  return section && <OpenDialog section={section} onSection={setSection} onClose={onClose} />;
+  return (
+    section && (
+      <OpenDialog section={section} innerTab={initialInnerTab} onSection={setSection} onClose={onClose} />
+    )
+  );
 }
 
 interface OpenDialogProps {
   section: SettingsSectionRecord;
+  innerTab: string | undefined;
   onSection: (section: SettingsSectionRecord) => void;
   onClose: () => void;
 }
 
-function OpenDialog({ section, onSection, onClose }: OpenDialogProps) {
+function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) {
   const [drafts] = useState(() => new DraftScope());
-  const [pickedTabs, setPickedTabs] = useState<Readonly<Record<string, string>>>({});
+  const [pickedTabs, setPickedTabs] = useState<Readonly<Record<string, string>>>(
+    innerTab === undefined ? {} : { [section.key]: innerTab },
+  );
   const content = useRef<HTMLDivElement>(null);
   /** Who came from the first steps finds the way back to them from anywhere. */
   const [hasFirstSteps] = useState(section.key === FIRST_STEPS);
@@ -61,6 +71,14 @@ function OpenDialog({ section, onSection, onClose }: OpenDialogProps) {
       if (next) onSection(next);
     },
     [onSection],
+  );
+  useEffect(
+    () =>
+      onSettingsPlace(({ section: key, tab: inner }) => {
+        openSection(key);
+        if (inner !== undefined) setPickedTabs((picked) => ({ ...picked, [key]: inner }));
+      }),
+    [openSection],
   );
   return (
     <DraftContext value={drafts}>

@@ -19,7 +19,7 @@ export function useProjectRemoval() {
     async remove(id: string, name: string): Promise<void> {
       const isMeant = await confirmDialog(
         `Remove "${name}" from Plenara? This doesn't delete the repo.\n\nThis unregisters the project and deletes its plenara state (board, sessions, history).`,
-        { danger: true },
+        { title: "Remove project", confirmLabel: "Remove", danger: true },
       );
       if (!isMeant) return;
       setAsked(id);

@@ -18,6 +18,7 @@ export function ChromeDevtoolsRecovery() {
   const kill = async () => {
     const isMeant = await confirmDialog(
       "Kill any Chrome process attached to the shared chrome-devtools-mcp profile and remove its stale lock files? This won't affect other sessions — only the wedged automation browser.",
+      { title: "Reset the automation browser", confirmLabel: "Kill Chrome", danger: true },
     );
     if (isMeant) reset.run({ dryRun: false });
   };

@@ -27,8 +27,8 @@ export function MarrowbyLinkTab({ slug }: { slug: string }) {
         if (!data.connected) {
           return (
             <p className="text-muted">
-              Marrowby is not connected on this computer. Connect it in Settings, Time tracking, then come
-              back here to link this project.
+              Marrowby is not connected on this computer. Connect it in Settings → Connections → Integrations,
+              then come back here to link this project.
             </p>
           );
         }

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { Button } from "../../kit/button.js";
+import { Checkbox } from "../../kit/checkbox.js";
 import { counted } from "../../kit/counted.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
@@ -10,7 +11,6 @@ import { toggled } from "../../kit/toggled.js";
 import { refreshCards, useAllCards } from "../../shell/cards/card-lists.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { ReadState } from "../../shell/read-state.js";
-import { Checkbox } from "../../shell/time/checkbox.js";
 
 const MAX_FAILURES = 5;
 

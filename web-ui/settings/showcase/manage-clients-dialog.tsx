@@ -33,7 +33,8 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
       showToast("Client names saved", "success");
       void clients.refetch();
       const question = "Regenerate the showcase now with the updated names?";
-      if (await confirmDialog(question, { confirmLabel: "Regenerate" })) await regenerateShowcase();
+      if (await confirmDialog(question, { title: "Regenerate showcase", confirmLabel: "Regenerate" }))
+        await regenerateShowcase();
     },
     onFailed: (error) => showToast(`Save failed: ${errorSentence(error)}`, "error"),
   });

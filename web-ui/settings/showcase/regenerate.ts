@@ -1,7 +1,6 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 const NAME = "regenerate showcase";
@@ -14,10 +13,9 @@ export function regenerateShowcase(): Promise<unknown> {
     try {
       const answer = await server.board.regenerateShowcase.mutate(undefined, longCall);
       if ("error" in answer) throw new Error(answer.error);
-      showToast(`Showcase updated: ${answer.url}`, "success");
+      showToast(`Showcase updated: ${answer.url}`, "success", { sticky: true });
     } catch (error) {
-      showToast(`Showcase regenerate failed: ${errorSentence(error)}`, "error");
-      offerFolderTrust(error);
+      showToast(`Showcase regenerate failed: ${errorSentence(error)}`, "error", { sticky: true });
     }
   });
 }

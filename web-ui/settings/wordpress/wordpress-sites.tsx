@@ -23,7 +23,14 @@ export default function WordPressSitesSettings() {
   const site = edited === "new" ? null : (sites.data?.find(({ id }) => id === edited?.id) ?? edited);
   const remove = useAction(rpc.sites.remove, { trpc: longCall, onDone: refreshSites });
   const askToRemove = async ({ id, name }: WordpressSite) => {
-    if (await confirmDialog(`Remove site "${name}"?`, { danger: true })) remove.run({ id });
+    if (
+      await confirmDialog(`Remove site "${name}"?`, {
+        title: "Remove site",
+        confirmLabel: "Remove",
+        danger: true,
+      })
+    )
+      remove.run({ id });
   };
   const outOfSync = new Set(
     status?.sites.filter(({ eligible, inSync }) => eligible && !inSync).map(({ id }) => id),

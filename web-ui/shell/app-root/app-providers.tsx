@@ -1,11 +1,10 @@
-import { queryClient, RpcProvider } from "../../kit/rpc.js";
+import { onFailedChange } from "../../kit/changes-under-way.js";
+import { RpcProvider } from "../../kit/rpc.js";
 import { offerFolderTrust } from "../refusal.js";
 import { AppRoot } from "./app-root.js";
 
-/** Besides what each change does about its own failure: the user can allow the folder and try again. */
-queryClient.getMutationCache().subscribe((event) => {
-  if (event.type === "updated" && event.action.type === "error") offerFolderTrust(event.action.error);
-});
+/** Besides what each caller does about its own failure: the user can allow the folder and try again. */
+onFailedChange(offerFolderTrust);
 
 export function AppProviders() {
   return (

@@ -1,5 +1,6 @@
 import { useId } from "react";
 import { Badge } from "../../kit/badge.js";
+import { TickBox } from "../../kit/tick-box.js";
 import { toggled } from "../../kit/toggled.js";
 
 export interface CheckRow {
@@ -47,13 +48,12 @@ function Check({ row, isChosen, onToggle }: CheckProps) {
   const id = useId();
   return (
     <label className="flex min-h-8 min-w-0 cursor-pointer items-start gap-2 py-1.5">
-      <input
-        type="checkbox"
+      <TickBox
         checked={isChosen}
         onChange={onToggle}
         aria-labelledby={`${id}-name`}
         aria-describedby={description ? `${id}-text` : undefined}
-        className="mt-0.75 size-3.5 shrink-0 accent-accent"
+        className="mt-0.5"
       />
       <span className="min-w-0">
         <span className="flex min-w-0 items-center gap-2">

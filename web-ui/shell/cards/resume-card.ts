@@ -2,8 +2,9 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { offerFolderTrust, refusalCause } from "../refusal.js";
+import { refusalCause } from "../refusal.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
+import { aboutCard } from "./about-card.js";
 import { refreshCards } from "./card-lists.js";
 import { isStartStopped, startCard, withTakeOver } from "./start-card.js";
 
@@ -36,8 +37,7 @@ export async function resumeCard(
       if (refusalCause(error, "NO_LOCAL_TRANSCRIPT")) {
         return startAfresh({ slug, cardId: taskId, promptOverride: feedback, revision }, error);
       }
-      showToast(errorSentence(error), "error");
-      offerFolderTrust(error);
+      showToast(errorSentence(error), "error", { sticky: true, ...aboutCard(slug, taskId) });
       return false;
     }
   });
@@ -53,6 +53,6 @@ async function startAfresh(input: RpcInputs["session"]["start"], refusal: unknow
   const sentence = errorSentence(refusal);
   // Some agents keep no chat anywhere; their sentence says so.
   const question = sentence.includes("another machine") ? CHAT_ELSEWHERE : sentence;
-  if (!(await confirmDialog(question))) return false;
+  if (!(await confirmDialog(question, { title: "Start afresh", confirmLabel: "Start afresh" }))) return false;
   return startCard(input);
 }

@@ -1,8 +1,10 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { onFailedChange } from "../../kit/changes-under-way.js";
 import { queryClient } from "../../kit/rpc.js";
 import { dismissToast, subscribeToasts } from "../../kit/toast-store.js";
 import { subscribeFolderTrustPrompt } from "../folder-trust-prompt.js";
 import { answerCalls, Refusal } from "../page-server.fixture.js";
+import { offerFolderTrust } from "../refusal.js";
 import { startCard } from "./start-card.js";
 
 const card = { slug: "shop", cardId: "c1" };
@@ -38,6 +40,8 @@ describe("startCard", () => {
       }),
     ];
     const prompts: unknown[] = [];
+    // As the page does for every change.
+    ends.push(onFailedChange(offerFolderTrust));
     ends.push(subscribeFolderTrustPrompt((prompt) => prompts.push(prompt)));
     expect(await startCard(card)).toBe(false);
     expect(messages).toContain("Could not start this task: Allow the folder first.");

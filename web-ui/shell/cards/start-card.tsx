@@ -2,8 +2,9 @@ import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { startFailureMessage } from "../card-texts.js";
 import { askInDialog } from "../page-dialogs.js";
-import { offerFolderTrust, refusalCause } from "../refusal.js";
+import { refusalCause } from "../refusal.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
+import { aboutCard } from "./about-card.js";
 import { refreshCards } from "./card-lists.js";
 import { storeEdits } from "./open-edits.js";
 import { TakeOverPrimaryDialog } from "./take-over-primary-dialog.js";
@@ -33,7 +34,7 @@ export async function startCard(input: StartInput, options?: StartOptions): Prom
 export async function callStart<Result>(
   { slug, cardId }: Pick<StartInput, "slug" | "cardId">,
   start: () => Promise<Result>,
-  { isUpdateAsked = false, onFailed = tellFailure }: StartOptions = {},
+  { isUpdateAsked = false, onFailed }: StartOptions = {},
 ): Promise<Result | null> {
   const result = await onceAtATime(startName(cardId), async () => {
     if (!isUpdateAsked && !(await askAboutUpdate())) return null;
@@ -42,8 +43,8 @@ export async function callStart<Result>(
       return await withTakeOver(slug, cardId, start);
     } catch (error) {
       if (isStartStopped(error)) return null;
-      onFailed(error);
-      offerFolderTrust(error);
+      if (onFailed) onFailed(error);
+      else showToast(startFailureMessage(error), "error", { sticky: true, ...aboutCard(slug, cardId) });
       return null;
     }
   });
@@ -53,10 +54,6 @@ export async function callStart<Result>(
 
 /** The user has stopped the card meanwhile, and needs no word of it. */
 export const isStartStopped = (error: unknown) => refusalCause(error, "START_STOPPED") !== null;
-
-function tellFailure(error: unknown): void {
-  showToast(startFailureMessage(error), "error");
-}
 
 export function useIsStarting(cardId: string): boolean {
   return useIsUnderWay(startName(cardId));

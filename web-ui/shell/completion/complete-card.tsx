@@ -1,5 +1,6 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { showToast } from "../../kit/toast-store.js";
+import { aboutCard } from "../cards/about-card.js";
 import { refreshCards } from "../cards/card-lists.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
 import { askInDialog } from "../page-dialogs.js";
@@ -42,7 +43,7 @@ export async function completeCard(
     try {
       settleCompletion(await completionClient.approve(input), input, onResult);
     } catch (error) {
-      showCompletionFailure(error, { sticky: true });
+      showCompletionFailure(error, input);
       void refreshCards();
     }
   });
@@ -54,8 +55,8 @@ export function settleCompletion(
   input: ApproveInput,
   onResult: CompleteCardOptions["onResult"] = () => false,
 ): void {
-  showMergeNotice(result);
-  showPushNotice(result);
+  showMergeNotice(result, input);
+  showPushNotice(result, input);
   void refreshCards();
   if (!onResult(result, input)) handleCompletionOutcome(result, input, completionClient, refreshCards);
 }
@@ -66,9 +67,10 @@ async function inputWithTime(slug: string, taskId: string, waits: boolean): Prom
   if (answer === "cancelled") return null;
   if (answer === "skipped") return { slug, taskId };
   const input = { slug, taskId, markTeamworkComplete: answer.markTwComplete };
+  const options = { sticky: true, ...aboutCard(slug, taskId) };
   if (!waits) {
     answer.work.catch((error: unknown) => {
-      showToast(`Time logging failed: ${errorSentence(error)}.`, "error", { sticky: true });
+      showToast(`Time logging failed: ${errorSentence(error)}.`, "error", options);
     });
     return input;
   }
@@ -78,7 +80,7 @@ async function inputWithTime(slug: string, taskId: string, waits: boolean): Prom
   } catch (error) {
     const advice = "Check Teamwork before completing again — the entry may already be there.";
     const text = `Time logging failed, so the card was not completed: ${errorSentence(error)}. ${advice}`;
-    showToast(text, "error", { sticky: true });
+    showToast(text, "error", options);
     return null;
   }
 }

@@ -5,7 +5,6 @@ import { showToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { refreshCards } from "../cards/card-lists.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
-import { offerFolderTrust } from "../refusal.js";
 import { completionClient } from "../session-procedures.js";
 import { useIsCompleting, whileCompleting } from "./completing.js";
 import {
@@ -75,10 +74,10 @@ function useFollowUps({ slug, taskId, input: sent, onOutcome, onCompleted }: Com
     try {
       const next = await whileCompleting(taskId, () => completionClient.approve(input));
       if (!next) return;
-      showPushNotice(next);
+      showPushNotice(next, input);
       void refreshCards();
       if (isShown()) {
-        showMergeNotice(next);
+        showMergeNotice(next, input);
         if (completionOutcome(next)) onOutcome(next);
         else onCompleted();
         // The user has gone on to something else.
@@ -86,7 +85,7 @@ function useFollowUps({ slug, taskId, input: sent, onOutcome, onCompleted }: Com
         showToast("Card completed.", "success");
       }
     } catch (error) {
-      showCompletionFailure(error);
+      showCompletionFailure(error, input);
     }
   };
 }
@@ -96,10 +95,7 @@ function RetryPush({ slug, label, branch }: Extract<FollowUp, { kind: "retryPush
   const [reason, setReason] = useState("");
   const send = async () => {
     setAnswer("sending");
-    const push = await completionClient.retryPush({ slug, branch }).catch((error: unknown) => {
-      offerFolderTrust(error);
-      return null;
-    });
+    const push = await completionClient.retryPush({ slug, branch }).catch(() => null);
     setReason(push?.error ?? "");
     setAnswer(push?.state === "pushed" ? "sent" : "failed");
   };

@@ -1,9 +1,9 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import { aboutCard } from "../cards/about-card.js";
 import { refreshCards } from "../cards/card-lists.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
-import { offerFolderTrust } from "../refusal.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
 import { settleCompletion } from "./complete-card.js";
 
@@ -21,8 +21,10 @@ export async function finishCard(
       const result = await server.session.finish.mutate({ slug, taskId }, longCall);
       settleCompletion(result, { slug, taskId }, onResult);
     } catch (error) {
-      showToast(`Failed to finish: ${errorSentence(error)}`, "error", { sticky: true });
-      offerFolderTrust(error);
+      showToast(`Failed to finish: ${errorSentence(error)}`, "error", {
+        sticky: true,
+        ...aboutCard(slug, taskId),
+      });
       void refreshCards();
     }
   });

@@ -117,11 +117,11 @@ describe("handleCompletionOutcome", () => {
 
 it("says where the work went, unless there is more to tell", () => {
   const { last, end } = open([]);
-  showMergeNotice({ ...rejected, merged: [{ branch: "main" }] });
-  showMergeNotice({ ok: true });
+  showMergeNotice({ ...rejected, merged: [{ branch: "main" }] }, input);
+  showMergeNotice({ ok: true }, input);
   expect(last()).toBeUndefined();
   const merged = ["main", "dev", "main"].map((branch, index) => ({ branch, repo: `r${index}` }));
-  showMergeNotice({ ok: true, merged });
+  showMergeNotice({ ok: true, merged }, input);
   expect(last()).toMatchObject({ message: "Merged into main and dev.", tone: "success" });
   end();
 });

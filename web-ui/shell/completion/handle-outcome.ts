@@ -1,8 +1,8 @@
 import { describeMerge } from "../../../common/merged-work.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { showToast, type ToastAction } from "../../kit/toast-store.js";
+import { aboutCard } from "../cards/about-card.js";
 import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js";
-import { offerFolderTrust } from "../refusal.js";
 import { pushNoticeText } from "../session-actions.js";
 import { whileCompleting } from "./completing.js";
 import { completionOutcome, type FollowUp } from "./outcome.js";
@@ -28,14 +28,14 @@ export function handleCompletionOutcome(
   const outcome = completionOutcome(result);
   if (!outcome) return false;
   const run = async (followUp: FollowUp) => {
-    if (followUp.kind === "retryPush") await sendUp(input.slug, followUp.branch, client);
+    if (followUp.kind === "retryPush") await sendUp(input, followUp.branch, client);
     else await approveAgain({ ...input, ...followUp.extra }, client, onSettled);
     onSettled();
   };
   const actions = outcome.followUps.map(
     (followUp): ToastAction => ({ label: followUp.label, run: () => void run(followUp) }),
   );
-  showToast(outcome.text, outcome.tone, { sticky: true, actions });
+  showToast(outcome.text, outcome.tone, { sticky: true, actions, ...aboutCard(input.slug, input.taskId) });
   return true;
 }
 
@@ -47,39 +47,44 @@ async function approveAgain(
   try {
     const result = await whileCompleting(input.taskId, () => client.approve(input));
     if (!result) return;
-    showPushNotice(result);
-    if (!handleCompletionOutcome(result, input, client, onSettled)) showToast("Card completed.", "success");
+    showPushNotice(result, input);
+    if (!handleCompletionOutcome(result, input, client, onSettled))
+      showToast("Card completed.", "success", aboutCard(input.slug, input.taskId));
   } catch (error) {
-    showCompletionFailure(error, { sticky: true });
+    showCompletionFailure(error, input);
   }
 }
 
-async function sendUp(slug: string, branch: string, client: CompletionClient): Promise<void> {
+async function sendUp(
+  { slug, taskId }: ApproveInput,
+  branch: string,
+  client: CompletionClient,
+): Promise<void> {
+  const options = { sticky: true, ...aboutCard(slug, taskId) };
   try {
     const { state, error } = await client.retryPush({ slug, branch });
-    if (state === "pushed") showToast("Sent up.", "success");
+    if (state === "pushed") showToast("Sent up.", "success", aboutCard(slug, taskId));
     else {
       const reason = error ? ` ${error}` : "";
-      showToast(`Still could not send '${branch}' up.${reason}`, "error", { sticky: true });
+      showToast(`Still could not send '${branch}' up.${reason}`, "error", options);
     }
   } catch (error) {
-    showToast(`Could not send '${branch}' up: ${errorSentence(error)}`, "error", { sticky: true });
-    offerFolderTrust(error);
+    showToast(`Could not send '${branch}' up: ${errorSentence(error)}`, "error", options);
   }
 }
 
-export function showPushNotice(result: ApproveResult): void {
+export function showPushNotice(result: ApproveResult, { slug, taskId }: ApproveInput): void {
   const text = pushNoticeText(result);
-  if (text) showToast(text, "info");
+  if (text) showToast(text, "info", aboutCard(slug, taskId));
 }
 
 /** Says where a card's work went, when the completion left nothing else to be said. */
-export function showMergeNotice(result: ApproveResult): void {
+export function showMergeNotice(result: ApproveResult, { slug, taskId }: ApproveInput): void {
   const text = result.ok && !completionOutcome(result) ? describeMerge(result.merged ?? []) : "";
-  if (text) showToast(text, "success");
+  if (text) showToast(text, "success", aboutCard(slug, taskId));
 }
 
-export function showCompletionFailure(error: unknown, { sticky = false } = {}): void {
-  showToast(`Failed to complete card: ${errorSentence(error)}`, "error", { sticky });
-  offerFolderTrust(error);
+export function showCompletionFailure(error: unknown, { slug, taskId }: ApproveInput): void {
+  const options = { sticky: true, ...aboutCard(slug, taskId) };
+  showToast(`Failed to complete card: ${errorSentence(error)}`, "error", options);
 }

@@ -11,6 +11,7 @@ type Destinations = RpcOutputs["time"]["cardDestinations"];
 /** As much of a card as decides where its time goes. */
 export interface TimedCard {
   marrowbyIssueKey?: string | null;
+  title?: string;
 }
 
 export interface GateDecision {
@@ -64,7 +65,10 @@ export async function mustLogTime(slug: string, card?: TimedCard | null): Promis
   if (notLogged) {
     console.warn(`[time] Completed ${slug} card without the Log Time dialog: ${notLogged}`);
     const advice = "Log it with Log time on the Done card.";
-    showToast(`This card's time was not logged: ${notLogged}. ${advice}`, "warn", { sticky: true });
+    showToast(`This card's time was not logged: ${notLogged}. ${advice}`, "warn", {
+      sticky: true,
+      about: card?.title,
+    });
   }
   return open;
 }

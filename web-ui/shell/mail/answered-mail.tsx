@@ -3,7 +3,7 @@ import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
-import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
+import { byItself, longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { toggled } from "../../kit/toggled.js";
 import { useKeptState } from "../kept-state.js";
@@ -117,7 +117,7 @@ function MailText({ thread }: { thread: AnsweredThread }) {
   const { messageId, from, subject, snippet } = thread;
   const { data, isPending, isError } = useQuery({
     queryKey: ["text of mail", messageId],
-    queryFn: () => server.gmail.fetchThreadBody.mutate({ messageId }),
+    queryFn: () => server.gmail.fetchThreadBody.mutate({ messageId }, byItself),
     retry: false,
     // A server that was away comes back while somebody writes.
     refetchInterval: ({ state }) => (state.status === "error" ? ASK_AGAIN_MS : false),

@@ -2,7 +2,6 @@ import { useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
-import { offerFolderTrust } from "../refusal.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
 import { type PublishedDesign, publishDesign, publishName } from "./publish-design.js";
 import type { PublishRequest } from "./publish-request.js";
@@ -25,7 +24,6 @@ export function usePublishDialog(card: { slug: string; cardId: string }, reports
   const name = publishName(card.cardId);
 
   const takeFailure = (error: unknown) => {
-    offerFolderTrust(error);
     const sentence = errorSentence(error, "Publish failed");
     if (!isShown()) showToast(`Publish failed: ${sentence}`, "error", { sticky: true });
     else if (!gate.onPublishError(error)) reports.onFailed(sentence, error);

@@ -1,9 +1,9 @@
+import { formatFileSize } from "../../../common/format-file-size.js";
 import type { ReviewCommentFile } from "../../../common/reviews/comment.js";
 import { Button } from "../../kit/button.js";
 import { openExternalLink } from "../../kit/external-link.js";
 import { Icon } from "../../kit/icon.js";
 import { RemoveReviewFileButton } from "./remove-buttons.js";
-import { formatFileSize } from "./review-texts.js";
 
 export interface ReviewFileListProps {
   files: readonly ReviewCommentFile[] | null | undefined;

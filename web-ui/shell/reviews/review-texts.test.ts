@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { describeReviewLocation, formatFileSize, formatViewport } from "./review-texts.js";
+import { formatFileSize } from "../../../common/format-file-size.js";
+import { describeReviewLocation, formatViewport } from "./review-texts.js";
 
 describe("describeReviewLocation", () => {
   it.each([

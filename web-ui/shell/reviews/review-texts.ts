@@ -1,20 +1,12 @@
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { plainSelector } from "../../../common/reviews/selector.js";
 
-const KIB = 1024;
-
 export function reviewStatusLabel(status: string): string {
   return status === "active" ? "Open" : "Resolved";
 }
 
 export function formatViewport(width: number | null | undefined, height: number | null | undefined): string {
   return width && height ? `${width} × ${height}` : "Unknown";
-}
-
-export function formatFileSize(bytes: number): string {
-  if (bytes < KIB) return `${bytes} B`;
-  if (bytes < KIB * KIB) return `${Math.round(bytes / KIB)} KB`;
-  return `${(bytes / KIB / KIB).toFixed(1)} MB`;
 }
 
 type ReviewLocation = Pick<ReviewComment, "loc_selector" | "loc_x" | "loc_y">;

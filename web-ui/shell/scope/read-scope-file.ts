@@ -30,9 +30,3 @@ export async function readScopeFile(file: File): Promise<ScopeFile> {
   const upload = { kind: "text" as const, fileName, text: await file.text() };
   return { upload, fileBase64, contentType: file.type || "text/plain" };
 }
-
-/** "12 KB", "3.4 MB". */
-export function formatFileSize(bytes: number): string {
-  const isLarge = bytes >= 1024 * 1024;
-  return isLarge ? `${(bytes / 1024 / 1024).toFixed(1)} MB` : `${Math.max(1, Math.round(bytes / 1024))} KB`;
-}

@@ -1,8 +1,9 @@
 import { useRef } from "react";
+import { formatFileSize } from "../../../common/format-file-size.js";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { useFileDrop, useStrayDropGuard } from "../cards/use-file-drop.js";
-import { formatFileSize, isScopeFile, SCOPE_FILE_ENDINGS } from "./read-scope-file.js";
+import { isScopeFile, SCOPE_FILE_ENDINGS } from "./read-scope-file.js";
 
 interface ScopeDropZoneProps {
   file: File | null;

@@ -4,6 +4,7 @@ import { type BlockedItem, changeScopeItem } from "../../../common/scope/review.
 import { findSectionReference } from "../../../common/scope/section-reference.js";
 import { Icon } from "../../kit/icon.js";
 import { Input, Textarea } from "../../kit/input.js";
+import { TickBox } from "../../kit/tick-box.js";
 import { shortItemId } from "./labels.js";
 import { editReview, type ReviewState } from "./scope-work.js";
 
@@ -30,12 +31,11 @@ export const ScopeItemEditor = memo((props: ScopeItemEditorProps) => {
       onFocus={() => onFocusReference(sourceRef)}
       className="flex gap-3 border-t border-hairline py-3 [contain-intrinsic-size:auto_10rem] [content-visibility:auto]"
     >
-      <input
-        type="checkbox"
+      <TickBox
         aria-label={`Select ${name}`}
         checked={isSelected}
         onChange={(event) => onSelect(id, event.target.checked)}
-        className="mt-2.5 ml-1 size-4 shrink-0 accent-accent"
+        className="mt-2.5 ml-1"
       />
       <div className="flex min-w-0 flex-1 flex-col gap-1.5 pr-1">
         <div className="flex items-center gap-2">

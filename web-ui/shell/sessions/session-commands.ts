@@ -49,7 +49,7 @@ export async function moveSession(
   try {
     const answer = await server.board.moveCard.mutate({ slug, cardId: taskId, toColumnId: column.id });
     showToast(`Moved "${taskTitle}" to ${column.title}`, "success");
-    tellUnmergedMove(answer, () => completeSession(session));
+    tellUnmergedMove(answer, taskTitle, () => completeSession(session));
     void refreshCards();
   } catch (error) {
     showToast(`Move failed: ${errorSentence(error)}`, "error");

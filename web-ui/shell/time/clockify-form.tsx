@@ -1,13 +1,13 @@
 import { useState } from "react";
 import { localDateString, localTimeString } from "../../../common/time/clock.js";
 import { Button } from "../../kit/button.js";
+import { Checkbox } from "../../kit/checkbox.js";
 import { Field } from "../../kit/field.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { showToast } from "../../kit/toast-store.js";
-import { Checkbox } from "./checkbox.js";
 import type { TimeLogAnswers } from "./types.js";
 
 const HOUR_MS = 3_600_000;

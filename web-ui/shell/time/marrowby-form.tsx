@@ -4,13 +4,13 @@ import { cardWorkedMs, loggableSeconds, timeLogSpanStart } from "../../../common
 import { localDateString, localTimeString } from "../../../common/time/clock.js";
 import { sessionTimeStart, timeLogEntryId } from "../../../common/time/time-log.js";
 import { Button } from "../../kit/button.js";
+import { Checkbox } from "../../kit/checkbox.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc, server } from "../../kit/rpc.js";
 import { MarrowbyProjectPicker } from "../marrowby-project-picker.js";
-import { Checkbox } from "./checkbox.js";
 import { HoursAndMinutes } from "./hours-and-minutes.js";
 import { lastTags } from "./last-tags.js";
 import { logToMarrowby, saveTicket } from "./log-to-marrowby.js";

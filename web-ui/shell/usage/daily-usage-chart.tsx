@@ -1,4 +1,4 @@
-import { type PointerEvent, useRef, useState } from "react";
+import { type PointerEvent, useState } from "react";
 import { numberOf } from "../../../common/json.js";
 import { labelStep, type Point, smoothLine, valueTicks } from "./chart-lines.js";
 import { formatDayLabel } from "./formats.js";
@@ -33,8 +33,7 @@ export interface DailyUsageChartProps<Key extends string> {
 /** One number over the days. */
 export function DailyUsageChart<Key extends string>(props: DailyUsageChartProps<Key>) {
   const { data, dataKey, valueFormatter, xFormatter = formatDayLabel, seriesSlot = 1, height = 200 } = props;
-  const box = useRef<HTMLDivElement>(null);
-  const width = useWidth(box);
+  const [width, measure] = useWidth();
   if (data.length === 0) {
     return (
       <div style={{ height }} className="flex items-center justify-center text-muted">
@@ -44,7 +43,7 @@ export function DailyUsageChart<Key extends string>(props: DailyUsageChartProps<
   }
   const days = data.map((row) => ({ day: row.day, value: numberOf(row[dataKey]) }));
   return (
-    <div ref={box} style={{ height }} className="relative">
+    <div ref={measure} style={{ height }} className="relative">
       {width > 0 && (
         <Plot
           days={days}

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { formatCompactNumber } from "./formats.js";
 import { type HoursTokensPoint, logScaleTicks } from "./usage-rows.js";
 import { useWidth } from "./use-width.js";
@@ -18,8 +18,7 @@ interface HoursTokensChartProps {
 
 /** Each person's hours against their tokens; both scales go up by ten at each line. */
 export function HoursTokensChart({ data, height = 340 }: HoursTokensChartProps) {
-  const box = useRef<HTMLDivElement>(null);
-  const width = useWidth(box);
+  const [width, measure] = useWidth();
   const [hovered, setHovered] = useState<HoursTokensPoint | null>(null);
   if (data.length === 0) {
     return (
@@ -39,7 +38,7 @@ export function HoursTokensChart({ data, height = 340 }: HoursTokensChartProps) 
   const named = withoutTouchingNames(points);
   const at = points.find(({ person }) => person === hovered);
   return (
-    <div ref={box} style={{ height }} className="relative">
+    <div ref={measure} style={{ height }} className="relative">
       {width > 0 && (
         <svg aria-hidden="true" width={width} height={height} className="block text-[0.6875rem]">
           {ticks.y.map((tick) => (

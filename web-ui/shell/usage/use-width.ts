@@ -1,15 +1,17 @@
-import { type RefObject, useLayoutEffect, useState } from "react";
+import { useCallback, useState } from "react";
 
-/** Of an element that a drawing fills. 0 until it is known. */
-export function useWidth(element: RefObject<HTMLElement | null>): number {
+/** Of an element that a drawing fills: 0 until it is known. The element gets `measure` as its ref, whenever it comes. */
+export function useWidth(): [
+  width: number,
+  measure: (element: HTMLElement | null) => (() => void) | undefined,
+] {
   const [width, setWidth] = useState(0);
-  useLayoutEffect(() => {
-    const box = element.current;
+  const measure = useCallback((box: HTMLElement | null) => {
     if (!box) return;
     setWidth(box.clientWidth);
     const observer = new ResizeObserver(() => setWidth(box.clientWidth));
     observer.observe(box);
     return () => observer.disconnect();
-  }, [element]);
-  return width;
+  }, []);
+  return [width, measure];
 }

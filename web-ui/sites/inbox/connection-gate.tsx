@@ -45,7 +45,7 @@ export function ConnectionGate({ isReading, onConnected }: ConnectionGateProps) 
       <p className="text-muted">
         {again
           ? "Your saved access expired or was revoked. Signing in again restores it."
-          : "Your inbox reads from your own Google account. Nobody else's mail is involved, and you can disconnect at any time in Settings."}
+          : "Your inbox reads from your own Google account. Nobody else's mail is involved, and you can disconnect at any time in Settings → Connections → Integrations."}
       </p>
       <Button
         type="button"
@@ -131,7 +131,10 @@ function SetUpSteps() {
           </code>
           <small className="text-label text-faint">It has to match byte for byte, including the port.</small>
         </li>
-        <li>Paste the client ID and secret into Settings, under Gmail, then come back and press Connect.</li>
+        <li>
+          Paste the client ID and secret into Settings → Connections → Integrations, under Gmail, then come
+          back and press Connect.
+        </li>
       </ol>
       <p className="text-label text-faint">
         Voxbury asks for read, modify, labels and compose. Compose is needed because Google has no draft-only

@@ -96,7 +96,8 @@ function Columns({ inbox, isRunning, onDraftReplies, onReply, onCreateCard }: In
   const markAll = async () => {
     const listed = inbox.shown.map(({ threadId }) => threadId);
     const what = listed.length === 1 ? "conversation" : "conversations";
-    if (await confirmDialog(`Mark ${listed.length} ${what} as read?`, { danger: true })) await mark(listed);
+    const options = { title: "Mark all as read", confirmLabel: "Mark as read" };
+    if (await confirmDialog(`Mark ${listed.length} ${what} as read?`, options)) await mark(listed);
   };
   return (
     <div className="@container flex min-h-0 flex-1 flex-col">

@@ -4,7 +4,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { offerFolderTrust, refusalCode } from "../../shell/refusal.js";
+import { refusalCode } from "../../shell/refusal.js";
 import { sendText } from "../../shell/send-text.js";
 import { onceAtATime } from "../../shell/under-way.js";
 import { keepUnsentText, unsentText } from "../../shell/unsent-text.js";
@@ -122,7 +122,6 @@ export function convertRequest(request: ReviewComment, isShown: () => boolean): 
       openMadeCard(card, text, isShown);
     } catch (error) {
       showToast(errorSentence(error, "Couldn't convert to a task"), "error");
-      offerFolderTrust(error);
     }
   });
 }
@@ -141,7 +140,6 @@ export function mergeRequests(requests: readonly ReviewComment[], isShown: () =>
       if (first) openMadeCard(first, mergingSummary(cards), isShown);
     } catch (error) {
       showToast(errorSentence(error, "Couldn't merge into a task"), "error");
-      offerFolderTrust(error);
     }
   });
 }
@@ -149,7 +147,14 @@ export function mergeRequests(requests: readonly ReviewComment[], isShown: () =>
 export async function closeRequests(asked: readonly string[]): Promise<void> {
   const comments = `${asked.length} comment${asked.length === 1 ? "" : "s"}`;
   const question = `Close ${comments} without replying?\n\nThe client sees them closed with no answer. Reopening is one at a time.`;
-  if (!(await confirmDialog(question, { confirmLabel: "Close comments", danger: true }))) return;
+  if (
+    !(await confirmDialog(question, {
+      title: "Close without replying",
+      confirmLabel: "Close comments",
+      danger: true,
+    }))
+  )
+    return;
   await onceAtATime(CLOSING, async () => {
     // A colleague may have closed some of them while the question stood there.
     const ids = asked.filter((id) => inbox.get().selected.has(id));

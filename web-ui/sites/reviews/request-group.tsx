@@ -1,5 +1,6 @@
-import { type ReactNode, useEffect, useRef } from "react";
+import type { ReactNode } from "react";
 import { Icon } from "../../kit/icon.js";
+import { TickBox } from "../../kit/tick-box.js";
 import { useKeptState } from "../../shell/kept-state.js";
 import type { RequestGroup } from "./inbox-rules.js";
 import { inbox, select, toggleGroup } from "./inbox-state.js";
@@ -19,12 +20,13 @@ export function RequestGroupSection({ group, children }: RequestGroupSectionProp
   return (
     <section aria-label={title}>
       <h4 className="flex min-h-9 items-center gap-3 border-b border-hairline">
-        <MixedCheckbox
-          label={`Select all on ${pageLabel}`}
-          isChecked={areAll}
+        <TickBox
+          aria-label={`Select all on ${pageLabel}`}
+          title={`Select all on ${pageLabel}`}
+          checked={areAll}
           isMixed={selectedCount > 0 && !areAll}
-          isDisabled={ids.length === 0}
-          onToggle={() => select(ids, !areAll)}
+          disabled={ids.length === 0}
+          onChange={() => select(ids, !areAll)}
         />
         <button
           type="button"
@@ -43,32 +45,5 @@ export function RequestGroupSection({ group, children }: RequestGroupSectionProp
       </h4>
       {!isCollapsed && children}
     </section>
-  );
-}
-
-interface MixedCheckboxProps {
-  label: string;
-  isChecked: boolean;
-  isMixed: boolean;
-  isDisabled: boolean;
-  onToggle: () => void;
-}
-
-function MixedCheckbox({ label, isChecked, isMixed, isDisabled, onToggle }: MixedCheckboxProps) {
-  const box = useRef<HTMLInputElement>(null);
-  useEffect(() => {
-    if (box.current) box.current.indeterminate = isMixed;
-  }, [isMixed]);
-  return (
-    <input
-      ref={box}
-      type="checkbox"
-      checked={isChecked}
-      disabled={isDisabled}
-      title={label}
-      aria-label={label}
-      onChange={onToggle}
-      className="size-4 shrink-0 accent-accent"
-    />
   );
 }

@@ -2,8 +2,9 @@ import { memo } from "react";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { webAddress } from "../../../common/web-address.js";
 import { Badge } from "../../kit/badge.js";
-import { Button } from "../../kit/button.js";
+import { Button, obstructed } from "../../kit/button.js";
 import { openExternalLink } from "../../kit/external-link.js";
+import { TickBox } from "../../kit/tick-box.js";
 import { useKeptState } from "../../shell/kept-state.js";
 import { RemoveReviewCommentButton } from "../../shell/reviews/remove-buttons.js";
 import { ReviewFileList } from "../../shell/reviews/review-file-list.js";
@@ -40,23 +41,21 @@ export const RequestRow = memo(function RequestRow(props: RequestRowProps) {
   const canMerge = id !== "";
   return (
     <div className="flex gap-3 py-3">
-      <input
-        type="checkbox"
+      <TickBox
         checked={isSelected && canMerge}
         disabled={!canMerge}
         title={canMerge ? "Select comment" : "This comment has no id and cannot be merged"}
         aria-label={canMerge ? "Select comment" : "This comment has no id and cannot be merged"}
         data-help="reviews#merge"
         onChange={({ target }) => select([id], target.checked)}
-        className="mt-1 size-4 shrink-0 accent-accent"
+        className="mt-1"
       />
       <div className="flex min-w-0 flex-1 flex-col gap-1">
         <button
           type="button"
-          disabled={!onOpen}
-          title={onOpen ? undefined : "Join this project to open the card"}
           onClick={() => onOpen?.(request)}
-          className="focus-inset -mx-1.5 flex flex-col gap-0.5 rounded-control px-1.5 py-0.5 text-left transition-colors enabled:hover:bg-surface-2 disabled:cursor-default"
+          {...(!onOpen && obstructed("Join this project to open the card"))}
+          className="focus-inset -mx-1.5 flex flex-col gap-0.5 rounded-control px-1.5 py-0.5 text-left transition-colors not-aria-disabled:hover:bg-surface-2 aria-disabled:cursor-default"
         >
           <span className="flex w-full min-w-0 items-center gap-2">
             <span className="min-w-0 truncate font-medium">{author}</span>

@@ -1,5 +1,6 @@
 import { useMemo, useRef, useState } from "react";
 import { useKeptFocus } from "../../kit/kept-focus.js";
+import { ListWithDetail } from "../../kit/list-with-detail.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { NavCountBadge } from "../../shell/nav-count-badge.js";
 import { openBoardCard } from "../../shell/window-events.js";
@@ -28,12 +29,16 @@ function Reviews() {
     () => new Map(sites?.sites.map(({ id, name }): [string, string] => [id, name])),
     [sites],
   );
-  if (openSiteId !== null) {
-    const site = sites?.sites.find(({ id }) => id === openSiteId);
-    return <LiveSiteDetail siteId={openSiteId} site={site} onBack={() => openSite(null)} />;
-  }
+  const site = sites?.sites.find(({ id }) => id === openSiteId);
   return (
-    <div className="flex max-w-[72rem] flex-col gap-8">
+    <ListWithDetail
+      className="flex max-w-[72rem] flex-col gap-8"
+      detail={
+        openSiteId === null ? null : (
+          <LiveSiteDetail siteId={openSiteId} site={site} onBack={() => openSite(null)} />
+        )
+      }
+    >
       <section aria-labelledby="review-requests" className="flex flex-col gap-2">
         <h3 id="review-requests" className="text-title">
           Requests
@@ -51,7 +56,7 @@ function Reviews() {
           />
         </section>
       )}
-    </div>
+    </ListWithDetail>
   );
 }
 

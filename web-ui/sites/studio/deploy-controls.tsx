@@ -8,7 +8,6 @@ import { Select } from "../../kit/select.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { openBoardCard } from "../../shell/window-events.js";
 import { type DeployStatus, deployAction, deployStatus, isInFlight } from "./deploy-status.js";
 import type { PostToEditor } from "./use-editor.js";
@@ -113,9 +112,8 @@ function useDeploys(designId: string, post: PostToEditor, setFailure: DeployCont
       post("host:deployed", { designId: input.designId, siteUrl, cardId });
     },
     onFailed(error) {
-      offerFolderTrust(error);
       if (isOnPage()) setFailure(errorSentence(error));
-      else showToast(errorSentence(error), "error");
+      else showToast(errorSentence(error), "error", { sticky: true });
     },
   });
   return { deploys, start: deploy.run, isStarting: deploy.isBusy };

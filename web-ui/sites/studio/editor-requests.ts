@@ -1,7 +1,6 @@
 import { textOf } from "../../../common/json.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { runStudioJob } from "../../shell/studio-job.js";
 import { openBoardCard } from "../../shell/window-events.js";
 import type { EditorMessage } from "./protocol.js";
@@ -49,7 +48,6 @@ async function reply(
   try {
     post(type, { requestId, ok: true, ...(await work()) });
   } catch (error) {
-    offerFolderTrust(error);
     post(type, { requestId, ok: false, error: errorSentence(error) });
   }
 }
@@ -93,7 +91,6 @@ async function keepEdit(message: EditorMessage, { post, fail }: EditorHost): Pro
     const { committed, reason } = await server.studio.commitPageEdit.mutate(edit, longCall);
     if (!committed && reason) post("host:editRejected", { designId, selector, reason });
   } catch (error) {
-    offerFolderTrust(error);
     fail(`page edit not committed: ${errorSentence(error)}`);
   }
 }

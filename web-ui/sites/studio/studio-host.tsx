@@ -41,7 +41,7 @@ export function StudioHost(props: StudioHostProps) {
       <Notice>
         No studio on this machine. This build carries no bundled studio, and no local studio is set. Either
         rebuild with the studio bundle, or run one from a Fennick checkout ({START}) and set the Fennick base
-        URL in Settings to {LOCAL_STUDIO}.
+        URL in Settings → Connections → Fennick to {LOCAL_STUDIO}.
       </Notice>
     );
   }
@@ -49,8 +49,8 @@ export function StudioHost(props: StudioHostProps) {
   if (isOwn && !reachable) {
     return (
       <Notice>
-        The studio set in Settings, {base}, is not answering. Start it from a Fennick checkout ({START}), or
-        clear the Fennick base URL in Settings to use the studio built into this app.
+        The studio set in Settings → Connections → Fennick, {base}, is not answering. Start it from a Fennick
+        checkout ({START}), or clear the base URL there to use the studio built into this app.
       </Notice>
     );
   }

@@ -13,7 +13,7 @@ import { useStudioExport } from "./use-studio-export.js";
 interface StudioScreenProps extends StudioHostProps {
   /** Where the studio is served. */
   base: string;
-  /** It is one that the user runs and has set in Settings. */
+  /** It is one that the user runs and has set in the settings. */
   isOwn: boolean;
 }
 
@@ -58,8 +58,8 @@ export function StudioScreen({ base, isOwn, openDesignId, onDesignOpened }: Stud
         </Button>
         {isOwn && (
           <p className="min-w-0 text-muted wrap-anywhere">
-            Studio from {base}, set in Settings (Fennick base URL); clear it to use the studio built into this
-            app.
+            Studio from {base}, set in Settings → Connections → Fennick; clear it to use the studio built into
+            this app.
           </p>
         )}
       </div>

@@ -4,7 +4,6 @@ import { longCall, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
-import { offerFolderTrust } from "../../shell/refusal.js";
 import { withoutScheme } from "./deploy-status.js";
 import type { StudioExport } from "./protocol.js";
 import type { PostToEditor } from "./use-editor.js";
@@ -50,9 +49,8 @@ export function useStudioExport(post: PostToEditor, setFailure: (sentence: strin
     }
   };
   const onFailed = (error: unknown) => {
-    offerFolderTrust(error);
     if (isOnPage()) setFailure(errorSentence(error));
-    else showToast(errorSentence(error), "error");
+    else showToast(errorSentence(error), "error", { sticky: true });
   };
 
   const publish = useAction(rpc.studio.publishExport, {

@@ -1,12 +1,12 @@
 import { existsSync } from "node:fs";
 import { readFile, rm, writeFile } from "node:fs/promises";
-import { homedir } from "node:os";
 import { join } from "node:path";
 import { resetClaudeBinCache } from "../../../agents/agent/agent-binary.js";
 import { runClaude } from "../../../agents/agent/agent-run.js";
 import { claudeConfigDir } from "../../../agents/agent/claude-config-dir.js";
 import { isGhSignedIn } from "../../../lib/process/repo-tools.js";
 import { resolvePython } from "../../../lib/process/resolve-python.js";
+import { withHome } from "../../../lib/typed-folder.js";
 import { FILE } from "../../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
 import { ensureDir } from "../../../store/json-file.js";
@@ -172,7 +172,7 @@ export function isBareNpx(description: string): boolean {
 }
 
 async function hasRiroraz(configured: string | undefined, claudeCli: boolean): Promise<boolean> {
-  const path = configured?.trim().replace(/^~(?=\/|$)/, homedir());
+  const path = withHome(configured?.trim() ?? "");
   if (path && existsSync(path)) return true;
   return claudeCli && isRegistered("riroraz");
 }

@@ -1,4 +1,4 @@
-import { basename, join, resolve } from "node:path";
+import { basename, join } from "node:path";
 import type { ProjectMeta } from "../../../../common/records/project.js";
 import { slugify } from "../../../../common/slug.js";
 import { installMemoryCaptureHook } from "../../../agents/agent/agent-hooks.js";
@@ -8,6 +8,7 @@ import { linkMarrowbyProject } from "../../../integrations/tickets/marrowby.js";
 import { signatureOf } from "../../../lib/atomic-write.js";
 import { log, logFailure, logWarning } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { typedFolder } from "../../../lib/typed-folder.js";
 import { isRefusal } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { setCloudSynced } from "../../../store/projects/set-cloud-synced.js";
@@ -42,7 +43,7 @@ export async function addProject(
   { repoPath, name, parentFolderId = null, cloudSync = true }: NewProject,
 ): Promise<AddedProject> {
   const { registry } = ctx;
-  const folder = resolve(repoPath);
+  const folder = typedFolder(repoPath);
   // Empty for a name without Latin letters: then the registry finds one.
   const wanted = slugify(name?.trim() || basename(folder));
   if (wanted && (await registry.resolveSlug(wanted)) === wanted) {

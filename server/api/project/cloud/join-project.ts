@@ -12,6 +12,7 @@ import { pullBrain } from "../../../cloud/brain/pull-brain.js";
 import { linkMarrowbyProject, type ProjectLinkStatus } from "../../../integrations/tickets/marrowby.js";
 import { errorMessage, logFailure } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { typedFolder } from "../../../lib/typed-folder.js";
 import { prepareDesignDnaRepo } from "../../../sites/designs/design-dna-repo.js";
 import { requireCloud } from "../../../store/cloud/require-cloud.js";
 import type { CloudAccess } from "../../../store/context.js";
@@ -67,7 +68,7 @@ async function join(
   const { slug, name } = shared;
   const browseOnly = !localPath.trim();
   const isDesigns = name === DESIGN_DNA_PROJECT_NAME;
-  const folder = browseOnly ? "" : isDesigns ? await prepareDesignDnaRepo() : resolve(localPath);
+  const folder = browseOnly ? "" : isDesigns ? await prepareDesignDnaRepo() : typedFolder(localPath);
   const address = shared.repo_url && isRemoteRepoUrl(shared.repo_url) ? shared.repo_url.trim() : null;
 
   const known = (await registry.resolveSlug(slug)) === slug ? await registry.get(slug) : null;

@@ -1,7 +1,6 @@
-import { homedir } from "node:os";
-import { resolve } from "node:path";
 import { KeyedQueue } from "../../../lib/keyed-queue.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { typedFolder } from "../../../lib/typed-folder.js";
 import { requireProjectWithSlug } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
 import { asBadRequest } from "../as-bad-request.js";
@@ -31,7 +30,7 @@ async function prepare(ctx: Context, { folder, siteUrl, loginUrl, ...input }: Si
   const { slug, project } = await requireProjectWithSlug(ctx, input.slug);
   const { name, repoPath } = project;
   if (repoPath) throw new RpcError("CONFLICT", `${name} already has a folder: ${repoPath}`);
-  const target = resolve(folder.replace(/^~(?=\/|$)/, () => homedir()));
+  const target = typedFolder(folder);
   const owner = (await ctx.registry.list()).find((other) => other.repoPath === target);
   if (owner) throw new RpcError("CONFLICT", `${target} is already the folder of ${owner.name}`);
   await asBadRequest("Failed to prepare the folder", () =>

@@ -1,7 +1,8 @@
 import { isCustomerId } from "../../../../common/ads/customer-id.js";
+import { isEmailAddress } from "../../../../common/mail/is-email-address.js";
 import { askInBrowser } from "../browser-run.js";
 import { adsHost, selectAccountUrl } from "../pages.js";
-import { isEmailAddress, linesPrompt, READER_SYSTEM, readLines, SIGNED_OUT_MESSAGE } from "./reading.js";
+import { linesPrompt, READER_SYSTEM, readLines, SIGNED_OUT_MESSAGE } from "./reading.js";
 
 export interface AdsAccount {
   id: string;

@@ -1,6 +1,7 @@
+import { isEmailAddress } from "../../../../common/mail/is-email-address.js";
 import { askInBrowser } from "../browser-run.js";
 import { accountChooserUrl } from "../pages.js";
-import { isEmailAddress, linesPrompt, READER_SYSTEM, readLines, SIGNED_OUT_MESSAGE } from "./reading.js";
+import { linesPrompt, READER_SYSTEM, readLines, SIGNED_OUT_MESSAGE } from "./reading.js";
 
 /** A Google account that is signed in to the browser. */
 export interface GoogleIdentity {

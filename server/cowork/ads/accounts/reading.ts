@@ -11,12 +11,6 @@ export function isSignedOutError(error: string): boolean {
   return /signed out|not signed in|no google account is signed in/i.test(error);
 }
 
-const EMAIL = /^[^\s@]+@[^\s@.]+(?:\.[^\s@.]+)+$/;
-
-export function isEmailAddress(line: string): boolean {
-  return EMAIL.test(line);
-}
-
 /** The prompts for lists ask for the text of a page as it stands; what is in it is found out here. */
 export function linesPrompt(...task: string[]): string {
   return [

@@ -55,6 +55,7 @@ export function explainRegistryFailure(message: string): string {
   if (has(403)) {
     return "Publishing to the capability registry requires an admin token. Reading is open to any team member, but publishing is not.";
   }
-  if (has(401)) return "The configured cloud API token was rejected. Check it in Settings.";
+  if (has(401))
+    return "The configured cloud API token was rejected. Check it in Settings → Connections → Voxbury.";
   return `Could not reach the capability registry: ${message}`;
 }

@@ -1,6 +1,7 @@
 import { z } from "zod";
-import { type ConfirmedForm, isEmailAddress, type ScannedForm } from "../../../../common/deploy/forms.js";
+import type { ConfirmedForm, ScannedForm } from "../../../../common/deploy/forms.js";
 import { parseJson } from "../../../../common/json.js";
+import { isEmailAddress } from "../../../../common/mail/is-email-address.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 
 const text = z.string().max(2_000);

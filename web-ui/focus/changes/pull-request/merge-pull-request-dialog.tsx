@@ -3,6 +3,7 @@ import { Button } from "../../../kit/button.js";
 import { Field } from "../../../kit/field.js";
 import { Modal } from "../../../kit/modal.js";
 import { optionsOf, Select } from "../../../kit/select.js";
+import { TickBox } from "../../../kit/tick-box.js";
 import type { PullRequest } from "./texts.js";
 
 const methods = [
@@ -71,11 +72,10 @@ export function MergePullRequestDialog({ pr, onClose, onMerge }: MergePullReques
           </Select>
         </Field>
         <label className="flex items-start gap-2">
-          <input
-            type="checkbox"
+          <TickBox
             checked={deletesBranch}
             onChange={({ target }) => setDeletesBranch(target.checked)}
-            className="mt-0.5 size-4 shrink-0"
+            className="mt-0.5"
           />
           <span className="min-w-0 wrap-anywhere">
             Delete the branch afterwards. gh deletes it on the remote and locally, and switches this folder to{" "}

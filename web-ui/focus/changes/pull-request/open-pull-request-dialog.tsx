@@ -7,6 +7,7 @@ import { Input, Textarea } from "../../../kit/input.js";
 import { Modal } from "../../../kit/modal.js";
 import { longCall, rpc, server } from "../../../kit/rpc.js";
 import { optionsOf, Select } from "../../../kit/select.js";
+import { TickBox } from "../../../kit/tick-box.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { askForDraft, useCanDraft, withDraft } from "../drafts.js";
 import { refreshBranch, refreshChanges } from "../git-steps.js";
@@ -115,12 +116,7 @@ export function OpenPullRequestDialog(props: OpenPullRequestDialogProps) {
         </Field>
         <div className="flex flex-wrap items-center justify-between gap-2">
           <label className="flex items-center gap-2">
-            <input
-              type="checkbox"
-              checked={draft}
-              onChange={({ target }) => setDraft(target.checked)}
-              className="size-4"
-            />
+            <TickBox checked={draft} onChange={({ target }) => setDraft(target.checked)} />
             Draft
           </label>
           {canDraft && (

@@ -1,4 +1,5 @@
 import { useId } from "react";
+import { formatFileSize } from "../../../../common/format-file-size.js";
 import type { FocusSession } from "../../../../common/records/focus-session.js";
 import { classNames } from "../../../kit/class-names.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
@@ -13,7 +14,6 @@ import { useAction } from "../../../kit/use-action.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
 import { uploadFocusFile } from "../../../shell/uploads.js";
-import { formatFileSize } from "../../model/file-size.js";
 import { sendText, useIsSending } from "../../model/send-text.js";
 
 const EMPTY =

@@ -11,6 +11,7 @@ import { Icon } from "../../../kit/icon.js";
 import { IconButton } from "../../../kit/icon-button.js";
 import { Input } from "../../../kit/input.js";
 import { rpc } from "../../../kit/rpc.js";
+import { TickBox } from "../../../kit/tick-box.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { useAction } from "../../../kit/use-action.js";
 import { keepUnsentText, unsentText, useUnsentText } from "../../../shell/unsent-text.js";
@@ -80,11 +81,10 @@ function ChecklistItem({ place, item, onSend }: ChecklistItemProps) {
   return (
     <li className="group flex items-start gap-1 pr-1.5">
       <label className="flex min-w-0 flex-1 cursor-pointer items-start gap-2 py-1">
-        <input
-          type="checkbox"
+        <TickBox
           checked={done}
           onChange={() => update.run({ ...place, patch: { done: !done } })}
-          className="mt-1 accent-accent"
+          className="mt-1"
         />
         <span className={classNames("min-w-0 wrap-anywhere", done && "text-faint line-through")}>{text}</span>
       </label>

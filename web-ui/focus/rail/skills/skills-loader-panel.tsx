@@ -2,6 +2,7 @@ import { skipToken } from "@tanstack/react-query";
 import { useState } from "react";
 import type { FocusSession } from "../../../../common/records/focus-session.js";
 import { Badge } from "../../../kit/badge.js";
+import { obstructed } from "../../../kit/button.js";
 import { Failure } from "../../../kit/failure.js";
 import { Icon } from "../../../kit/icon.js";
 import { Spinner } from "../../../kit/loading.js";
@@ -86,10 +87,11 @@ function SkillButton({ sessionId, skill, isPrimed, obstacle }: SkillButtonProps)
   return (
     <button
       type="button"
-      disabled={obstacle !== null || isSending}
-      title={obstacle ?? (description || `Load ${id} now`)}
+      disabled={isSending}
+      title={description || `Load ${id} now`}
       onClick={() => void sendText(sessionId, text, `Loading ${id}`)}
-      className="group focus-inset flex min-h-8 w-full items-center gap-2 px-3 text-left transition-colors hover:bg-surface-2 disabled:opacity-50"
+      {...(obstacle !== null && obstructed(obstacle))}
+      className="group focus-inset flex min-h-8 w-full items-center gap-2 px-3 text-left transition-colors hover:bg-surface-2 disabled:opacity-50 aria-disabled:cursor-not-allowed aria-disabled:opacity-50"
     >
       <Icon name="layers" className="shrink-0 text-muted" />
       <span className="min-w-0 flex-1 truncate">{id}</span>

@@ -109,7 +109,7 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
             Log to Teamwork
           </Button>
         ) : (
-          <p className="text-muted">Connect Teamwork in Settings to log time.</p>
+          <p className="text-muted">Connect Teamwork in Settings → Connections → Integrations to log time.</p>
         )}
       </footer>
       {isLogging && (

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { counted } from "../../../kit/counted.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
+import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { cloudRead, longCall, type RpcOutputs, rpc, server } from "../../../kit/rpc.js";
 import { SearchInput } from "../../../kit/search-input.js";
 import { ReadState } from "../../../shell/read-state.js";
@@ -38,31 +39,15 @@ function ClientBrains({ overview }: { overview: Overview }) {
   const [logs, showLogs] = useState<readonly string[]>([]);
   const [launches, setLaunches] = useState<Readonly<Record<string, Launch>>>({});
 
-  if (editor) {
-    const start = async (clientSlug: string) => {
-      const launch = (state: Launch) => setLaunches((last) => ({ ...last, [clientSlug]: state }));
-      launch({});
-      try {
-        launch(await server.brainLoad.syncNow.mutate({ clientSlug }, longCall));
-      } catch (error) {
-        launch({ error: errorSentence(error) });
-      }
-    };
-    return (
-      <LoadProfileEditor
-        {...editor}
-        brains={brains}
-        agents={agents}
-        departments={departments}
-        mainDepartment={mainDepartment}
-        onClose={() => edit(null)}
-        onSaved={(clientSlug, runNow) => {
-          edit(null);
-          if (runNow) void start(clientSlug);
-        }}
-      />
-    );
-  }
+  const start = async (clientSlug: string) => {
+    const launch = (state: Launch) => setLaunches((last) => ({ ...last, [clientSlug]: state }));
+    launch({});
+    try {
+      launch(await server.brainLoad.syncNow.mutate({ clientSlug }, longCall));
+    } catch (error) {
+      launch({ error: errorSentence(error) });
+    }
+  };
 
   const orphans = configs
     .filter(({ clientSlug }) => !brains.some(({ slug }) => slug === clientSlug))
@@ -75,7 +60,25 @@ function ClientBrains({ overview }: { overview: Overview }) {
   const departmentName = (id: string | null) =>
     id === null ? "Organization-wide (everyone)" : (departments?.find((each) => each.id === id)?.name ?? id);
   return (
-    <div className="flex flex-col gap-4">
+    <ListWithDetail
+      className="flex flex-col gap-4"
+      detail={
+        editor && (
+          <LoadProfileEditor
+            {...editor}
+            brains={brains}
+            agents={agents}
+            departments={departments}
+            mainDepartment={mainDepartment}
+            onClose={() => edit(null)}
+            onSaved={(clientSlug, runNow) => {
+              edit(null);
+              if (runNow) void start(clientSlug);
+            }}
+          />
+        )
+      }
+    >
       <div className="flex flex-wrap items-center justify-between gap-3">
         <div className="w-80 max-w-full">
           <SearchInput
@@ -151,6 +154,6 @@ function ClientBrains({ overview }: { overview: Overview }) {
           );
         })}
       </ul>
-    </div>
+    </ListWithDetail>
   );
 }

@@ -3,6 +3,7 @@ import type { BrainRun, RunDetailGroup } from "../../../../common/records/brain-
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Failure } from "../../../kit/failure.js";
 import { LinkButton } from "../../../kit/link-button.js";
+import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { cloudRead, largeAnswer, rpc } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
 import { pageCache } from "../../../shell/page-cache.js";
@@ -74,75 +75,78 @@ function LoadRunDetail({ run, isAdmin }: { run: BrainRun; isAdmin: boolean }) {
   const [openId, open] = useState<string | null>(null);
   const facts = query.data?.items.flatMap((item) => item.facts) ?? [];
   const allows = useFactAllows(facts, Date.parse(startedAt), isAdmin);
-  if (openId !== null) {
-    return (
-      <BrainLogEntryDetail
-        id={openId}
-        onClose={() => open(null)}
-        onGone={(ids) => allows?.forget(ids)}
-        onErase={() => allows?.forget()}
-      />
-    );
-  }
   return (
-    <ReadState query={query} waiting="Loading.">
-      {(detail) => {
-        const { items, skipped, tooOld } = detail;
-        const words = runFactCounts(detail, counts);
-        return (
-          <div className="flex flex-col gap-3">
-            <p className="digits">
-              <b className="font-semibold">Run {formatRunTime(startedAt)}</b>{" "}
-              <span className="text-muted">{[`by ${runnerName}`, ...words].join(" · ")}</span>
-            </p>
-            {isRunning && <p className="text-muted">Still running. This log fills as it goes.</p>}
-            {counts?.failed.some(({ item }) => item === "brain") && (
-              <p className="text-warn">
-                The brain did not answer, so this run stopped. It runs again at its next time.
+    <ListWithDetail
+      detail={
+        openId === null ? null : (
+          <BrainLogEntryDetail
+            id={openId}
+            onClose={() => open(null)}
+            onGone={(ids) => allows?.forget(ids)}
+            onErase={() => allows?.forget()}
+          />
+        )
+      }
+    >
+      <ReadState query={query} waiting="Loading.">
+        {(detail) => {
+          const { items, skipped, tooOld } = detail;
+          const words = runFactCounts(detail, counts);
+          return (
+            <div className="flex flex-col gap-3">
+              <p className="digits">
+                <b className="font-semibold">Run {formatRunTime(startedAt)}</b>{" "}
+                <span className="text-muted">{[`by ${runnerName}`, ...words].join(" · ")}</span>
               </p>
-            )}
-            {items.length === 0 && !isRunning && (
-              <p className="text-muted">
-                {tooOld && skipped.length === 0
-                  ? "Your brain needs an update before it can show this."
-                  : "No emails or documents are recorded for this run."}
-              </p>
-            )}
-            {items.map((item) => (
-              <section
-                key={`${item.part} ${item.key}`}
-                className="rounded-card border border-hairline px-3.5 py-2.5 [contain-intrinsic-size:auto_8rem] [content-visibility:auto]"
-              >
-                <h5 className="font-medium">
-                  <ItemHeading item={item} />
-                </h5>
-                {item.failed && (
-                  <p className="text-blocked wrap-anywhere">
-                    {`Could not be loaded. ${item.failed.permanent ? "It failed 3 times, so it is not tried again." : "The next run tries it again."} ${item.failed.reason}`}
-                  </p>
-                )}
-                {item.facts.length === 0 && !item.failed && <p className="text-muted">No facts found.</p>}
-                <ul>
-                  {item.facts.map((fact) => (
-                    <BrainLogEventRow
-                      key={fact.id}
-                      fact={fact}
-                      title={eventTitleLine(fact)}
-                      nameOf={(slug) => scopeName(projects, slug)}
-                      allows={allows}
-                      onOpen={isAdmin ? open : undefined}
-                    />
-                  ))}
-                </ul>
-              </section>
-            ))}
-            {groupSkipped(skipped, counts?.skipped ?? {}).map((group) => (
-              <SkippedGroupLine key={group.why} group={group} />
-            ))}
-          </div>
-        );
-      }}
-    </ReadState>
+              {isRunning && <p className="text-muted">Still running. This log fills as it goes.</p>}
+              {counts?.failed.some(({ item }) => item === "brain") && (
+                <p className="text-warn">
+                  The brain did not answer, so this run stopped. It runs again at its next time.
+                </p>
+              )}
+              {items.length === 0 && !isRunning && (
+                <p className="text-muted">
+                  {tooOld && skipped.length === 0
+                    ? "Your brain needs an update before it can show this."
+                    : "No emails or documents are recorded for this run."}
+                </p>
+              )}
+              {items.map((item) => (
+                <section
+                  key={`${item.part} ${item.key}`}
+                  className="rounded-card border border-hairline px-3.5 py-2.5 [contain-intrinsic-size:auto_8rem] [content-visibility:auto]"
+                >
+                  <h5 className="font-medium">
+                    <ItemHeading item={item} />
+                  </h5>
+                  {item.failed && (
+                    <p className="text-blocked wrap-anywhere">
+                      {`Could not be loaded. ${item.failed.permanent ? "It failed 3 times, so it is not tried again." : "The next run tries it again."} ${item.failed.reason}`}
+                    </p>
+                  )}
+                  {item.facts.length === 0 && !item.failed && <p className="text-muted">No facts found.</p>}
+                  <ul>
+                    {item.facts.map((fact) => (
+                      <BrainLogEventRow
+                        key={fact.id}
+                        fact={fact}
+                        title={eventTitleLine(fact)}
+                        nameOf={(slug) => scopeName(projects, slug)}
+                        allows={allows}
+                        onOpen={isAdmin ? open : undefined}
+                      />
+                    ))}
+                  </ul>
+                </section>
+              ))}
+              {groupSkipped(skipped, counts?.skipped ?? {}).map((group) => (
+                <SkippedGroupLine key={group.why} group={group} />
+              ))}
+            </div>
+          );
+        }}
+      </ReadState>
+    </ListWithDetail>
   );
 }
 

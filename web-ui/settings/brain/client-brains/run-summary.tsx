@@ -93,7 +93,8 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
   };
   const undo = async (runId: string) => {
     const question = `Undo the last run for ${clientName}? Entries it created are removed.`;
-    if (!(await confirmDialog(question, { danger: true }))) return;
+    if (!(await confirmDialog(question, { title: "Undo last run", confirmLabel: "Undo", danger: true })))
+      return;
     await act(async () => {
       const { kept } = await server.brainLoad.undo.mutate({ clientSlug, runId }, longCall);
       const left = Array.isArray(kept) ? kept.length : 0;
@@ -104,7 +105,7 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
   };
   const reload = async (runId: string) => {
     const question = `Load the items of this undone run for ${clientName} again on the next run?`;
-    if (!(await confirmDialog(question))) return;
+    if (!(await confirmDialog(question, { title: "Load items again", confirmLabel: "Load again" }))) return;
     await act(async () => {
       const { cleared } = await server.brainLoad.reload.mutate({ clientSlug, runId }, longCall);
       return `${counted(cleared, "item")} will load again on the next run.`;
@@ -112,7 +113,8 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
   };
   const remove = async () => {
     const question = `Remove the setup for ${clientName} from this machine? The brain and its entries stay.`;
-    if (!(await confirmDialog(question, { danger: true }))) return;
+    if (!(await confirmDialog(question, { title: "Remove setup", confirmLabel: "Remove", danger: true })))
+      return;
     await act(async () => {
       await server.brainLoad.remove.mutate({ clientSlug });
       return null;

@@ -2,6 +2,7 @@ import { keepPreviousData } from "@tanstack/react-query";
 import { useState } from "react";
 import { type BrainLogEventFilter, brainLogActionSchema } from "../../../../common/records/brain-log.js";
 import { LinkButton } from "../../../kit/link-button.js";
+import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { ReadState } from "../../../shell/read-state.js";
 import { AllOptionSelect } from "../all-option-select.js";
@@ -42,83 +43,85 @@ export function BrainLogActivityTab() {
   };
   const nameOf = (slug: string | null) => scopeName(projects, slug);
   return (
-    <>
-      {openId !== null && (
-        <BrainLogEntryDetail
-          id={openId}
-          onClose={() => open(null)}
-          onGone={(ids) => allows?.forget(ids)}
-          onErase={() => allows?.forget()}
+    <ListWithDetail
+      className="flex flex-col gap-4"
+      detail={
+        openId === null ? null : (
+          <BrainLogEntryDetail
+            id={openId}
+            onClose={() => open(null)}
+            onGone={(ids) => allows?.forget(ids)}
+            onErase={() => allows?.forget()}
+          />
+        )
+      }
+    >
+      <BrainLogFilters filter={filter} onChange={change} searchLabel="Search the activity">
+        <AllOptionSelect
+          label="Result"
+          all="All results"
+          options={ACTIONS}
+          value={filter.action}
+          onChange={(action) => change({ action: brainLogActionSchema.safeParse(action).data })}
         />
+        <AllOptionSelect
+          label="Person"
+          all="Anyone"
+          options={people.map((name) => ({ value: name, label: name }))}
+          value={filter.person}
+          onChange={(person) => change({ person })}
+        />
+      </BrainLogFilters>
+      {filter.run && (
+        <p className="text-muted">
+          Only one run is shown.{" "}
+          <LinkButton onClick={() => change({ run: undefined })}>Show all runs</LinkButton>
+        </p>
       )}
-      <div className={openId === null ? "flex flex-col gap-4" : "hidden"}>
-        <BrainLogFilters filter={filter} onChange={change} searchLabel="Search the activity">
-          <AllOptionSelect
-            label="Result"
-            all="All results"
-            options={ACTIONS}
-            value={filter.action}
-            onChange={(action) => change({ action: brainLogActionSchema.safeParse(action).data })}
-          />
-          <AllOptionSelect
-            label="Person"
-            all="Anyone"
-            options={people.map((name) => ({ value: name, label: name }))}
-            value={filter.person}
-            onChange={(person) => change({ person })}
-          />
-        </BrainLogFilters>
-        {filter.run && (
-          <p className="text-muted">
-            Only one run is shown.{" "}
-            <LinkButton onClick={() => change({ run: undefined })}>Show all runs</LinkButton>
-          </p>
-        )}
-        <OffPageAllowAnswers allows={allows} facts={events} onOpen={open} />
-        <ReadState query={query} waiting="Loading.">
-          {() =>
-            events.length === 0 ? (
-              <p className="py-6 text-center text-muted">Nothing matches.</p>
-            ) : (
-              <ul className={query.isPlaceholderData ? "opacity-60" : ""}>
-                {events.map((event) => (
-                  <BrainLogEventRow
-                    key={event.id}
-                    fact={event}
-                    title={eventTitleLine(event)}
-                    by={`${actorText(event)} · ${nameOf(event.project)} · ${eventTimeLabel(event)}`}
-                    nameOf={nameOf}
-                    allows={allows}
-                    onOpen={open}
-                  >
-                    <EventSourceLine event={event} />
-                    {event.runId && !filter.run && (
-                      <p>
-                        <LinkButton onClick={() => change({ run: event.runId ?? undefined })}>
-                          Show only this run
-                        </LinkButton>
-                      </p>
-                    )}
-                  </BrainLogEventRow>
-                ))}
-              </ul>
-            )
-          }
-        </ReadState>
-        <BrainLogPager
-          page={pages.page}
-          shown={query.isPlaceholderData ? null : events.length}
-          next={query.isPlaceholderData ? null : (query.data?.next ?? null)}
-          onNext={(cursor) => {
-            allows?.forget();
-            pages.goNext(cursor);
-          }}
-          onBack={() => {
-            allows?.forget();
-            pages.goBack();
-          }}
-        />
-      </div>
-    </>
+      <OffPageAllowAnswers allows={allows} facts={events} onOpen={open} />
+      <ReadState query={query} waiting="Loading.">
+        {() =>
+          events.length === 0 ? (
+            <p className="py-6 text-center text-muted">Nothing matches.</p>
+          ) : (
+            <ul className={query.isPlaceholderData ? "opacity-60" : ""}>
+              {events.map((event) => (
+                <BrainLogEventRow
+                  key={event.id}
+                  fact={event}
+                  title={eventTitleLine(event)}
+                  by={`${actorText(event)} · ${nameOf(event.project)} · ${eventTimeLabel(event)}`}
+                  nameOf={nameOf}
+                  allows={allows}
+                  onOpen={open}
+                >
+                  <EventSourceLine event={event} />
+                  {event.runId && !filter.run && (
+                    <p>
+                      <LinkButton onClick={() => change({ run: event.runId ?? undefined })}>
+                        Show only this run
+                      </LinkButton>
+                    </p>
+                  )}
+                </BrainLogEventRow>
+              ))}
+            </ul>
+          )
+        }
+      </ReadState>
+      <BrainLogPager
+        page={pages.page}
+        shown={query.isPlaceholderData ? null : events.length}
+        next={query.isPlaceholderData ? null : (query.data?.next ?? null)}
+        onNext={(cursor) => {
+          allows?.forget();
+          pages.goNext(cursor);
+        }}
+        onBack={() => {
+          allows?.forget();
+          pages.goBack();
+        }}
+      />
+    </ListWithDetail>
   );
 }

@@ -6,8 +6,10 @@ import {
   brainLogOriginSchema,
 } from "../../../../common/records/brain-log.js";
 import { Button } from "../../../kit/button.js";
+import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { optionsOf, Select } from "../../../kit/select.js";
+import { TickBox } from "../../../kit/tick-box.js";
 import { ReadState } from "../../../shell/read-state.js";
 import { AllOptionSelect } from "../all-option-select.js";
 import { brainOriginLabels, ENTRY_TYPES, formatShortDate } from "../labels.js";
@@ -59,10 +61,14 @@ export function BrainLogEntriesTab() {
   const { filter } = pages;
   return (
     <>
-      {openId !== null && (
-        <BrainLogEntryDetail id={openId} onClose={() => open(null)} onGone={drop} onErase={() => {}} />
-      )}
-      <div className={openId === null ? "flex flex-col gap-4" : "hidden"}>
+      <ListWithDetail
+        className="flex flex-col gap-4"
+        detail={
+          openId === null ? null : (
+            <BrainLogEntryDetail id={openId} onClose={() => open(null)} onGone={drop} onErase={() => {}} />
+          )
+        }
+      >
         <BrainLogFilters filter={filter} onChange={change} searchLabel="Search the brain">
           <AllOptionSelect
             label="Type"
@@ -106,13 +112,12 @@ export function BrainLogEntriesTab() {
                       key={entry.id}
                       className="flex gap-3 border-t border-hairline py-2.5 first:border-t-0"
                     >
-                      <input
-                        type="checkbox"
+                      <TickBox
                         aria-label={`Select ${entry.title}`}
                         checked={isSelected}
                         disabled={!entry.canModify || (!isSelected && selected.length >= MAX_SELECTED)}
                         onChange={(event) => toggle(entry, event.target.checked)}
-                        className="mt-0.75 size-3.5 shrink-0 accent-accent"
+                        className="mt-0.5"
                       />
                       <div className="min-w-0">
                         <button
@@ -157,7 +162,7 @@ export function BrainLogEntriesTab() {
             Remove selected ({selected.length})
           </Button>
         </div>
-      </div>
+      </ListWithDetail>
       {isRemoving && (
         <BulkRemoveDialog
           entries={selected}

@@ -27,7 +27,7 @@ interface BrainLogEventRowProps {
 }
 
 const UNBLOCK_NOTE =
-  "Unblock in Settings > Brain > Brain log > Removed lets a changed document or another mailbox load it. The old email does not load again.";
+  "Unblock in Settings → Brain → Brain log, under Removed, lets a changed document or another mailbox load it. The old email does not load again.";
 
 /** What happened to one fact, in words. */
 export function BrainLogEventRow(props: BrainLogEventRowProps) {

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { SearchInput } from "../../../kit/search-input.js";
@@ -82,11 +82,17 @@ interface BrainLogPagerProps {
 }
 
 export function BrainLogPager({ page, shown, total, next, onNext, onBack }: BrainLogPagerProps) {
+  const pager = useRef<HTMLDivElement>(null);
+  const lastPage = useRef(page);
+  useLayoutEffect(() => {
+    if (lastPage.current !== page) pager.current?.parentElement?.scrollIntoView({ block: "start" });
+    lastPage.current = page;
+  }, [page]);
   if (page === 0 && !next) return null;
   const first = page * PAGE_SIZE + 1;
   const of = total === undefined ? "" : ` of ${total.toLocaleString()}`;
   return (
-    <div className="digits flex items-center gap-2 text-label text-muted">
+    <div ref={pager} className="digits flex items-center gap-2 text-label text-muted">
       <span className="mr-auto">{shown ? `Showing ${first}-${first + shown - 1}${of}` : ""}</span>
       <Button type="button" variant="ghost" size="sm" disabled={page === 0} onClick={onBack}>
         Previous

@@ -8,6 +8,7 @@ import { Field } from "../../../kit/field.js";
 import { Input } from "../../../kit/input.js";
 import { LinkButton } from "../../../kit/link-button.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
+import { TickBox } from "../../../kit/tick-box.js";
 import { brainOriginLabels, formatShortDate } from "../labels.js";
 import { scopeName } from "../scopes.js";
 import { EraseFields } from "./erase-fields.js";
@@ -99,11 +100,10 @@ export function RemoveEntryDialog(props: RemoveEntryDialogProps) {
           </legend>
           {others.map(({ id, title, project, addedBy, createdAt }) => (
             <label key={id} className="flex gap-2.5">
-              <input
-                type="checkbox"
+              <TickBox
                 checked={alike.has(id)}
                 onChange={(event) => setAlike(withOrWithout(alike, id, event.target.checked))}
-                className="mt-0.75 size-3.5 shrink-0 accent-accent"
+                className="mt-0.5"
               />
               <span className="min-w-0 wrap-anywhere">
                 {title}
@@ -120,14 +120,12 @@ export function RemoveEntryDialog(props: RemoveEntryDialogProps) {
         </fieldset>
       )}
       <label className="flex items-center gap-2.5">
-        <input
-          type="checkbox"
+        <TickBox
           checked={isErase}
           onChange={(event) => {
             setErase(event.target.checked);
             setWord("");
           }}
-          className="size-3.5 shrink-0 accent-accent"
         />
         Erase the text permanently
       </label>
@@ -188,12 +186,7 @@ function SourceChoice({ entry, source, others, isChosen, onChoose }: SourceChoic
   return (
     <div className="flex flex-col gap-1">
       <label className="flex gap-2.5">
-        <input
-          type="checkbox"
-          checked={isChosen}
-          onChange={(event) => onChoose(event.target.checked)}
-          className="mt-0.75 size-3.5 shrink-0 accent-accent"
-        />
+        <TickBox checked={isChosen} onChange={(event) => onChoose(event.target.checked)} className="mt-0.5" />
         <span className="min-w-0 wrap-anywhere">
           Also never load this {kind} again: {source.title || "Title not recorded"}
         </span>

@@ -7,6 +7,7 @@ import type {
 } from "../../../../common/records/brain-log.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Failure } from "../../../kit/failure.js";
+import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { ReadState } from "../../../shell/read-state.js";
 import { AllOptionSelect } from "../all-option-select.js";
@@ -52,89 +53,84 @@ export function BrainLogRemovedTab() {
   const orphans = (sources.data ?? []).filter(({ entry }) => entry === null);
   const { filter } = pages;
   return (
-    <>
-      {openId !== null && (
-        <BrainLogEntryDetail id={openId} onClose={() => open(null)} onGone={() => {}} onErase={() => {}} />
-      )}
-      <div className={openId === null ? "flex flex-col gap-4" : "hidden"}>
-        <BrainLogFilters filter={filter} onChange={change} searchLabel="Search the removed entries">
-          <AllOptionSelect
-            label="Type"
-            all="All types"
-            options={ENTRY_TYPES}
-            value={filter.type}
-            onChange={(type) => change({ type })}
-          />
-        </BrainLogFilters>
-        {result && <StatusBanner failed={result.failed}>{result.text}</StatusBanner>}
-        <ReadState query={query} waiting="Loading.">
-          {({ entries }) => (
-            <>
-              {entries.length === 0 && (
-                <p className="py-6 text-center text-muted">No removed entries match.</p>
-              )}
-              <ul className={query.isPlaceholderData ? "opacity-60" : ""}>
-                {entries.map((entry) => (
-                  <li
-                    key={entry.id}
-                    className="flex flex-wrap items-start justify-between gap-3 border-t border-hairline py-3 first:border-t-0"
-                  >
-                    <div className="min-w-0 flex-1 basis-72">
-                      <button
-                        type="button"
-                        onClick={() => open(entry.id)}
-                        className="text-left font-medium wrap-anywhere hover:underline"
-                      >
-                        {entry.title}
-                      </button>
-                      <p className="text-label text-muted">
-                        {scopeName(projects, entry.scope === "org" ? null : entry.project)} ·{" "}
-                        {removalLine(entry)}
-                      </p>
-                      {entry.removed?.reason && (
-                        <p className="text-label text-muted">Reason: {entry.removed.reason}</p>
-                      )}
-                      {blockedOf(entry).map((source) => (
-                        <p key={`${source.client} ${source.key}`} className="text-label">
-                          Blocked: <SourceLabel title={source.title} kind={source.kind} url={source.url} />{" "}
-                          <UnblockSourceControl source={source} onDone={onDone} onFailed={onFailed} />
-                        </p>
-                      ))}
-                    </div>
-                    <RemovedEntryActions
-                      entry={entry}
-                      onErase={() => {}}
-                      onDone={onDone}
-                      onFailed={onFailed}
-                    />
-                  </li>
-                ))}
-              </ul>
-              <BrainLogPager
-                page={pages.page}
-                shown={query.isPlaceholderData ? null : entries.length}
-                total={query.data?.total}
-                next={query.isPlaceholderData ? null : (query.data?.next ?? null)}
-                onNext={pages.goNext}
-                onBack={pages.goBack}
-              />
-              {sources.error && <Failure>{errorSentence(sources.error)}</Failure>}
-              {orphans.length > 0 && (
-                <section aria-label="Blocked emails and documents with no entry">
-                  <h4 className="pb-1 font-semibold">Blocked emails and documents with no entry</h4>
-                  {orphans.map((source) => (
-                    <p key={`${source.client} ${source.key}`} className="text-label">
-                      {orphanText(source, scopeName(projects, source.client))}{" "}
-                      <UnblockSourceControl source={source} onDone={onDone} onFailed={onFailed} />
+    <ListWithDetail
+      className="flex flex-col gap-4"
+      detail={
+        openId === null ? null : (
+          <BrainLogEntryDetail id={openId} onClose={() => open(null)} onGone={() => {}} onErase={() => {}} />
+        )
+      }
+    >
+      <BrainLogFilters filter={filter} onChange={change} searchLabel="Search the removed entries">
+        <AllOptionSelect
+          label="Type"
+          all="All types"
+          options={ENTRY_TYPES}
+          value={filter.type}
+          onChange={(type) => change({ type })}
+        />
+      </BrainLogFilters>
+      {result && <StatusBanner failed={result.failed}>{result.text}</StatusBanner>}
+      <ReadState query={query} waiting="Loading.">
+        {({ entries }) => (
+          <>
+            {entries.length === 0 && <p className="py-6 text-center text-muted">No removed entries match.</p>}
+            <ul className={query.isPlaceholderData ? "opacity-60" : ""}>
+              {entries.map((entry) => (
+                <li
+                  key={entry.id}
+                  className="flex flex-wrap items-start justify-between gap-3 border-t border-hairline py-3 first:border-t-0"
+                >
+                  <div className="min-w-0 flex-1 basis-72">
+                    <button
+                      type="button"
+                      onClick={() => open(entry.id)}
+                      className="text-left font-medium wrap-anywhere hover:underline"
+                    >
+                      {entry.title}
+                    </button>
+                    <p className="text-label text-muted">
+                      {scopeName(projects, entry.scope === "org" ? null : entry.project)} ·{" "}
+                      {removalLine(entry)}
                     </p>
-                  ))}
-                </section>
-              )}
-            </>
-          )}
-        </ReadState>
-      </div>
-    </>
+                    {entry.removed?.reason && (
+                      <p className="text-label text-muted">Reason: {entry.removed.reason}</p>
+                    )}
+                    {blockedOf(entry).map((source) => (
+                      <p key={`${source.client} ${source.key}`} className="text-label">
+                        Blocked: <SourceLabel title={source.title} kind={source.kind} url={source.url} />{" "}
+                        <UnblockSourceControl source={source} onDone={onDone} onFailed={onFailed} />
+                      </p>
+                    ))}
+                  </div>
+                  <RemovedEntryActions entry={entry} onErase={() => {}} onDone={onDone} onFailed={onFailed} />
+                </li>
+              ))}
+            </ul>
+            <BrainLogPager
+              page={pages.page}
+              shown={query.isPlaceholderData ? null : entries.length}
+              total={query.data?.total}
+              next={query.isPlaceholderData ? null : (query.data?.next ?? null)}
+              onNext={pages.goNext}
+              onBack={pages.goBack}
+            />
+            {sources.error && <Failure>{errorSentence(sources.error)}</Failure>}
+            {orphans.length > 0 && (
+              <section aria-label="Blocked emails and documents with no entry">
+                <h4 className="pb-1 font-semibold">Blocked emails and documents with no entry</h4>
+                {orphans.map((source) => (
+                  <p key={`${source.client} ${source.key}`} className="text-label">
+                    {orphanText(source, scopeName(projects, source.client))}{" "}
+                    <UnblockSourceControl source={source} onDone={onDone} onFailed={onFailed} />
+                  </p>
+                ))}
+              </section>
+            )}
+          </>
+        )}
+      </ReadState>
+    </ListWithDetail>
   );
 }
 

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { classNames } from "../../../kit/class-names.js";
 import { DataTable } from "../../../kit/data-table.js";
+import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { cloudRead, type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { SearchInput } from "../../../kit/search-input.js";
 import { ReadState } from "../../../shell/read-state.js";
@@ -35,7 +36,7 @@ function BrainProjectsTable({ data }: { data: RpcOutputs["brain"]["projects"] })
   const [newFor, setNewFor] = useState<BrainProjectRow | null>(null);
   const top = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    if (openSlug) top.current?.scrollIntoView({ block: "nearest" });
+    if (openSlug) top.current?.scrollIntoView({ block: "start" });
   }, [openSlug]);
 
   const words = search.trim().toLowerCase();
@@ -62,36 +63,40 @@ function BrainProjectsTable({ data }: { data: RpcOutputs["brain"]["projects"] })
       {projects.length > 0 && shown.length === 0 && (
         <p className="text-muted">{`No project matches "${search.trim()}".`}</p>
       )}
-      {opened ? (
-        <div className="flex flex-col gap-6 @container lg:flex-row">
-          <ul className="flex max-h-60 shrink-0 flex-col overflow-y-auto lg:max-h-none lg:w-40">
-            {shown.map(({ slug, name }) => (
-              <li key={slug}>
-                <button
-                  type="button"
-                  aria-current={slug === openSlug}
-                  onClick={() => open(slug)}
-                  className={classNames(
-                    "focus-inset min-h-8 w-full truncate rounded-control px-2.5 text-left transition-colors",
-                    slug === openSlug ? "bg-accent-soft text-ink" : "text-muted hover:bg-surface-2",
-                  )}
-                >
-                  {name}
-                </button>
-              </li>
-            ))}
-          </ul>
-          <BrainProjectPanel
-            key={opened.slug}
-            project={opened}
-            clientBrains={clientBrains}
-            links={links}
-            onNewBrain={() => setNewFor(opened)}
-            onClose={() => open(null)}
-          />
-        </div>
-      ) : (
-        shown.length > 0 && (
+      <ListWithDetail
+        detail={
+          opened ? (
+            <div className="flex flex-col gap-6 @container lg:flex-row">
+              <ul className="flex max-h-60 shrink-0 flex-col overflow-y-auto lg:max-h-none lg:w-40">
+                {shown.map(({ slug, name }) => (
+                  <li key={slug}>
+                    <button
+                      type="button"
+                      aria-current={slug === openSlug}
+                      onClick={() => open(slug)}
+                      className={classNames(
+                        "focus-inset min-h-8 w-full truncate rounded-control px-2.5 text-left transition-colors",
+                        slug === openSlug ? "bg-accent-soft text-ink" : "text-muted hover:bg-surface-2",
+                      )}
+                    >
+                      {name}
+                    </button>
+                  </li>
+                ))}
+              </ul>
+              <BrainProjectPanel
+                key={opened.slug}
+                project={opened}
+                clientBrains={clientBrains}
+                links={links}
+                onNewBrain={() => setNewFor(opened)}
+                onClose={() => open(null)}
+              />
+            </div>
+          ) : null
+        }
+      >
+        {shown.length > 0 && (
           <DataTable
             label="Projects in the brain"
             rows={shown}
@@ -154,8 +159,8 @@ function BrainProjectsTable({ data }: { data: RpcOutputs["brain"]["projects"] })
               },
             ]}
           />
-        )
-      )}
+        )}
+      </ListWithDetail>
       {newFor && (
         <NewClientBrainDialog
           project={newFor}

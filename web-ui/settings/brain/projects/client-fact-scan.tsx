@@ -4,6 +4,7 @@ import { Button } from "../../../kit/button.js";
 import { counted } from "../../../kit/counted.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { longCall, rpc, server } from "../../../kit/rpc.js";
+import { TickBox } from "../../../kit/tick-box.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { pageCache } from "../../../shell/page-cache.js";
 
@@ -113,8 +114,7 @@ export function ClientFactScan({ project, clientName }: ClientFactScanProps) {
             {suggestions.map(({ id, title, reason }) => (
               <li key={id}>
                 <label className="flex gap-2.5">
-                  <input
-                    type="checkbox"
+                  <TickBox
                     checked={!unchecked.has(id)}
                     onChange={({ target }) =>
                       uncheck(
@@ -125,7 +125,7 @@ export function ClientFactScan({ project, clientName }: ClientFactScanProps) {
                         ),
                       )
                     }
-                    className="mt-0.75 size-3.5 shrink-0 accent-accent"
+                    className="mt-0.5"
                   />
                   <span className="min-w-0 wrap-anywhere">
                     {title || id}

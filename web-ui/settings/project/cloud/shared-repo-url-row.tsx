@@ -2,9 +2,8 @@ import { skipToken } from "@tanstack/react-query";
 import { normalizeRemoteUrl } from "../../../../common/repo-identity.js";
 import { Button } from "../../../kit/button.js";
 import { promptDialog } from "../../../kit/dialog-queue.js";
-import { rpc } from "../../../kit/rpc.js";
+import { rpc, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
-import { useAction } from "../../../kit/use-action.js";
 import type { ProjectGroupProps } from "../groups.js";
 
 interface SharedRepoUrlRowProps extends ProjectGroupProps {
@@ -17,17 +16,16 @@ export function SharedRepoUrlRow({ project: { id, repoPath }, stored }: SharedRe
   const local = rpc.project.checkLocalRepo.useQuery(repoPath ? { path: repoPath } : skipToken, {
     retry: false,
   });
-  const save = useAction(rpc.project.setSharedRepoUrl, {
-    onDone() {
-      showToast("Repository URL saved. Teammates can clone this project.", "info");
-      return cache.project.cloudProjects.invalidate();
-    },
-  });
   const ask = async () => {
     const repoUrl = await promptDialog("Repository URL that teammates clone for this project:", {
+      title: "Repository URL",
+      confirmLabel: "Save",
       initialValue: stored || normalizeRemoteUrl(local.data?.origin ?? "") || "",
+      tryAnswer: (url) => server.project.setSharedRepoUrl.mutate({ slug: id, repoUrl: url }),
     });
-    if (repoUrl) save.run({ slug: id, repoUrl });
+    if (!repoUrl) return;
+    showToast("Repository URL saved. Teammates can clone this project.", "info");
+    await cache.project.cloudProjects.invalidate();
   };
   return (
     <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
@@ -39,8 +37,8 @@ export function SharedRepoUrlRow({ project: { id, repoPath }, stored }: SharedRe
       ) : (
         <span className="min-w-0 flex-1 text-warn">not set, so teammates cannot clone this project</span>
       )}
-      <Button type="button" size="sm" disabled={save.isBusy} onClick={() => void ask()}>
-        {save.isBusy ? "Saving..." : stored ? "Change" : "Set URL"}
+      <Button type="button" size="sm" onClick={() => void ask()}>
+        {stored ? "Change" : "Set URL"}
       </Button>
     </div>
   );

@@ -1,5 +1,5 @@
 import { counted } from "../../../kit/counted.js";
-import { confirmDialog } from "../../../kit/dialog-queue.js";
+import { type ConfirmOptions, confirmDialog } from "../../../kit/dialog-queue.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { longCall, rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
@@ -29,7 +29,11 @@ export function useCloudMoves({ id, name }: ProjectRecord) {
       if (!other) return failed("Sync")(error);
       const repository = other.repoUrl ? ` Its repository is ${other.repoUrl}.` : " It names no repository.";
       const question = `Voxbury has another project "${other.name}" already, with cards that are not on this machine.${repository}\n\nPut the cards of both onto one board, for the whole team?`;
-      const isMeant = await confirmDialog(question, { danger: true, confirmLabel: "Merge the boards" });
+      const isMeant = await confirmDialog(question, {
+        title: "Merge two boards",
+        confirmLabel: "Merge the boards",
+        danger: true,
+      });
       if (isMeant) sync.run({ ...input, mergeBoards: true });
     },
   });
@@ -65,15 +69,18 @@ export function useCloudMoves({ id, name }: ProjectRecord) {
     onFailed: failed("Remove"),
   });
 
-  const askFirst = (question: string, run: (of: typeof input) => void) => async () => {
-    if (await confirmDialog(question, { danger: true })) run(input);
-  };
+  const askFirst =
+    (question: string, options: Omit<ConfirmOptions, "danger">, run: (of: typeof input) => void) =>
+    async () => {
+      if (await confirmDialog(question, { ...options, danger: true })) run(input);
+    };
   return {
     sync: { isBusy: sync.isBusy, ask: () => sync.run(input) },
     disconnect: {
       isBusy: disconnect.isBusy,
       ask: askFirst(
         `Disconnect "${name}" from Voxbury on this machine? Cards will be copied to your local board first. The project stays on Voxbury for teammates.`,
+        { title: "Disconnect from Voxbury", confirmLabel: "Disconnect" },
         disconnect.run,
       ),
     },
@@ -81,6 +88,7 @@ export function useCloudMoves({ id, name }: ProjectRecord) {
       isBusy: remove.isBusy,
       ask: askFirst(
         `Remove "${name}" from Voxbury for everyone? Cards will be backed up to your local board first, then deleted from the cloud. Teammates will stop seeing it.`,
+        { title: "Remove from Voxbury", confirmLabel: "Remove for everyone" },
         remove.run,
       ),
     },

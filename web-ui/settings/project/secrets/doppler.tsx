@@ -75,7 +75,7 @@ function DopplerLink({ projectId, stored }: DopplerLinkProps) {
   const unlink = async () => {
     const isMeant = await confirmDialog(
       "Unlink Doppler from this project? Service token will be wiped from this machine. Voxbury is not touched.",
-      { danger: true },
+      { title: "Unlink Doppler", confirmLabel: "Unlink", danger: true },
     );
     if (!isMeant) return;
     action.choose(async () => {
@@ -132,8 +132,9 @@ function DopplerLink({ projectId, stored }: DopplerLinkProps) {
         <Button
           type="button"
           size="sm"
-          disabled={!stored || action.isSaving}
-          title={stored ? "doppler secrets --json" : "Save first"}
+          disabled={action.isSaving}
+          title="doppler secrets --json"
+          obstacle={stored ? null : "Save first"}
           onClick={() => action.choose(tryOut)}
         >
           Test

@@ -60,10 +60,9 @@ export function SshRowFields(props: SshRowFieldsProps) {
         <Button
           type="button"
           size="sm"
-          disabled={!onTest || test === "running"}
-          title={
-            onTest ? `ssh -F <cfg> ${sshEntryOf(row)?.alias} echo ok` : "Save your changes before testing."
-          }
+          disabled={test === "running"}
+          title={`ssh -F <cfg> ${sshEntryOf(row)?.alias} echo ok`}
+          obstacle={onTest ? null : "Save your changes before testing."}
           onClick={onTest}
         >
           Test

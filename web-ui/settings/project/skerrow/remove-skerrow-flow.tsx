@@ -22,7 +22,8 @@ export default function RemoveSkerrowFlow({ project: { id, name } }: ProjectGrou
   });
   const remove = async () => {
     const question = `Remove Skerrow from "${name}"? Its knowledge is migrated to the brain first, and everything changed is backed up, but the .skerrow directory is then deleted from the repository.`;
-    if (await confirmDialog(question, { danger: true })) removal.run({ slug: id, apply: true });
+    if (await confirmDialog(question, { title: "Remove Skerrow", confirmLabel: "Remove", danger: true }))
+      removal.run({ slug: id, apply: true });
   };
   const lines = plan ? changeLines(plan) : [];
   return (

@@ -3,6 +3,7 @@ import { Button } from "../../../kit/button.js";
 import { classNames } from "../../../kit/class-names.js";
 import { FloatingPanel } from "../../../kit/floating-panel.js";
 import { Icon } from "../../../kit/icon.js";
+import { TickBox } from "../../../kit/tick-box.js";
 import { useFeatures } from "../../use-features.js";
 import type { NavBarCustomizerProps } from "../frame.js";
 import { type NavEntry, navEntries, placementOf } from "./nav-entries.js";
@@ -69,12 +70,11 @@ function EntryChoice({ entries }: { entries: readonly NavEntry[] }) {
               "has-focus-visible:outline-2 has-focus-visible:-outline-offset-2 has-focus-visible:outline-accent-text",
             )}
           >
-            <input
-              type="checkbox"
+            <TickBox
               data-row=""
               checked={isShown}
               onChange={() => setNavPlacement(entry.key, isShown ? "more" : "row", entry.placement)}
-              className="size-3.5 shrink-0 accent-accent outline-none!"
+              className="outline-none!"
             />
             <span className="min-w-0 truncate">{entry.label}</span>
           </label>

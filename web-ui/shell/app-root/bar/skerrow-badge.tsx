@@ -7,7 +7,7 @@ const EXPLANATION = [
   `${NAME}.`,
   "Plenara no longer creates .skerrow, but this project has one from an earlier version. Its protocol loads into every session here, and its files block git worktree removal.",
   "Migrating moves this project's knowledge into Voxbury's shared memory first, then removes the .skerrow files. Nothing is discarded, and everything changed is backed up.",
-  "Settings → Projects → Sync.",
+  "You find it in the project's settings, under Sync.",
 ].join("\n\n");
 
 /** A dot for a project that still carries the memory tool of earlier versions. */

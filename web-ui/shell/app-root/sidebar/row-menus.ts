@@ -36,14 +36,18 @@ export function projectMenu(project: Project, ask: Ask, changes: SidebarChanges)
 }
 
 async function renameProject({ id, name }: Project, changes: SidebarChanges): Promise<void> {
-  const answer = await promptDialog("Rename project", { initialValue: name });
-  if (answer && answer !== name) changes.renameProject({ slug: id, name: answer });
+  await promptDialog("Rename project", {
+    title: "Prompt",
+    confirmLabel: "Save",
+    initialValue: name,
+    tryAnswer: (answer) => answer === name || changes.renameProject({ slug: id, name: answer }),
+  });
 }
 
 async function removeProject({ id, name }: Project, changes: SidebarChanges): Promise<void> {
   const isSure = await confirmDialog(
     `Remove project "${name}" from plenara?\n\nThis unregisters the project and deletes its plenara state (board, sessions, history). The git repository on disk is NOT touched — your code stays where it is.`,
-    { danger: true },
+    { title: "Confirm", confirmLabel: "Confirm", danger: true },
   );
   if (isSure) changes.removeProject({ slug: id });
 }

@@ -1,24 +1,28 @@
-import { rpc } from "../../../kit/rpc.js";
+import { type RpcInputs, rpc, server } from "../../../kit/rpc.js";
 import { useAction } from "../../../kit/use-action.js";
 
 /** The lists go on showing what the server has. */
 const quietly = () => {};
 
-/** What can be done to groups and projects. A refused change says nothing. */
+/** What can be done to groups and projects. Of the others, a refused one says nothing. */
 export function useSidebarChanges(onProjectRemoved: (id: string) => void) {
   const cache = rpc.useUtils();
   const readProjects = () => cache.project.list.invalidate();
   const readGroups = () => cache.project.listFolders.invalidate();
   const readBoth = () => Promise.all([readProjects(), readGroups()]);
   return {
-    createGroup: useAction(rpc.project.createFolder, { onDone: readGroups, onFailed: quietly }).run,
-    renameGroup: useAction(rpc.project.renameFolder, { onDone: readBoth, onFailed: quietly }).run,
+    // What somebody typed a name for fails to whoever asked: the name stays in its field.
+    createGroup: (group: RpcInputs["project"]["createFolder"]) =>
+      server.project.createFolder.mutate(group).then(readGroups),
+    renameGroup: (group: RpcInputs["project"]["renameFolder"]) =>
+      server.project.renameFolder.mutate(group).then(readBoth),
+    renameProject: (project: RpcInputs["project"]["rename"]) =>
+      server.project.rename.mutate(project).then(readBoth),
     deleteGroup: useAction(rpc.project.deleteFolder, { onDone: readBoth, onFailed: quietly }).run,
     moveGroup: useAction(rpc.project.moveFolder, { onDone: readBoth, onFailed: quietly }).run,
     orderGroups: useAction(rpc.project.reorderFolders, { onDone: readGroups, onFailed: quietly }).run,
     moveProject: useAction(rpc.project.setProjectFolder, { onDone: readBoth, onFailed: quietly }).run,
     orderProjects: useAction(rpc.project.reorderProjects, { onDone: readProjects, onFailed: quietly }).run,
-    renameProject: useAction(rpc.project.rename, { onDone: readBoth, onFailed: quietly }).run,
     removeProject: useAction(rpc.project.remove, {
       onDone: (_, { slug }) => {
         onProjectRemoved(slug);

@@ -19,7 +19,7 @@ interface SidebarDialogsProps {
   changes: SidebarChanges;
 }
 
-/** Each closes at once; the lists follow when the server has answered. */
+/** What needs no name closes at once; the lists follow when the server has answered. */
 export function SidebarDialogs({ question, onClose, groups, changes }: SidebarDialogsProps) {
   switch (question.kind) {
     case "new-group":
@@ -29,10 +29,8 @@ export function SidebarDialogs({ question, onClose, groups, changes }: SidebarDi
           label="Group name"
           confirmLabel="Create"
           onCancel={onClose}
-          onConfirm={(name) => {
-            onClose();
-            changes.createGroup({ name, parentId: question.parentId });
-          }}
+          tryAnswer={(name) => changes.createGroup({ name, parentId: question.parentId })}
+          onConfirm={onClose}
         />
       );
     case "rename-group":
@@ -43,10 +41,10 @@ export function SidebarDialogs({ question, onClose, groups, changes }: SidebarDi
           initialValue={question.group.name}
           confirmLabel="Rename"
           onCancel={onClose}
-          onConfirm={(name) => {
-            onClose();
-            if (name !== question.group.name) changes.renameGroup({ id: question.group.id, name });
-          }}
+          tryAnswer={(name) =>
+            name === question.group.name || changes.renameGroup({ id: question.group.id, name })
+          }
+          onConfirm={onClose}
         />
       );
     case "delete-group":

@@ -1,5 +1,6 @@
 import { useState } from "react";
-import { type ConfirmedForm, isEmailAddress, type ScannedForm } from "../../../../common/deploy/forms.js";
+import type { ConfirmedForm, ScannedForm } from "../../../../common/deploy/forms.js";
+import { isEmailAddress } from "../../../../common/mail/is-email-address.js";
 import { Button } from "../../../kit/button.js";
 import { ConfirmDialog } from "../../../kit/confirm-dialog.js";
 import { Input } from "../../../kit/input.js";
@@ -113,6 +114,8 @@ export function ConfirmFormsForm(props: ConfirmFormsFormProps) {
         <ConfirmDialog
           title={`Wrong recipient on ${rejected}?`}
           message="This ends the run. Fix the form in the design repo, then start a new run."
+          confirmLabel="End the run"
+          cancelLabel="Back"
           onCancel={() => reject(null)}
           onConfirm={() => {
             reject(null);

@@ -1,5 +1,6 @@
-import { type ConfirmedForm, isEmailAddress, type ScannedForm } from "../../../../common/deploy/forms.js";
+import type { ConfirmedForm, ScannedForm } from "../../../../common/deploy/forms.js";
 import { isObject, ownEntries, ownValue, parseJson } from "../../../../common/json.js";
+import { isEmailAddress } from "../../../../common/mail/is-email-address.js";
 
 /** A form that the scan of the pages has missed. */
 export interface AddedForm {

@@ -52,6 +52,7 @@ export function SignOffForm({ place, isBusy, step, onSignOff }: SignOffFormProps
         <ConfirmDialog
           title={`${title}?`}
           message={sentence}
+          confirmLabel="Sign off"
           danger={false}
           onCancel={() => ask(false)}
           onConfirm={() => {

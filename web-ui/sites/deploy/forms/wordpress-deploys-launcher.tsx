@@ -6,7 +6,6 @@ import { longCall, type RpcOutputs, rpc, server } from "../../../kit/rpc.js";
 import { Select } from "../../../kit/select.js";
 import { refreshCowork } from "../../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../../shell/kept-state.js";
-import { offerFolderTrust } from "../../../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
 
 type Design = RpcOutputs["board"]["listDnas"][number];
@@ -95,7 +94,6 @@ function start(runId: string, design: Design, wpSiteId: string): Promise<unknown
       else tell("The card did not start. Recent Work has the error.", true);
     } catch (error) {
       tell(errorSentence(error), true);
-      offerFolderTrust(error);
     }
     void refreshCowork();
   });

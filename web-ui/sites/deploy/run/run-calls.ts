@@ -2,7 +2,6 @@ import { useRef, useState } from "react";
 import type { DeployRun } from "../../../../common/deploy/records.js";
 import { longCall, server } from "../../../kit/rpc.js";
 import { pageCache } from "../../../shell/page-cache.js";
-import { offerFolderTrust } from "../../../shell/refusal.js";
 import { onceAtATime, useUnderWay } from "../../../shell/under-way.js";
 import { forgetStepTexts, stepPlace } from "../forms/step-form.js";
 import { hasLiveLease } from "../rules/run-rules.js";
@@ -35,12 +34,14 @@ export function useRunCalls(siteId: string, runId: string) {
         setError(null);
       } catch (failure) {
         setError(deployErrorText(failure));
-        offerFolderTrust(failure);
       }
       refreshRuns(siteId, runId);
     });
-  const runNext = async (idx: number | undefined) => {
-    const { run, message } = await server.deploy.runNext.mutate({ runId, idx }, longCall);
+  const runNext = async (idx: number | undefined, isByItself = false) => {
+    const { run, message } = await server.deploy.runNext.mutate(
+      { runId, idx },
+      { context: { isLong: true, isByItself } },
+    );
     await showRun(run);
     return message === null ? null : { message, state: runState(run, Date.now()) };
   };
@@ -69,7 +70,7 @@ export function useRunCalls(siteId: string, runId: string) {
     /** Asks whether a step has ended that nobody has to do anything for. */
     lookAgain(idx: number) {
       if (underWay.includes("next")) return;
-      look.current = begin("look", () => runNext(idx));
+      look.current = begin("look", () => runNext(idx, true));
     },
     signOff: (idx: number, fields: Record<string, string>) =>
       begin("sign off", () => finish(idx, server.deploy.signOff.mutate({ runId, idx, fields }, longCall))),

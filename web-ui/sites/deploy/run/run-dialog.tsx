@@ -168,6 +168,8 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
         <ConfirmDialog
           title={question.title(site.name)}
           message={question.message}
+          confirmLabel={question.confirmLabel}
+          cancelLabel="Back"
           onCancel={() => ask(null)}
           onConfirm={confirm}
         />
@@ -176,18 +178,24 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
   );
 }
 
-const questions: Record<Question, { title: (name: string) => string; message: string }> = {
+const questions: Record<
+  Question,
+  { title: (name: string) => string; message: string; confirmLabel: string }
+> = {
   cancel: {
     title: () => "Cancel this run?",
     message: "The run stops. Steps already done stay done.",
+    confirmLabel: "Cancel the run",
   },
   restore: {
     title: (name) => `Restore the previous version of ${name}?`,
     message: "The production hostname points back at the version it served before the last deploy.",
+    confirmLabel: "Restore",
   },
   retire: {
     title: (name) => `Stop hosting ${name}?`,
     message:
       "The site goes offline, its hostnames are removed, hosting billing ends and the site is retired.",
+    confirmLabel: "Stop hosting",
   },
 };

@@ -7,6 +7,7 @@ import { errorSentence } from "../../../kit/error-sentence.js";
 import { Spinner } from "../../../kit/loading.js";
 import { Modal } from "../../../kit/modal.js";
 import { longCall, rpc } from "../../../kit/rpc.js";
+import { TickBox } from "../../../kit/tick-box.js";
 import { useAction } from "../../../kit/use-action.js";
 import { readCardMode, type StoredRun, writeCardMode } from "./stored-run.js";
 
@@ -110,12 +111,10 @@ export function BulkDraftDialog({ threads, onClose, onBegun }: BulkDraftDialogPr
               {threads.map(({ threadId, subject }) => (
                 <li key={threadId}>
                   <label className="flex min-h-8 cursor-pointer items-center gap-2 rounded-control px-2 hover:bg-surface-2">
-                    <input
-                      type="checkbox"
+                    <TickBox
                       aria-label={`Start ${subject || "(no subject)"}`}
                       checked={ticked.has(threadId)}
                       onChange={() => tick(threadId)}
-                      className="size-4 shrink-0"
                     />
                     <span className="text-muted">Start</span>
                     <span className="min-w-0 truncate">{subject || "(no subject)"}</span>

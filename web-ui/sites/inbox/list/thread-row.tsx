@@ -2,6 +2,7 @@ import { memo } from "react";
 import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { Badge } from "../../../kit/badge.js";
 import { classNames } from "../../../kit/class-names.js";
+import { TickBox } from "../../../kit/tick-box.js";
 import { formatMailDate } from "../mail-date.js";
 
 interface ThreadRowProps {
@@ -30,13 +31,11 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
       )}
     >
       <label className="flex h-full shrink-0 cursor-pointer items-center pr-2 pl-3">
-        <input
-          type="checkbox"
+        <TickBox
           aria-label="Select thread"
           checked={isSelected}
           tabIndex={tabIndex}
           onChange={({ nativeEvent }) => onSelect(threadId, hasShift(nativeEvent))}
-          className="size-4"
         />
       </label>
       <button

@@ -3,7 +3,7 @@ import { useEffect, useRef } from "react";
 import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Spinner } from "../../../kit/loading.js";
-import { server } from "../../../kit/rpc.js";
+import { byItself, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { type ImageConsent, MailText } from "./mail-text.js";
 
@@ -52,7 +52,7 @@ export function SingleMessage({ thread, listReadAt, images }: SingleMessageProps
 
 async function readBody(messageId: string) {
   try {
-    return { ...(await server.inbox.body.mutate({ messageId })), messageId };
+    return { ...(await server.inbox.body.mutate({ messageId }, byItself)), messageId };
   } catch (error) {
     showToast(errorSentence(error, "Couldn't load this email"), "error");
     throw error;

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
-import { classNames } from "../../kit/class-names.js";
+import { classNames } from "./class-names.js";
+import { TickBox } from "./tick-box.js";
 
 interface CheckboxProps {
   checked: boolean;
@@ -8,18 +9,13 @@ interface CheckboxProps {
   children: ReactNode;
 }
 
+/** A tick box with its words. */
 export function Checkbox({ checked, onChange, disabled = false, children }: CheckboxProps) {
   return (
     <label
       className={classNames("flex min-h-7 items-center gap-2", disabled ? "opacity-50" : "cursor-pointer")}
     >
-      <input
-        type="checkbox"
-        checked={checked}
-        disabled={disabled}
-        onChange={(event) => onChange(event.target.checked)}
-        className="size-3.5 shrink-0 accent-accent"
-      />
+      <TickBox checked={checked} disabled={disabled} onChange={(event) => onChange(event.target.checked)} />
       <span className="min-w-0 wrap-anywhere">{children}</span>
     </label>
   );

@@ -1,0 +1,16 @@
+import { type InputHTMLAttributes, useLayoutEffect, useRef } from "react";
+import { classNames } from "./class-names.js";
+
+export interface TickBoxProps extends Omit<InputHTMLAttributes<HTMLInputElement>, "type"> {
+  /** Only some of what it stands for is chosen. */
+  isMixed?: boolean;
+}
+
+/** The box alone: its caller puts it into a label, beside the words. Its colours are in theme/base.css. */
+export function TickBox({ isMixed = false, className, ...rest }: TickBoxProps) {
+  const box = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => {
+    if (box.current) box.current.indeterminate = isMixed;
+  }, [isMixed]);
+  return <input {...rest} ref={box} type="checkbox" className={classNames("size-4 shrink-0", className)} />;
+}

@@ -1,0 +1,25 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { splitAtPlaces } from "../../../common/settings-places.js";
+
+const ROOMS = ["common", "server", "web-ui", "cli", "docs/user"];
+
+const filesOf = (room: string) =>
+  readdirSync(room, { recursive: true, encoding: "utf8" })
+    .filter((name) => /\.(?:tsx?|md)$/.test(name) && !/\.test\.tsx?$|settings-places/.test(name))
+    .map((name) => join(room, name));
+
+it("sends nobody to a place that the settings don't have", () => {
+  const named = ROOMS.flatMap(filesOf).flatMap((file) =>
+    // A text may go on in the next line of its file.
+    [
+      ...readFileSync(file, "utf8")
+        .replace(/\s+/g, " ")
+        .matchAll(/(?<!Profile )\bSettings (?:→|>) .{0,40}|\bin Settings\b.{0,40}/g),
+    ].map(([text]) => ({ file, text })),
+  );
+  expect(named.length).toBeGreaterThan(50);
+  const wrong = named.filter(({ text }) => !splitAtPlaces(text).some(({ place }) => place?.tab));
+  expect(wrong).toEqual([]);
+});
