@@ -1,13 +1,12 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { inspectWorktree, type WorktreeInspection } from "../../server/agents/git/inspect-worktree.js";
-import { parsePorcelainPaths } from "../../server/agents/git/porcelain.js";
+import { contentOf, openFilesOf } from "../../server/agents/git/worktree-content.js";
 import { worktreeExists } from "../../server/agents/git/worktrees.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { getDefaultWorktreeDir } from "../../server/store/paths.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-by-side.js";
 import { oneLine, print } from "../output.js";
-import { readStatus } from "./read-status.js";
 
 const COMMITS_SHOWN = 5;
 /** The others are counted all the same. */
@@ -48,13 +47,14 @@ async function inspect(name: string, path: string): Promise<InspectedWorktree> {
   const unknown = { branch: null, base: null, files: [], commits: [], lastCommitAt: null };
   const origin = { forkedFrom: null, source: "none" as const, parentMerged: null };
   try {
-    const [inspection, status] = await Promise.all([
+    const [inspection, content] = await Promise.all([
       inspectWorktree(path, { maxCommits: ALL_COMMITS }),
-      readStatus(path),
+      contentOf(path).catch(() => null),
     ]);
     // Work that was never committed is not in the base either.
-    const files = [...new Set([...inspection.files, ...parsePorcelainPaths(status ?? "")])];
-    const undetermined = inspection.undetermined ?? (status === null ? "could not read git status" : null);
+    const open = content ? [...openFilesOf(content), ...content.ignored] : [];
+    const files = [...new Set([...inspection.files, ...open])];
+    const undetermined = inspection.undetermined ?? (content ? null : "could not read git status");
     return { ...inspection, name, files, undetermined };
   } catch (error) {
     return { ...unknown, origin, name, undetermined: errorMessage(error) };

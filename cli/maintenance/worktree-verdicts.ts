@@ -1,42 +1,17 @@
 import type { SessionState } from "../../common/records/session.js";
-import { parsePorcelainPaths } from "../../server/agents/git/porcelain.js";
+import type { WorktreeHold } from "../../server/agents/git/remove-worktree.js";
 
-export type WorktreeVerdict = "session-active" | "unreadable" | "dirty" | "reclaimable";
-
-export interface WorktreeFacts {
-  taskId: string;
-  path: string;
+export interface JudgedWorktree {
   /** Null without a record. */
   sessionState: SessionState | null;
-  /** What `git status --porcelain` printed; null when it failed. */
-  porcelain: string | null;
-}
-
-export interface JudgedWorktree extends Omit<WorktreeFacts, "porcelain"> {
-  verdict: WorktreeVerdict;
-  /** Changes that are nowhere else. */
-  blocking: string[];
+  /** What speaks against its removal; null when nothing does. "unreadable" when git could not say. */
+  hold: Pick<WorktreeHold, "reason" | "files"> | null | "unreadable";
 }
 
 /** An idle session is one that is just being started. */
 const ACTIVE: readonly (SessionState | null)[] = ["idle", "running", "review", "paused", "failed"];
 
 export const isActiveSession = (state: SessionState | null) => ACTIVE.includes(state);
-
-export function classifyWorktree({ porcelain, ...worktree }: WorktreeFacts): JudgedWorktree {
-  const blocking = porcelain === null ? [] : parsePorcelainPaths(porcelain);
-  return { ...worktree, verdict: judge(worktree.sessionState, porcelain, blocking), blocking };
-}
-
-function judge(
-  sessionState: SessionState | null,
-  porcelain: string | null,
-  blocking: readonly string[],
-): WorktreeVerdict {
-  if (isActiveSession(sessionState)) return "session-active";
-  if (porcelain === null) return "unreadable";
-  return blocking.length > 0 ? "dirty" : "reclaimable";
-}
 
 export interface RecordsKnown {
   /** Whether the session records of all projects could be read. */
@@ -47,19 +22,16 @@ export interface RecordsKnown {
 
 /** Why a worktree stays; null when it may go. */
 export function reasonToKeep(
-  { verdict, blocking, sessionState }: JudgedWorktree,
+  { sessionState, hold }: JudgedWorktree,
   { areComplete, isSharedFolder }: RecordsKnown,
 ): string | null {
-  switch (verdict) {
-    case "session-active":
-      return `session is ${sessionState}`;
-    case "unreadable":
-      return "could not read git status";
-    case "dirty":
-      return `${blocking.length} uncommitted path(s), first: ${blocking[0]}`;
-    case "reclaimable":
-      if (sessionState !== null) return null;
-      if (!areComplete) return "session records could not be read";
-      return isSharedFolder ? "record missing" : null;
+  if (isActiveSession(sessionState)) return `session is ${sessionState}`;
+  if (hold === "unreadable") return "could not read git status";
+  if (hold) {
+    const { reason, files } = hold;
+    return files.length > 0 ? `${files.length} uncommitted path(s), first: ${files[0]}` : reason;
   }
+  if (sessionState !== null) return null;
+  if (!areComplete) return "session records could not be read";
+  return isSharedFolder ? "record missing" : null;
 }

@@ -2,19 +2,17 @@ import { realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { SessionState } from "../../common/records/session.js";
 import { taskIdFromLabel } from "../../common/worktree-label.js";
-import { looseWorkOf } from "../../server/agents/git/loose-work.js";
 import { listWorktrees } from "../../server/agents/git/refs.js";
-import { removeCompletedWorktree } from "../../server/agents/git/worktrees.js";
+import { findHold, removeWorktree } from "../../server/agents/git/remove-worktree.js";
+import { conflictsDir } from "../../server/agents/memory/clear-synced-files.js";
 import { isSharedFolder } from "../../server/boot/maintenance/worktrees/find-strays.js";
-import { isCoworkRepo } from "../../server/store/cowork/cowork-cards.js";
 import { getDefaultWorktreeDir } from "../../server/store/paths.js";
 import { ProjectRegistry } from "../../server/store/projects/project-registry.js";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-by-side.js";
 import { oneLine, print } from "../output.js";
 import { inspectWorktrees } from "./inspect-worktrees.js";
-import { readStatus } from "./read-status.js";
-import { classifyWorktree, isActiveSession, reasonToKeep } from "./worktree-verdicts.js";
+import { isActiveSession, reasonToKeep } from "./worktree-verdicts.js";
 
 interface TaskWorktree {
   path: string;
@@ -74,28 +72,27 @@ async function reclaim(
 ): Promise<Outcome> {
   const taskId = taskIdFromLabel(path);
   const keep = (reason: string) => ({ isKept: true, line: `  keep  ${taskId}  (${reason})` });
-  const porcelain = await readStatus(path);
+  const worktree = { repo: repoPath, path, cardId: taskId };
+  const hold = await findHold(worktree).catch(() => "unreadable" as const);
   // Read last, and for each worktree anew: a card may be started while this command works.
   const { states, areComplete } = await readSessionStates(sessions);
   const sessionState = states.get(taskId) ?? null;
-  // Nothing of it was merged anywhere, and its card still shows it.
-  if (isCoworkRepo(repoPath) && sessionState !== null) return keep("Cowork shows what it holds");
-  const reason = reasonToKeep(classifyWorktree({ taskId, path, sessionState, porcelain }), {
-    areComplete,
-    isSharedFolder: isSharedFolder(getDefaultWorktreeDir()),
-  });
+  const reason = reasonToKeep(
+    { sessionState, hold },
+    { areComplete, isSharedFolder: isSharedFolder(getDefaultWorktreeDir()) },
+  );
   if (reason !== null) return keep(reason);
-  const loose = await looseWorkOf(path).catch(() => "could not read its commits");
-  if (loose !== null) return keep(loose);
   if (!apply) {
     return {
       isKept: false,
       line: `  would remove  ${taskId}  (session ${sessionState ?? "record missing"})`,
     };
   }
-  const outcome = await removeCompletedWorktree(repoPath, basename(path));
-  if (outcome !== "removed") return keep(`removal reported ${outcome}`);
-  return { isKept: false, line: `  removed  ${taskId}` };
+  const removal = await removeWorktree(worktree);
+  if (!removal.isRemoved) return keep(removal.reason);
+  const { kept } = removal;
+  const moved = kept.length > 0 ? `  (${kept.join(", ")} moved to ${conflictsDir(taskId)})` : "";
+  return { isKept: false, line: `  removed  ${taskId}${moved}` };
 }
 
 async function readSessionStates(projects: readonly SessionManager[]) {

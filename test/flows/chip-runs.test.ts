@@ -106,7 +106,9 @@ it("runs a chip in a folder of its own, shut in, and takes its result to Google 
   expect(listing).not.toContain("result.html");
 
   // Upkeep and the command both remove worktrees of completed cards; these are all that is left of a run.
-  expect((await runProgram(place, ["worktrees", "--apply"])).stdout).toContain("Cowork shows what it holds");
+  expect((await runProgram(place, ["worktrees", "--apply"])).stdout).toContain(
+    "(is all there is of a result",
+  );
   expect(await api.coworker.sessionTranscript.query(first)).toMatchObject({ turns: before.turns });
   const [page] = (await status(first)).files.filter(({ name }) => name === "result.html");
   const { base64: bytes } = await api.coworker.downloadSessionFile.query({

@@ -110,8 +110,8 @@ describe("worktrees", () => {
     await git(api, "config", "status.showUntrackedFiles", "no");
     writeFileSync(join(await make("dirty"), "new.txt"), "New");
     const clean = await make("clean");
-    mkdirSync(join(clean, ".claude"));
-    writeFileSync(join(clean, ".claude/notes"), "");
+    mkdirSync(join(clean, ".skerrow"));
+    writeFileSync(join(clean, ".skerrow/notes"), "");
     const { root } = await createMultiRepoWorktree(repo, "multi", ["api"], "main");
     const loose = await make("loose");
     await git(loose, "checkout", "--quiet", "--detach");

@@ -5,6 +5,7 @@ import { requireProjectWithSlug } from "../../store/projects/require-project.js"
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
+import { conflictsDir } from "../memory/clear-synced-files.js";
 import { type SessionPlace, sessionPlace } from "../session/card-session.js";
 import { syncBrainAtCompletion } from "../session/project-cloud.js";
 import { cardWorkOf } from "./card-work.js";
@@ -22,7 +23,7 @@ import {
   setCompletionStep,
 } from "./progress.js";
 import { repairWorktreeHeads } from "./repair-heads.js";
-import type { ApproveOptions, ApproveResult, Blocked, Completed } from "./results.js";
+import type { ApproveOptions, ApproveResult, Blocked, Completed, LeftBehind } from "./results.js";
 import { assertNobodyElsesWork } from "./work-elsewhere.js";
 
 /**
@@ -102,21 +103,30 @@ async function landAndClose(
   };
   await closeCard(ctx, place, closing);
   finishCompletionStep(cardId);
-  return answerOf(landing, workspace);
+  return answerOf(landing, cardId, workspace);
 }
 
-function answerOf(
-  { merged, push, files, unlanded, editsCopies }: Landing,
-  workspace: string | undefined,
-): Completed {
+function answerOf(landing: Landing, cardId: string, workspace: string | undefined): Completed {
+  const { merged, push, unlanded, editsCopies } = landing;
+  const leftBehind = leftBehindOf(landing, cardId, workspace);
   return {
     ok: true,
     ...(merged?.length && { merged }),
     ...(push && { push }),
-    ...(workspace && files?.length && { leftBehind: { path: workspace, files } }),
+    ...(leftBehind && { leftBehind }),
     ...(unlanded && { unlanded }),
     ...(editsCopies?.length && { editsCopies }),
   };
+}
+
+function leftBehindOf(
+  { files = [], kept = [] }: Landing,
+  cardId: string,
+  workspace: string | undefined,
+): LeftBehind | undefined {
+  const moved = kept.length > 0 ? { path: conflictsDir(cardId), files: kept } : undefined;
+  if (!workspace || files.length === 0) return moved;
+  return { path: workspace, files, ...(moved && { elsewhere: moved }) };
 }
 
 async function land(

@@ -2,8 +2,8 @@ import { basename, join } from "node:path";
 import { branchForWorktree } from "../../../common/worktree-label.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { captureUncommittedWork, type SyncedBugKeys } from "../git/capture.js";
-import { pushBranch } from "../git/push.js";
-import { gitRemotes } from "../git/refs.js";
+import { findBase } from "../git/find-base.js";
+import { pushBeside } from "../git/push.js";
 import type { PushResult } from "../git/results.js";
 import { worktreeExists } from "../git/worktrees.js";
 
@@ -17,6 +17,8 @@ export interface SessionWorkInput {
   /** Only false keeps the branches on this machine. */
   push?: boolean;
   baseRef?: string | null;
+  /** Those of the repositories that have one of their own, by name. */
+  bases?: Readonly<Record<string, string>>;
   syncedKeys: SyncedBugKeys;
 }
 
@@ -42,7 +44,7 @@ export async function sessionWorktrees({
 
 /** Commits what a session left uncommitted, and pushes its branch, one worktree after another. */
 export async function commitSessionWork(input: SessionWorkInput): Promise<SessionWorkResult> {
-  const { workspacePath, message, push, baseRef, syncedKeys } = input;
+  const { workspacePath, message, push, baseRef, bases, syncedKeys } = input;
   const worktrees = await sessionWorktrees(input);
   const pushes: PushResult[] = [];
   for (const folder of worktrees) {
@@ -54,9 +56,10 @@ export async function commitSessionWork(input: SessionWorkInput): Promise<Sessio
       );
     }
     if (push === false) continue;
-    pushes.push(
-      await pushBranch(folder, branchForWorktree(workspacePath ?? folder), await gitRemotes(folder)),
-    );
+    const branch = branchForWorktree(workspacePath ?? folder);
+    // The card's own branch follows nothing: it goes where its base goes.
+    const base = await findBase(folder, bases?.[basename(folder)] || baseRef || branch);
+    pushes.push(await pushBeside(folder, branch, base));
   }
   return { worktrees, pushes };
 }

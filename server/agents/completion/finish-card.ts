@@ -11,7 +11,7 @@ import type { PushResult } from "../git/results.js";
 import type { SessionPlace } from "../session/card-session.js";
 import { syncBrainAtCompletion } from "../session/project-cloud.js";
 import { complete, openPlace } from "./approve-card.js";
-import { cardWorkOf } from "./card-work.js";
+import { type CardWork, cardWorkOf } from "./card-work.js";
 import { commitSessionWork, pushSummary, type SessionWorkResult } from "./commit-session-work.js";
 import { completeOnce } from "./once-per-card.js";
 import { beginCompletion } from "./progress.js";
@@ -61,7 +61,7 @@ async function finish(ctx: AgentsContext, place: SessionPlace): Promise<FinishRe
   const blocked = work && (await repairWorktreeHeads(sessions, cardId, work));
   if (blocked) return { ...blocked, published: NOTHING };
 
-  const { worktrees, pushes } = await commitWork(ctx, place, card, workspacePath);
+  const { worktrees, pushes } = await commitWork(ctx, place, card, { workspacePath, work });
   for (const push of pushes) recordPush(slug, cardId, card, push);
   const published = { worktrees: worktrees.length, warning: pushSummary(pushes) };
   return { ...(await complete(ctx, place, { card, isMemorySynced: true })), published };
@@ -71,8 +71,9 @@ async function commitWork(
   ctx: AgentsContext,
   { project, cardId }: SessionPlace,
   card: Readonly<Card> | null,
-  workspacePath: string,
+  { workspacePath, work }: { workspacePath: string; work: CardWork | null },
 ): Promise<SessionWorkResult> {
+  const bases = work?.repositories.map(({ repo, baseRef }) => [repo ?? "", baseRef ?? ""] as const);
   try {
     return await commitSessionWork({
       workspacePath,
@@ -81,6 +82,7 @@ async function commitWork(
       message: `chore: session work for ${cardId}, captured on finish`,
       push: project.pushOnComplete === true,
       baseRef: card?.baseRef,
+      bases: Object.fromEntries(bases ?? []),
       syncedKeys: ctx.brain,
     });
   } catch (error) {

@@ -6,7 +6,7 @@ import {
 } from "../git/merge-back.js";
 import { describeMultiMerge, type MultiMergeResult, mergeMultiRepoWorktree } from "../git/multi-repo.js";
 import type { MergeBackResult } from "../git/results.js";
-import { type CardRepository, shownPath, strayFiles } from "./card-work.js";
+import { type CardRepository, shownPath } from "./card-work.js";
 import { handBackToSession, returnToReview } from "./hand-back.js";
 import { type Landing, type Merge, mergedWorkOf, recordMerge } from "./landing.js";
 import { setCompletionStep } from "./progress.js";
@@ -63,7 +63,8 @@ export async function mergeRepositories(merge: Merge): Promise<Landing> {
     push: push
       ? repositories.map(({ repoPath, baseRef }) => refusedPush(repoPath, baseRef)).find(Boolean)
       : undefined,
-    files: await filesLeft(repositories, results),
+    files: [...new Set([...filesLeft(results), ...merged.beside])],
+    kept: results.flatMap(({ result }) => result.keptFiles ?? []),
     unlanded: await unlandedOf(merge, merged, results),
   };
 }
@@ -87,18 +88,10 @@ function requestFor(
   return message === null ? [] : [`[${repo}]\n${message}`];
 }
 
-async function filesLeft(
-  repositories: readonly CardRepository[],
-  results: readonly { repository: CardRepository; result: MergeBackResult }[],
-): Promise<string[]> {
-  const left = await Promise.all(
-    repositories.map(async (repository) => {
-      const merged = results.find((other) => other.repository === repository);
-      const files = merged ? (merged.result.worktreeFiles ?? []) : await strayFiles(repository);
-      return files.map((file) => shownPath(repository, file));
-    }),
+function filesLeft(results: readonly { repository: CardRepository; result: MergeBackResult }[]): string[] {
+  return results.flatMap(({ repository, result }) =>
+    (result.worktreeFiles ?? []).map((file) => shownPath(repository, file)),
   );
-  return left.flat();
 }
 
 async function unlandedOf(

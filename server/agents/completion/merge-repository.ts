@@ -11,10 +11,9 @@ import {
   findUnlandedWork,
   mergeAndCleanWorktree,
 } from "../git/merge-back.js";
-import { parsePorcelainPaths } from "../git/porcelain.js";
 import { DESIGN_BASE_BRANCH } from "../git/refs.js";
 import type { MergeBackResult } from "../git/results.js";
-import { gitRead } from "../git/run-git.js";
+import { contentOf, openFilesOf } from "../git/worktree-content.js";
 import { worktreeExists } from "../git/worktrees.js";
 import { projectCloud } from "../session/project-cloud.js";
 import { type CardRepository, strayFiles } from "./card-work.js";
@@ -32,7 +31,7 @@ export async function mergeRepository(merge: Merge, repository: CardRepository):
   const { branch } = work;
   if (!(await worktreeExists(worktree))) return withoutWorktree(cardId, branch, repository);
   if (options.dirtyBase === "skip") {
-    return { unlanded: { branch, base: baseRef ?? "" }, files: await uncommittedFiles(worktree) };
+    return { unlanded: { branch, base: baseRef ?? "" }, files: openFilesOf(await contentOf(worktree)) };
   }
   // Asked now: once merged, nothing tells the card's commits from the others.
   const commits = projectCloud(ctx, project)
@@ -56,6 +55,7 @@ export async function mergeRepository(merge: Merge, repository: CardRepository):
     merged: mergedWorkOf(repository, result),
     push: result.push,
     files: result.worktreeFiles,
+    kept: result.keptFiles,
     unlanded: result.branchLeftBehind ? await unlandedWork(branch, repository) : undefined,
     editsCopies,
     commits,
@@ -81,11 +81,6 @@ async function unlandedWork(
 ): Promise<Unlanded | undefined> {
   if (baseRef === DESIGN_BASE_BRANCH) return undefined;
   return (await findUnlandedWork(repoPath, branch, baseRef)) ?? undefined;
-}
-
-async function uncommittedFiles(worktree: string): Promise<string[]> {
-  const { stdout } = await gitRead(worktree, ["status", "--porcelain", "--untracked-files=all"]);
-  return parsePorcelainPaths(stdout);
 }
 
 /** The base may have come up to its remote, beneath open edits, before the card's own work was stopped. */

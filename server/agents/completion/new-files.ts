@@ -1,7 +1,8 @@
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { includeUntrackedWork, listUntrackedWork } from "../git/untracked-work.js";
+import { includeUntrackedWork } from "../git/untracked-work.js";
+import { contentOf } from "../git/worktree-content.js";
 import type { SessionPlace } from "../session/card-session.js";
 import { type CardRepository, type CardWork, shownPath, withWorktree } from "./card-work.js";
 import { returnToReview } from "./hand-back.js";
@@ -13,14 +14,14 @@ import { firstLine, newFilesText } from "./sentences.js";
  * behind.
  */
 export async function settleNewFiles(
-  { sessions, cardId, project }: SessionPlace,
+  { sessions, cardId }: SessionPlace,
   work: CardWork,
   choice: ApproveOptions["untracked"],
 ): Promise<Blocked | string[]> {
   const found = await Promise.all(
     (await withWorktree(work)).map(async (repository) => ({
       repository,
-      files: await listUntrackedWork(repository.worktree, project.syncExtra ?? []),
+      files: (await contentOf(repository.worktree, { isQuick: true })).newFiles,
     })),
   );
   const files = found.flatMap(({ repository, files }) => files.map((file) => shownPath(repository, file)));

@@ -1,8 +1,9 @@
 import { dirname } from "node:path";
+import { findBase } from "../git/find-base.js";
 import { fetchBranch } from "../git/land.js";
 import { mergeBaseIntoBranch } from "../git/merge-into-branch.js";
-import { pushBranch } from "../git/push.js";
-import { gitRemotes, refExists } from "../git/refs.js";
+import { pushBeside } from "../git/push.js";
+import { refExists } from "../git/refs.js";
 import type { PushResult } from "../git/results.js";
 
 interface Refusal {
@@ -48,8 +49,8 @@ export async function pushAgain(projectFolder: string, branch: string): Promise<
 }
 
 async function mergeAndPush(repository: string, branch: string): Promise<PushResult> {
-  const remotes = await gitRemotes(repository);
-  const [remote] = remotes;
+  const base = await findBase(repository, `refs/heads/${branch}`);
+  const remote = base?.pushRemote;
   if (remote) {
     await fetchBranch(repository, remote, branch);
     const copy = `refs/remotes/${remote}/${branch}`;
@@ -59,5 +60,5 @@ async function mergeAndPush(repository: string, branch: string): Promise<PushRes
     // Without what others pushed the remote would refuse it again, and not say why.
     if (merge && !merge.merged) return { state: "rejected", branch, error: merge.error };
   }
-  return pushBranch(repository, branch, remotes);
+  return pushBeside(repository, branch, base);
 }

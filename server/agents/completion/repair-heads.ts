@@ -2,12 +2,12 @@ import { errorMessage, log } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { DESIGN_BASE_BRANCH, gitRemotes } from "../git/refs.js";
+import { findBase } from "../git/find-base.js";
+import { DESIGN_BASE_BRANCH } from "../git/refs.js";
 import {
   checkWorktreeHead,
   describeBranchDiverged,
   describeBranchMoved,
-  findBaseRef,
   type HeadCheckEntry,
   moveBranchToHead,
 } from "../git/worktree-head.js";
@@ -56,10 +56,10 @@ async function checkHead(
   try {
     const check = await checkWorktreeHead(worktree, branch, null);
     if (check.state === "onBranch") return { ...entry, check };
-    const remotes = await gitRemotes(repoPath);
-    const base = await findBaseRef(repoPath, baseRef, remotes.length > 0 ? remotes : ["origin"]);
-    if (!base) return { ...entry, check };
-    return { ...entry, base: base.name, check: await checkWorktreeHead(worktree, branch, base.ref) };
+    const base = await findBase(repoPath, baseRef);
+    const [ref] = base?.refs ?? [];
+    if (!base || !ref) return { ...entry, check };
+    return { ...entry, base: base.name, check: await checkWorktreeHead(worktree, branch, ref) };
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
     const reason = firstLine(errorMessage(error)) ?? "git gave no reason";

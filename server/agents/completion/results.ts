@@ -21,10 +21,12 @@ export interface ApproveOptions {
   isMemorySynced?: boolean;
 }
 
-/** Files that are on no branch, and where they stay. */
+/** Files that are on no branch, and where they are. */
 export interface LeftBehind {
   path: string;
   files: string[];
+  /** Where more of them are: what git ignored in a worktree that is gone was moved away. */
+  elsewhere?: Pick<LeftBehind, "path" | "files">;
 }
 
 /** Work that is on its branch only. */

@@ -5,8 +5,8 @@ import { log } from "../../lib/log.js";
 import type { BrainServices } from "../context.js";
 import { mergeMemoryFile } from "../memory/merge-memory-file.js";
 import { keepSessionBugRows, parseBugLog } from "./bug-rows.js";
+import { findBase } from "./find-base.js";
 import { resolvesInside } from "./inside.js";
-import { gitRemotes, localBranchName } from "./refs.js";
 import { gitRead } from "./run-git.js";
 
 /** What the brain sync notes about the rows it moved. */
@@ -38,7 +38,7 @@ export async function leaveOutForeignBugRows(
 ): Promise<string[]> {
   const paths = await listNames(worktree, [...DIFF_NAMES, "HEAD", "--", ...BUG_LOGS]);
   if (paths.length === 0) return [];
-  const baseRefs = baseRef ? await placesOfBase(worktree, baseRef) : [];
+  const baseRefs = (await findBase(worktree, baseRef))?.refs ?? [];
   const written = await rewrite(worktree, paths, async (path, text) => {
     const head = await textAt(worktree, "HEAD", path);
     if (head === null) return null;
@@ -55,13 +55,6 @@ export async function leaveOutForeignBugRows(
     log("worktree", `left bug log rows the session did not write out of ${written.join(", ")}`);
   }
   return written;
-}
-
-async function placesOfBase(worktree: string, baseRef: string): Promise<string[]> {
-  const found = await gitRemotes(worktree);
-  const remotes = found.length > 0 ? found : ["origin"];
-  const base = localBranchName(baseRef, remotes);
-  return [`refs/heads/${base}`, ...remotes.map((remote) => `refs/remotes/${remote}/${base}`)];
 }
 
 async function listNames(worktree: string, args: string[]): Promise<string[]> {

@@ -35,7 +35,8 @@ export interface Task {
 /** What is known of a base before the repository's queue is entered. */
 export interface Base {
   name: string;
-  remotes: string[];
+  /** The one that it is kept in step with. */
+  remote: string | null;
   /** Whether its remote answered just now. */
   isFetched: boolean;
 }
@@ -87,21 +88,21 @@ function notReady(error: string): Stop {
 /** What the steps ask about, in one look: each look at a repository is a process. */
 interface Refs {
   base: RefState;
-  /** The first remote's copy of the base. */
+  /** Its remote's copy of the base. */
   copy?: RefState;
   task?: RefState;
 }
 
 /** Null when nobody has such a base. */
-async function lookAtBase({ repo, branch }: Task, { name, remotes }: Base): Promise<Refs | null> {
-  const names = [`refs/heads/${name}`, copyOf({ name, remotes }), `refs/heads/${branch}`] as const;
+async function lookAtBase({ repo, branch }: Task, { name, remote }: Base): Promise<Refs | null> {
+  const names = [`refs/heads/${name}`, copyOf({ name, remote }), `refs/heads/${branch}`] as const;
   let refs = await readRefs(repo, names);
-  if (!refs.has(names[0]) && (await ensureLocalBase(repo, name, remotes))) refs = await readRefs(repo, names);
+  if (!refs.has(names[0]) && (await ensureLocalBase(repo, name, remote))) refs = await readRefs(repo, names);
   const [base, copy, task] = names.map((ref) => refs.get(ref));
   return base ? { base, copy, task } : null;
 }
 
-function copyOf({ name, remotes: [remote = ""] }: Pick<Base, "name" | "remotes">): string {
+function copyOf({ name, remote }: Pick<Base, "name" | "remote">): string {
   return `refs/remotes/${remote}/${name}`;
 }
 
@@ -112,10 +113,10 @@ async function landOn(
   { skipBaseSync = false, carry }: BringOptions,
 ): Promise<Stop | null> {
   const { repo, worktree, branch } = task;
-  const { name, remotes } = wanted;
+  const { name, remote } = wanted;
   let refs: Refs | null = known;
   if (wanted.isFetched && refs.copy?.commit !== refs.base.commit) {
-    const sync = await syncBaseWithRemote(repo, name, remotes, { skipFetch: true, carry });
+    const sync = await syncBaseWithRemote(repo, name, remote, { skipFetch: true, carry });
     if (sync.state === "checkoutNotReady") return notReady(sync.error);
     if (sync.state === "diverged" && !(await isAncestor(repo, copyOf(wanted), `refs/heads/${branch}`))) {
       return { conflict: false, baseDiverged: true, error: sync.error };
@@ -170,7 +171,7 @@ function stopOf(base: string, landing: LandResult): Stop | null {
  * files, which exist only there, in fast-forwards alone.
  */
 async function landWhereRepoIs(task: Task, name: string, options: BringOptions): Promise<Stop | null> {
-  const base = { name, remotes: [], isFetched: false };
+  const base = { name, remote: null, isFetched: false };
   const refs = await lookAtBase(task, base);
   return refs ? landOn(base, refs, task, options) : beginBranch(task, name);
 }

@@ -43,25 +43,30 @@ describe("captureUncommittedWork", () => {
     async (_, env) => {
       for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
       const worktree = await makeWorktree({
-        files: { "grö ße.txt": "1", "gone.txt": "1", 'a "b".txt': "1", "x.conflict.1.md": "1" },
+        files: { "grö ße.txt": "1", "gone.txt": "1", 'a "b".txt': "1", "x.conflict.2026-01-31.md": "1" },
       });
-      await write(worktree, { "grö ße.txt": "2", "new.txt": "n", "staged.txt": "s", "x.conflict.1.md": "2" });
+      await write(worktree, {
+        "grö ße.txt": "2",
+        "new.txt": "n",
+        "staged.txt": "s",
+        "x.conflict.2026-01-31.md": "2",
+      });
       await rm(join(worktree, "gone.txt"));
       await git(worktree, "add", "staged.txt");
       expect(await captureUncommittedWork(worktree, nothingSynced)).toEqual({ ok: true });
       expect(await committed(worktree)).toBe(
         `${CAPTURE_MESSAGE}\n\nD\tgone.txt\nM\tgrö ße.txt\nA\tstaged.txt`,
       );
-      expect(await git(worktree, "status", "--porcelain")).toBe(" M x.conflict.1.md\n?? new.txt");
+      expect(await git(worktree, "status", "--porcelain")).toBe(" M x.conflict.2026-01-31.md\n?? new.txt");
     },
   );
 
   it("makes no commit where there is nothing to take", async () => {
-    const worktree = await makeWorktree({ files: { "x.conflict.1.md": "1" } });
+    const worktree = await makeWorktree({ files: { "x.conflict.2026-01-31.md": "1" } });
     const head = await git(worktree, "rev-parse", "HEAD");
     await write(worktree, { "new.txt": "n" });
     expect(await captureUncommittedWork(worktree, nothingSynced)).toEqual({ ok: true });
-    await write(worktree, { "x.conflict.1.md": "2" });
+    await write(worktree, { "x.conflict.2026-01-31.md": "2" });
     expect(await captureUncommittedWork(worktree, nothingSynced)).toEqual({ ok: true });
     expect(await git(worktree, "rev-parse", "HEAD")).toBe(head);
   });

@@ -3,6 +3,7 @@ import { dirname, resolve } from "node:path";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { CONFLICT_GLOB } from "../memory/conflict-name.js";
 import { leaveOutForeignBugRows, reconcileBrainLogsWithHead, type SyncedBugKeys } from "./brain-logs.js";
 import { unmergedPaths } from "./porcelain.js";
 import { GitCommandError, gitRead, gitRun } from "./run-git.js";
@@ -12,7 +13,7 @@ export type { SyncedBugKeys } from "./brain-logs.js";
 
 export const CAPTURE_MESSAGE = "chore: uncommitted session work, captured on completion";
 /** Only files that git knows, and never a copy that the brain sync laid aside. */
-const STAGE_TRACKED = ["add", "-u", "--", ".", ":(exclude)*.conflict.*"];
+const STAGE_TRACKED = ["add", "-u", "--", ".", `:(exclude,glob)${CONFLICT_GLOB}`];
 /** What agents remember. A capture has more to see to only when some of it changed. */
 const MEMORY_FILE = /\.skerrow\/|\.claude\/buglog\.json/;
 const MAX_FAILURE_CHARACTERS = 4_000;

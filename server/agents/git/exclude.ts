@@ -38,11 +38,15 @@ export async function hideSessionFiles(folder: string): Promise<void> {
 
 /** Any other skill is somebody's work. All of them were hidden once, in every checkout of a repository. */
 async function shippedSkills(): Promise<ExcludeChange> {
+  return { add: [...(await shippedSkillFolders()), `${SKILLS}*${HALF_MADE}/`], drop: SKILLS };
+}
+
+/** The places in a worktree of the skills that ship with the app. */
+export async function shippedSkillFolders(): Promise<string[]> {
   const bundled = getBundledSkillsDir();
   const names = (await readdir(bundled).catch(() => [])).sort();
   const areSkills = await Promise.all(names.map((name) => entryExists(join(bundled, name, "SKILL.md"))));
-  const skills = names.filter((_, index) => areSkills[index]);
-  return { add: [...skills, `*${HALF_MADE}`].map((name) => `${SKILLS}${name}/`), drop: SKILLS };
+  return names.filter((_, index) => areSkills[index]).map((name) => `${SKILLS}${name}/`);
 }
 
 /**

@@ -46,23 +46,27 @@ export type BaseSyncResult =
   | { state: "noRemote" | "unfetchable" | "synced" }
   | { state: "diverged" | "checkoutNotReady"; error: string };
 
-/** Makes the local branch of a base that only a remote has so far; null when nobody has it. */
+/** Makes the local branch of a base that only its remote has so far; null when nobody has it. */
 export async function ensureLocalBase(
   repo: string,
   name: string,
-  remotes: readonly string[],
+  remote: string | null,
 ): Promise<string | null> {
   if (!isBranchName(name)) return null;
   const ref = `refs/heads/${name}`;
-  const copies = remotes.map((remote) => `refs/remotes/${remote}/${name}`);
-  const known = await readRefs(repo, [ref, ...copies]);
+  const copy = `refs/remotes/${remote}/${name}`;
+  const known = await readRefs(repo, [ref, copy]);
   if (known.has(ref)) return name;
-  const commit = copies.map((copy) => known.get(copy)?.commit).find(Boolean);
+  const commit = known.get(copy)?.commit;
   if (!commit) return null;
   const message = "Plenara: create local base from remote-tracking ref";
   // The last, empty word stands for "only if there is none".
   const args = ["update-ref", "-m", message, ref, commit, ""];
-  await withRepoLock(repo, () => gitRun(repo, args, { check: true }));
+  await withRepoLock(repo, async () => {
+    await gitRun(repo, args, { check: true });
+    // As git does it itself. Among several remotes nothing else would tell where the branch is from.
+    await gitRun(repo, ["branch", "--quiet", `--set-upstream-to=${copy}`, name]);
+  });
   return name;
 }
 
@@ -177,15 +181,14 @@ async function whatStops(base: string, checkout: string): Promise<string | null>
   return `'${base}' is checked out at ${checkout}, with unsolved conflicts in ${files.join(", ")}. Solve them there.`;
 }
 
-/** Brings a local base up to the first remote's, as far as that goes by moving it forward. */
+/** Brings a local base up to its remote's, as far as that goes by moving it forward. */
 export async function syncBaseWithRemote(
   repo: string,
   base: string,
-  remotes: readonly string[],
+  remote: string | null,
   { skipFetch = false, carry }: { skipFetch?: boolean; carry?: Carry } = {},
 ): Promise<BaseSyncResult> {
-  const [remote] = remotes;
-  if (remote === undefined) return { state: "noRemote" };
+  if (remote === null) return { state: "noRemote" };
   if (!skipFetch && !(await fetchBranch(repo, remote, base))) return { state: "unfetchable" };
 
   const [branch, copy] = [`refs/heads/${base}`, `refs/remotes/${remote}/${base}`];

@@ -1,8 +1,14 @@
 import { tmpdir } from "node:os";
 import type { IssueRemote } from "../../../common/parse-remote-url.js";
 import { runProcess } from "../../lib/process/run-process.js";
-import { localBranchName, shortNameOf } from "./refs.js";
+import { findBase } from "./find-base.js";
+import { holdsWorkOf } from "./landed-work.js";
+import { findLooseWork } from "./loose-work.js";
+import { readRefs } from "./read-refs.js";
+import { shortNameOf } from "./refs.js";
 import { gitRead } from "./run-git.js";
+import { contentOf, openFilesOf } from "./worktree-content.js";
+import { worktreeExists } from "./worktree-place.js";
 
 /** Whether a card's work reached its base without this program, and how that shows. */
 export type LandedUpstream =
@@ -21,13 +27,12 @@ type Landed = Extract<LandedUpstream, { landed: true }> & {
 
 const LIMITS = { timeoutMs: 20_000, maxBytes: 4 * 1024 * 1024 };
 const NOT_LANDED: LandedUpstream = { landed: false };
-const HEADS = "refs/heads/";
-const ORIGIN = "refs/remotes/origin/";
-
 export interface UpstreamQuestion {
   repoPath: string;
   branch: string;
   baseRef: string;
+  /** The card's own checkout, if it is known. It may be gone. */
+  worktree?: string;
   /** Where the project's origin keeps its merge requests. */
   remote: IssueRemote | null;
 }
@@ -41,30 +46,49 @@ export async function detectMergedUpstream(question: UpstreamQuestion): Promise<
   }
 }
 
-async function detect({ repoPath, branch, baseRef, remote }: UpstreamQuestion): Promise<LandedUpstream> {
-  if (!branch || !baseRef) return NOT_LANDED;
-  const name = localBranchName(baseRef, ["origin"]);
-  const [base, side] = await Promise.all([
-    firstRef(repoPath, [`${ORIGIN}${name}`, `${HEADS}${name}`, baseRef]),
-    firstRef(repoPath, [`${HEADS}${branch}`, `${ORIGIN}${branch}`]),
+async function detect(question: UpstreamQuestion): Promise<LandedUpstream> {
+  const { repoPath, branch, baseRef, worktree, remote } = question;
+  const base = branch ? await findBase(repoPath, baseRef) : null;
+  if (!base || base.refs.length === 0) return NOT_LANDED;
+  const side = await firstRef(repoPath, [
+    `refs/heads/${branch}`,
+    ...(base.remote ? [`refs/remotes/${base.remote}/${branch}`] : []),
   ]);
-  if (!base) return NOT_LANDED;
   if (side) {
-    const diff = ["diff", "--quiet", "--no-ext-diff", "--no-textconv", "--end-of-options", base, side];
-    const { code } = await gitRead(repoPath, diff, LIMITS);
-    return code === 0 ? { landed: true, via: "base-contains", ref: shortNameOf(base) } : NOT_LANDED;
+    if (!(await hasCommitOfItsOwn(repoPath, side, base.refs))) return NOT_LANDED;
+    for (const ref of base.refs) {
+      if (!(await holdsWorkOf(repoPath, ref, side))) continue;
+      const isOpen = await holdsOpenWork(worktree);
+      return isOpen ? NOT_LANDED : { landed: true, via: "base-contains", ref: shortNameOf(ref) };
+    }
+    return NOT_LANDED;
   }
   // Only a branch that is gone everywhere is looked for among the requests that were merged.
   const address = remote && (await findMergeRequest(remote, branch));
-  return address ? { landed: true, via: "merge-request", ref: address } : NOT_LANDED;
+  const isLanded = address && !(await holdsOpenWork(worktree));
+  return isLanded ? { landed: true, via: "merge-request", ref: address } : NOT_LANDED;
+}
+
+async function holdsOpenWork(worktree: string | undefined): Promise<boolean> {
+  if (!worktree || !(await worktreeExists(worktree))) return false;
+  return openFilesOf(await contentOf(worktree)).length > 0 || (await findLooseWork(worktree)) !== null;
+}
+
+/**
+ * A card that has committed nothing is no further than its base, and has not landed. What was merged can't be told from
+ * that by the commits any more, but git remembers how the branch came to where it is.
+ */
+async function hasCommitOfItsOwn(repo: string, side: string, bases: readonly string[]): Promise<boolean> {
+  const open = ["rev-list", "--no-merges", "--max-count=1", side, "--not", ...bases];
+  const { stdout: commit } = await gitRead(repo, open, { ...LIMITS, check: true });
+  if (commit) return true;
+  const moves = await gitRead(repo, ["reflog", "show", "--format=%gs", side, "--"], LIMITS);
+  return /^(?:commit(?: \((?:amend|initial)\))?|cherry-pick|revert|am):/m.test(moves.stdout);
 }
 
 async function firstRef(repo: string, names: readonly string[]): Promise<string | null> {
-  for (const name of names) {
-    const args = ["rev-parse", "--verify", "--quiet", "--end-of-options", `${name}^{commit}`];
-    if ((await gitRead(repo, args, LIMITS)).code === 0) return name;
-  }
-  return null;
+  const known = await readRefs(repo, names);
+  return names.find((name) => known.has(name)) ?? null;
 }
 
 async function findMergeRequest({ provider, repo }: IssueRemote, branch: string): Promise<string | null> {

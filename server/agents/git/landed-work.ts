@@ -1,5 +1,5 @@
-import { readRefs } from "./read-refs.js";
-import { gitRemotes, localBranchName } from "./refs.js";
+import { findBase } from "./find-base.js";
+import { refExists } from "./refs.js";
 import { gitRead } from "./run-git.js";
 
 /**
@@ -36,14 +36,17 @@ export async function findUnlandedWork(
   baseRef: string | null,
 ): Promise<UnlandedWork | null> {
   const ref = `refs/heads/${branch}`;
-  const remotes = await gitRemotes(repo);
-  const name = localBranchName(baseRef ?? "", remotes);
-  const places = [`refs/heads/${name}`, ...remotes.map((remote) => `refs/remotes/${remote}/${name}`)];
-  const refs = await readRefs(repo, [ref, ...places]);
-  if (!refs.has(ref)) return null;
-  const bases = name ? places.filter((place) => refs.has(place)) : [];
-  for (const base of bases.length > 0 ? bases : ["HEAD"]) {
-    if (await holdsWorkOf(repo, base, ref)) return null;
-  }
+  const [base, isThere] = await Promise.all([findBase(repo, baseRef), refExists(repo, ref)]);
+  if (!isThere) return null;
+  const bases = base?.refs.length ? base.refs : ["HEAD"];
+  for (const place of bases) if (await holdsWorkOf(repo, place, ref)) return null;
+  // A card that began from both holds their merge, which neither has.
+  if (!(await hasOwnCommits(repo, ref, bases))) return null;
   return { branch, base: baseRef?.trim() ?? "" };
+}
+
+async function hasOwnCommits(repo: string, ref: string, bases: readonly string[]): Promise<boolean> {
+  const args = ["rev-list", "--no-merges", "--max-count=1", ref, "--not", ...bases];
+  const { code, stdout } = await gitRead(repo, args);
+  return code !== 0 || stdout !== "";
 }

@@ -9,29 +9,39 @@ const REFERENCES = ["--branches", "--tags", "--remotes"];
 
 /** The newest commit that a worktree has checked out and no reference holds, by id and subject; null when there is none. */
 async function looseCommitOf(worktree: string): Promise<string | null> {
+  // Mostly it is on a branch, and one file tells.
+  const git = await resolveGitEntry(worktree);
+  const head = git && (await readRegularFile(join(git.gitDir, "HEAD"))).toString("utf8");
+  if (head?.startsWith("ref: refs/heads/")) return null;
   const args = ["rev-list", "--max-count=1", "--oneline", "HEAD", "--not", ...REFERENCES];
   const { stdout } = await gitRead(worktree, args, { check: true });
   return stdout.trim() || null;
 }
 
-/** The same for a worktree that is mostly on its branch: one file tells. */
-export async function looseCommitBeside(branch: string, worktree: string): Promise<string | null> {
-  const git = await resolveGitEntry(worktree);
-  const head = git && (await readRegularFile(join(git.gitDir, "HEAD"))).toString("utf8").trim();
-  return head === `ref: refs/heads/${branch}` ? null : looseCommitOf(worktree);
+/** What would go with a worktree although its files are clean. */
+export interface LooseWork {
+  /** In words that go on from "it". */
+  reason: string;
+  /** The newest commit that is on no branch, by id and subject. */
+  commit: string | null;
 }
 
-/**
- * What would go with a worktree although its files are clean, in words; null when there is nothing. An agent may have
- * committed on a detached head, or stopped in a rebase.
- */
-export async function looseWorkOf(worktree: string): Promise<string | null> {
+/** Null when there is nothing. An agent may have committed on a detached head, or stopped in a rebase. */
+export async function findLooseWork(worktree: string): Promise<LooseWork | null> {
   // It also holds what git put aside when it began.
   const command = await unfinishedIn(worktree);
-  if (command) return `has a git ${command} that is not finished: end it in ${worktree}`;
+  if (command) {
+    return { reason: `has a git ${command} that is not finished: end it in ${worktree}`, commit: null };
+  }
   const commit = await looseCommitOf(worktree);
-  const [id] = commit?.split(" ", 1) ?? [];
-  return commit && `has commits on no branch, the newest is ${commit}: git branch <name> ${id} keeps them`;
+  if (!commit) return null;
+  const [id] = commit.split(" ", 1);
+  const reason = `has commits on no branch, the newest is ${commit}: git branch <name> ${id} keeps them`;
+  return { reason, commit };
+}
+
+export async function looseWorkOf(worktree: string): Promise<string | null> {
+  return (await findLooseWork(worktree))?.reason ?? null;
 }
 
 /**

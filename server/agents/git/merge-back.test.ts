@@ -379,12 +379,12 @@ describe("closeDnaBaseWorktree", () => {
     const card = await makeCard({ files: { "a.txt": "a" }, run: ["branch dna-base"] });
     await write(card.worktree, { "a.txt": "design" });
     await mkdir(join(card.worktree, "x"));
-    await write(card.worktree, { "x/a.conflict.1.md": "copy" });
+    await write(card.worktree, { "x/a.conflict.2026-01-31.md": "copy" });
     expect(await mergeBack(card, {}, "dna-base")).toEqual({ ...merged, landedOn: undefined });
     expect(await isThere(card.worktree)).toBe(false);
     expect(await git(card.repo, "show", "plenara/card:a.txt")).toBe("design");
     expect(await git(card.repo, "show", "main:a.txt")).toBe("a");
-    const copy = join(process.env.HOME ?? "", ".plenara/conflicts/card/x__a.conflict.1.md");
+    const copy = join(process.env.HOME ?? "", ".plenara/conflicts/card/x__a.conflict.2026-01-31.md");
     expect(await readFile(copy, "utf8")).toBe("copy");
   });
 });

@@ -1,10 +1,3 @@
-/** Goes before the prompt of a card whose agent commits by itself. */
-export const AUTO_COMMIT_INSTRUCTION = [
-  "IMPORTANT: After completing each logical change, commit your work with a descriptive commit message. Do not wait until the end.",
-  "When you commit, stage the specific paths you changed (`git add <path> …`). Do NOT use `git add -A`, `git add .`, or `git commit -a`. This worktree can also contain files written by other concurrent sessions, and a broad stage commits their work under this task.",
-  "Never stage a file matching `*.conflict.*`; those are sync artifacts, not your changes.",
-].join("\n");
-
 /** Asks the agent to make its branch merge cleanly. */
 export function conflictHandBackMessage(branch: string, paths: readonly string[]): string {
   const files = paths.map((path) => `  - ${path}`);

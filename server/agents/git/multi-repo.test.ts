@@ -110,7 +110,7 @@ describe("a card in several repositories", () => {
     expect(await readdir(root)).toEqual([".claude", "SOURCE-EMAIL.md", "api"]);
 
     // What the agent left running goes on writing where its worktree was.
-    await write(root, { "web/.cache/x": "x" });
+    await write(root, { "web/x": "x" });
     await git(join(root, "api"), "merge", "--quiet", "-X", "ours", "main");
     const second = await merge(root, ["api", "web"]);
     expect(second.allMerged).toBe(true);
@@ -180,7 +180,15 @@ describe("describeMultiMerge", () => {
       { repo: "a", result: done },
       { repo: "b", result: done },
     ];
-    const merge = { results, allMerged: false, conflicted: ["e", "f"], failed, notAllowed: [], unlanded: [] };
+    const merge = {
+      results,
+      allMerged: false,
+      conflicted: ["e", "f"],
+      failed,
+      notAllowed: [],
+      unlanded: [],
+      beside: [],
+    };
     expect(describeMultiMerge(merge)).toBe(
       "a, b merged; e, f conflicted; c failed (fatal: no space); d failed (merge did not complete)",
     );

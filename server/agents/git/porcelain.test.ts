@@ -1,23 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { parsePorcelainPaths, unmergedPaths, unquoteGitPath } from "./porcelain.js";
-
-describe("parsePorcelainPaths", () => {
-  it.each([
-    [" M src/a.ts", ["src/a.ts"]],
-    ["R  old.ts -> new.ts", ["new.ts"]],
-    ['R  "a -> b.ts" -> "c d.ts"', ["c d.ts"]],
-    ['?? "a -> b.ts"', ["a -> b.ts"]],
-    ["?? .claude/\n M web/.skerrow/x.md\n?? .claude", [".claude"]],
-    ["R  .claude/a -> src/a\n\n", ["src/a"]],
-    [
-      "?? .claude/skills/a/SKILL.md\n?? .claude/commands/b.md\n M web/.claude/agents/c.md\n?? .claude/skillset/d",
-      [".claude/skills/a/SKILL.md", ".claude/commands/b.md", "web/.claude/agents/c.md"],
-    ],
-    ["??", ["??"]],
-  ])("reads %j", (status, expected) => {
-    expect(parsePorcelainPaths(status)).toEqual(expected);
-  });
-});
+import { unmergedPaths, unquoteGitPath } from "./porcelain.js";
 
 describe("unquoteGitPath", () => {
   it.each([

@@ -1,27 +1,3 @@
-const TOOL_FOLDER = /(?:^|\/)\.(?:skerrow|claude(?!\/(?:skills|commands|agents)\/))\//;
-
-/**
- * Into these folders only the agent and the memory tools write: what lies there is nobody's unsaved work. Skills,
- * commands and agents are, since people write them and have them written.
- */
-export function isInToolFolder(path: string): boolean {
-  return TOOL_FOLDER.test(path);
-}
-
-const RENAME = /^(?:"(?:[^"\\]|\\.)*"|[^"].*?) -> (.+)$/s;
-
-/** The changed paths in the text of `git status --porcelain`, without those in folders of tools. */
-export function parsePorcelainPaths(status: string): string[] {
-  return status
-    .split("\n")
-    .filter((line) => line.trim())
-    .map((line) => {
-      const path = line.slice(3);
-      return unquoteGitPath(RENAME.exec(path)?.[1] ?? path) || line.trim();
-    })
-    .filter((path) => !isInToolFolder(path));
-}
-
 const CONTROL_CHARACTERS: Partial<Record<string, number>> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
 /** Undoes the quotes in which git puts names with blanks, quotes or characters beyond ASCII. */

@@ -9,7 +9,7 @@ describe("pushBranch", () => {
   it("tells what became of a push, in every language", async () => {
     vi.stubEnv("LANGUAGE", "de");
     const repo = await makeRepo({ origin: true });
-    const push = () => pushBranch(repo, "main", ["origin"]);
+    const push = () => pushBranch(repo, "main", "origin");
     expect(await push()).toEqual({ state: "upToDate", branch: "main" });
     await commit(repo, { "a.txt": "a" });
     expect(await push()).toEqual({ state: "pushed", branch: "main" });
@@ -31,12 +31,12 @@ describe("pushBranch", () => {
   it("pushes a branch under its own name only", async () => {
     const repo = await makeRepo({ origin: true, run: ["commit --quiet --allow-empty -m x"] });
     const name = "+main:refs/heads/other";
-    expect(await pushBranch(repo, name, ["origin"])).toMatchObject({ state: "failed", branch: name });
+    expect(await pushBranch(repo, name, "origin")).toMatchObject({ state: "failed", branch: name });
     expect(await git(join(repo, "../origin.git"), "branch", "--list", "--format=%(refname)")).toBe(
       "refs/heads/main",
     );
-    expect(await pushBranch(repo, "main", [])).toEqual({ state: "noRemote", branch: "main" });
-    expect(await pushBranch(repo, "main", ["gone"])).toMatchObject({ state: "failed" });
+    expect(await pushBranch(repo, "main", null)).toEqual({ state: "noRemote", branch: "main" });
+    expect(await pushBranch(repo, "main", "gone")).toMatchObject({ state: "failed" });
   });
 });
 

@@ -1,6 +1,7 @@
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import type { FoundBase } from "./find-base.js";
 import { isBranchName } from "./refs.js";
 import type { PushResult } from "./results.js";
 import { runDetachedGit } from "./run-git.js";
@@ -21,14 +22,17 @@ const DENIED = [
 /** Of two pushes of one branch at the same moment, the server would refuse one for no reason of the user's. */
 const pushes = new KeyedQueue();
 
-/** Pushes a branch under its own name to the first remote. Never forces anything. */
-export async function pushBranch(
-  repo: string,
-  branch: string,
-  remotes: readonly string[],
-): Promise<PushResult> {
-  const [remote] = remotes;
-  if (remote === undefined) return { state: "noRemote", branch };
+/** Pushes a branch to where its base is pushed. */
+export function pushBeside(repo: string, branch: string, base: FoundBase | null): Promise<PushResult> {
+  const { pushRemote = null, undecided = null } = base ?? {};
+  // Any of them may be a customer's, or deploy what it gets.
+  if (undecided) return Promise.resolve({ state: "failed", branch, error: undecided });
+  return pushBranch(repo, branch, pushRemote);
+}
+
+/** Pushes a branch under its own name. Never forces anything. */
+export async function pushBranch(repo: string, branch: string, remote: string | null): Promise<PushResult> {
+  if (remote === null) return { state: "noRemote", branch };
   if (!isBranchName(branch)) {
     return { state: "failed", branch, error: cut(`'${branch}' is not a valid branch name.`) };
   }

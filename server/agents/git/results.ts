@@ -40,6 +40,8 @@ export interface MergeBackResult {
   worktreeLeftBehind?: boolean;
   /** The files in that worktree that are on no branch, or such a commit, which kept it in place. */
   worktreeFiles?: string[];
+  /** What git ignored and only the worktree had: it lies in the card's `conflictsDir` now, by its path there. */
+  keptFiles?: string[];
   branchLeftBehind?: boolean;
   /** The reason, for every outcome that is not a clean landing. */
   error?: string;

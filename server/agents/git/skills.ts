@@ -5,6 +5,7 @@ import type { DesignServices } from "../context.js";
 import { copyDirRecursive } from "./copy-files.js";
 import { hideSessionFiles } from "./exclude.js";
 import { resolvesInside } from "./inside.js";
+import { gitRead } from "./run-git.js";
 
 const DESIGN_SKILL = "dna";
 const RENAMED_SKILLS: ReadonlyMap<string, string> = new Map([["frontend-design-engine", DESIGN_SKILL]]);
@@ -27,12 +28,13 @@ export async function copyBundledSkillsToWorktree(
     const bundled = getBundledSkillsDir();
     const folders = await readdir(bundled);
     const ids = await Promise.all(folders.map((folder) => readSkillId(join(bundled, folder), folder)));
-    const target = join(worktree, ".claude", "skills");
+    const target = join(worktree, SKILLS);
     // The repository may hold a link here, and what it leads to is not ours to replace.
     if (!(await resolvesInside(worktree, target))) return;
+    const ofRepository = await skillsOfRepository(worktree);
     for (const [index, folder] of folders.entries()) {
       const id = ids[index];
-      if (!id || !wanted.includes(id)) continue;
+      if (!id || !wanted.includes(id) || ofRepository.has(folder)) continue;
       const copy = join(target, folder);
       await rm(copy, { recursive: true, force: true });
       await copyDirRecursive(join(bundled, folder), copy);
@@ -45,6 +47,15 @@ export async function copyBundledSkillsToWorktree(
   } catch {
     // The agent can work without the skill.
   }
+}
+
+const SKILLS = ".claude/skills";
+
+/** The folders of skills in which git tracks a file. They are the repository's own, whatever they are called. */
+export async function skillsOfRepository(worktree: string): Promise<Set<string>> {
+  const { stdout } = await gitRead(worktree, ["ls-files", "-z", "--", SKILLS], { check: true });
+  const paths = stdout.split("\0").filter(Boolean);
+  return new Set(paths.map((path) => path.slice(SKILLS.length + 1).split("/", 1)[0] ?? ""));
 }
 
 /** A skill is known by the name in its description, else by its folder; null for something that is no skill. */

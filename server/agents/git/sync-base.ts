@@ -1,11 +1,13 @@
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { findBase } from "./find-base.js";
 import { fetchBranch, syncBaseWithRemote } from "./land.js";
-import { DESIGN_BASE_BRANCH, gitRemotes, isBranchName, localBranchName, refExists } from "./refs.js";
+import { DESIGN_BASE_BRANCH, isBranchName } from "./refs.js";
 
-/** Fetches a base from origin; whether that succeeded. */
+/** Fetches a base from its remote; whether that succeeded. */
 export async function fetchBaseRef(repo: string, baseRef: string): Promise<boolean> {
-  const base = localBranchName(baseRef, ["origin"]);
-  return base !== DESIGN_BASE_BRANCH && fetchBranch(repo, "origin", base);
+  const base = await findBase(repo, baseRef);
+  if (!base?.remote || base.name === DESIGN_BASE_BRANCH) return false;
+  return fetchBranch(repo, base.remote, base.name);
 }
 
 /**
@@ -17,15 +19,12 @@ export async function syncLocalBase(
   baseRef: string,
   { fetched = false } = {},
 ): Promise<"synced" | "diverged" | "skipped"> {
-  if (!baseRef.trim()) return "skipped";
   try {
-    const remotes = await gitRemotes(repo);
-    const base = localBranchName(baseRef, remotes);
-    if (remotes.length === 0 || base === DESIGN_BASE_BRANCH || !isBranchName(base)) return "skipped";
-    const skipFetch = fetched && remotes[0] === "origin";
-    // Nothing to fetch for; without a fetch the next step finds out as well.
-    if (!skipFetch && !(await refExists(repo, `refs/heads/${base}`))) return "skipped";
-    const { state } = await syncBaseWithRemote(repo, base, remotes, { skipFetch });
+    const base = await findBase(repo, baseRef);
+    if (!base?.remote || base.name === DESIGN_BASE_BRANCH || !isBranchName(base.name)) return "skipped";
+    // Nothing to fetch for.
+    if (!base.refs.includes(`refs/heads/${base.name}`)) return "skipped";
+    const { state } = await syncBaseWithRemote(repo, base.name, base.remote, { skipFetch: fetched });
     return state === "synced" || state === "diverged" ? state : "skipped";
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;

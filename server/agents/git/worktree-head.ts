@@ -2,7 +2,7 @@ import { resolve } from "node:path";
 import { entryExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { listWorktrees, localBranchName, realPathOf, refExists } from "./refs.js";
+import { listWorktrees, realPathOf } from "./refs.js";
 import { GitCommandError, gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { whatHolds } from "./unfinished.js";
 
@@ -137,24 +137,4 @@ async function otherCheckoutOf(worktree: string, branch: string): Promise<string
     if (checkout.branch === branch && (await realPathOf(checkout.path)) !== own) return checkout.path;
   }
   return null;
-}
-
-export interface FoundBase {
-  /** The full reference. */
-  ref: string;
-  name: string;
-}
-
-/** A card's base where it is to be found: as a branch of this repository, else as a remote's. */
-export async function findBaseRef(
-  repo: string,
-  baseRef: string | null,
-  remotes: readonly string[],
-): Promise<FoundBase | null> {
-  const name = localBranchName(baseRef ?? "", remotes);
-  if (!name) return null;
-  const places = [`refs/heads/${name}`, ...remotes.map((remote) => `refs/remotes/${remote}/${name}`)];
-  const found = await Promise.all(places.map((ref) => refExists(repo, ref)));
-  const ref = places[found.indexOf(true)];
-  return ref ? { ref, name } : null;
 }

@@ -4,8 +4,9 @@ import type { LinkedTask } from "../../../common/records/board.js";
 import { branchForWorktree, worktreeLabel } from "../../../common/worktree-label.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
-import { type RefState, readRefs } from "./read-refs.js";
-import { DESIGN_BASE_BRANCH, findWorktree, isAncestor, listWorktrees, localBranchName } from "./refs.js";
+import { findBase } from "./find-base.js";
+import { mergedTree } from "./landed-work.js";
+import { DESIGN_BASE_BRANCH, findWorktree, listWorktrees, refExists, shortNameOf } from "./refs.js";
 import { GitCommandError, gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { worktreeExists } from "./worktree-place.js";
 
@@ -15,6 +16,8 @@ export { cardWorktreeDir, resolveWorktreePath, worktreeExists } from "./worktree
 export interface WorktreePlace {
   worktreesDir?: string;
   linkedTask?: Pick<LinkedTask, "provider" | "id"> | null;
+  /** Told, in a sentence, when the worktree could not begin from all that the base has. */
+  onPartialStart?(reason: string): void;
 }
 
 /**
@@ -25,16 +28,16 @@ export async function createWorktree(
   repo: string,
   taskId: string,
   baseRef: string,
-  { worktreesDir = getDefaultWorktreeDir(), linkedTask }: WorktreePlace = {},
+  { worktreesDir = getDefaultWorktreeDir(), linkedTask, onPartialStart }: WorktreePlace = {},
 ): Promise<string> {
   const label = worktreeLabel(assertPlainName(taskId, "card id"), linkedTask);
   const path = join(worktreesDir, label);
   await mkdir(worktreesDir, { recursive: true });
-  await addTaskWorktree(repo, { path, branch: branchForWorktree(label), baseRef });
+  await addTaskWorktree(repo, { path, branch: branchForWorktree(label), baseRef, onPartialStart });
   return path;
 }
 
-export interface TaskWorktree {
+export interface TaskWorktree extends Pick<WorktreePlace, "onPartialStart"> {
   path: string;
   branch: string;
   /** Empty for whatever the repository has checked out. */
@@ -42,16 +45,16 @@ export interface TaskWorktree {
 }
 
 /** Makes one worktree unless it stands already. The folder above it has to exist. */
-export function addTaskWorktree(repo: string, { path, branch, baseRef }: TaskWorktree): Promise<void> {
+export function addTaskWorktree(
+  repo: string,
+  { path, branch, baseRef, onPartialStart }: TaskWorktree,
+): Promise<void> {
   return withRepoLock(repo, async () => {
-    const base = localBranchName(baseRef, []);
-    const ownRef = `refs/heads/${branch}`;
-    const [isUsable, refs] = await Promise.all([
+    const [isUsable, branchExists] = await Promise.all([
       prepareRegistration(repo, path),
-      readRefs(repo, [ownRef, ...(base ? placesOfBase(base) : [])]),
+      refExists(repo, `refs/heads/${branch}`),
     ]);
-    const branchExists = refs.has(ownRef);
-    const startPoint = await startPointOf(repo, base, refs);
+    const startPoint = isUsable || branchExists ? "HEAD" : await startPointOf(repo, baseRef, onPartialStart);
     const plan = planWorktreeAdd({
       pathRegistered: isUsable,
       branchExists,
@@ -96,25 +99,42 @@ async function prepareRegistration(repo: string, path: string): Promise<boolean>
   return false;
 }
 
-/** As a branch of this repository, as origin's, and as another remote's by its full name. */
-function placesOfBase(base: string): [string, string, string] {
-  return [`refs/heads/${base}`, `refs/remotes/origin/${base}`, `refs/remotes/${base}`];
-}
-
-/** The newest of a base that this machine knows, by its full name, since a tag may be called the same. */
+/**
+ * The newest of a base that this machine knows, by its full name, since a tag may be called the same. Where the branch
+ * here and its remote's copy have both moved, that is a merge of the two: one has the work of cards that were completed
+ * and not pushed, the other that of colleagues.
+ */
 async function startPointOf(
   repo: string,
-  base: string,
-  refs: ReadonlyMap<string, RefState>,
+  baseRef: string,
+  onPartialStart?: (reason: string) => void,
 ): Promise<string> {
+  const base = await findBase(repo, baseRef);
   if (!base) return "HEAD";
-  const [localRef, copyRef, otherRef] = placesOfBase(base);
-  const [local, copy] = [refs.get(localRef), refs.get(copyRef)];
-  const isUpToDate =
-    local && copy && (local.commit === copy.commit || (await isAncestor(repo, copy.commit, local.commit)));
-  if (copy && !isUpToDate && base !== DESIGN_BASE_BRANCH) return copyRef;
-  if (local) return localRef;
-  return refs.has(otherRef) ? otherRef : base;
+  const [first = base.name, copy] = base.refs;
+  if (!copy || base.isInStep || base.name === DESIGN_BASE_BRANCH) return first;
+  const counting = ["rev-list", "--left-right", "--count", `${first}...${copy}`];
+  const { stdout } = await gitRead(repo, counting, { check: true });
+  const [isAhead, isBehind] = stdout.split("\t").map((count) => Number.parseInt(count, 10) > 0);
+  if (!isBehind) return first;
+  if (!isAhead) return copy;
+  const joined = await joinOf(repo, first, copy);
+  if (joined) return joined;
+  const shown = shortNameOf(copy);
+  onPartialStart?.(
+    `'${base.name}' and '${shown}' have both moved and conflict, so this card began from '${base.name}' as it is on ` +
+      `this machine, without what is new on '${shown}'.`,
+  );
+  return first;
+}
+
+/** A merge that is on no branch; null when the two conflict. */
+async function joinOf(repo: string, local: string, copy: string): Promise<string | null> {
+  const tree = await mergedTree(repo, local, copy);
+  if (!tree) return null;
+  const message = `Merge ${shortNameOf(copy)} into ${shortNameOf(local)}`;
+  const args = ["commit-tree", tree, "-p", local, "-p", copy, "-m", message];
+  return (await gitRun(repo, args, { check: true })).stdout.trim();
 }
 
 interface WorktreeFacts {

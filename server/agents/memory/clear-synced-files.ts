@@ -33,11 +33,6 @@ export async function filesOfSync(worktree: string): Promise<string[]> {
   return found.flat();
 }
 
-/** For `git status`: leaves files out of what it looks at. */
-export function besides(files: readonly string[]): string[] {
-  return files.length > 0 ? ["--", ".", ...files.map((file) => `:(exclude,literal)${file}`)] : [];
-}
-
 /**
  * Takes the team's memory out of a worktree that is about to go, since untracked files keep it, and git deletes ignored
  * ones without a word. What the cloud has is deleted, everything else is laid where the conflict copies go. From here on

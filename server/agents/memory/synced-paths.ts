@@ -1,5 +1,6 @@
 import { resolve } from "node:path";
 import { isInside } from "../../lib/paths-inside.js";
+import { isConflictName } from "./conflict-name.js";
 
 /** Synced for every project, whether they exist or not. */
 export const CORE_BRAIN_FILES = [
@@ -20,7 +21,7 @@ export const DESIGN_DOC_FOLDERS = ["docs/superpowers/specs/", "docs/superpowers/
 /** Whether the brain sync carries a path of the repository. */
 export function isSyncedBrainPath(path: string, extraPaths: readonly string[]): boolean {
   const key = withSlashes(path);
-  if (isSecretPath(key) || lastSegment(key).includes(".conflict.") || isGeneratedIndexPath(key)) return false;
+  if (isSecretPath(key) || isConflictName(key) || isGeneratedIndexPath(key)) return false;
   // Among git's own files a new one can pass for a branch.
   if (/(?:^|\/)\.git\//i.test(key)) return false;
   return (

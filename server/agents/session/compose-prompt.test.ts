@@ -95,7 +95,7 @@ it("puts all that the agent should know before the card's prompt, in a fixed ord
   ]);
   expect(text).toContain("Use these MCP servers when relevant for this task: docs, board.\n\n");
   expect(text).toContain("Use these skills for this task: dna, seo\n\n");
-  expect(text).toContain("\nNever stage a file matching `*.conflict.*`;");
+  expect(text).toContain("\nNever stage a file with a time after `.conflict.` in its name");
   expect(text).not.toContain("hidden");
 
   expect(outline(batch)).toEqual([

@@ -2,11 +2,12 @@ import { join } from "node:path";
 import { errorMessage } from "../../lib/log.js";
 import { dockerHost, type EmulatorHost } from "./emulator/host.js";
 import { ensureCardEmulator } from "./emulator/start.js";
+import { SESSION_FILES } from "./session-files.js";
 import { appendGitExclude, writeWorkspaceFile } from "./workspace-files.js";
 
 export { stopCardEmulator, sweepStaleEmulators } from "./emulator/stop.js";
 
-const ENV_FILE = ".aws-emulator.env";
+const ENV_FILE = SESSION_FILES.emulator;
 /** Nothing listens there, so AWS commands fail instead of reaching a real account. */
 const CLOSED_ENDPOINT = "http://127.0.0.1:1";
 /** The emulator takes any credentials. */

@@ -11,7 +11,8 @@ const COMMIT_OWN_FILES = [
   "When you commit, stage the specific paths you changed (`git add <path> …`). Do NOT use `git add -A`, " +
     "`git add .`, or `git commit -a`. This worktree can also contain files written by other concurrent sessions, " +
     "and a broad stage commits their work under this task.",
-  "Never stage a file matching `*.conflict.*`; those are sync artifacts, not your changes.",
+  "Never stage a file with a time after `.conflict.` in its name, such as " +
+    "`notes.conflict.2026-01-31T09-30-00-000Z.md`; those are sync artifacts, not your changes.",
 ];
 
 export function commitBlock({ isBrief }: { isBrief: boolean }): string {

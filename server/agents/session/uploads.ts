@@ -2,9 +2,10 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { errorCode } from "../../lib/file-error.js";
 import { plainFileName } from "../../lib/plain-file-name.js";
+import { SESSION_FILES } from "./session-files.js";
 import { appendGitExclude, LeadsOutsideError, workspaceFolder } from "./workspace-files.js";
 
-const FOLDER = ".claude-uploads";
+const FOLDER = SESSION_FILES.uploads;
 const MAX_UPLOAD_BYTES = 50 * 1024 * 1024;
 const MAX_PART_BYTES = 80;
 const BLOCKED_EXTENSIONS = new Set([".exe", ".bat", ".cmd", ".msi", ".com", ".scr", ".pif", ".sh"]);

@@ -1,6 +1,7 @@
 import { constants } from "node:os";
 import { logFailure } from "../../lib/log.js";
 import { wait } from "../../lib/wait.js";
+import { noteTerminalFolder } from "./agent-folders.js";
 import { type AgentEnd, readAgentEnd } from "./agent-shell.js";
 import { agentEndPath } from "./buffer-file.js";
 import type { Pty } from "./pty.js";
@@ -93,6 +94,7 @@ export async function openTerminal(
   const pty = open(size);
   const screen = createHeadlessTerminal((reply) => entry.write(reply), size.cols, size.rows);
   const entry = new TerminalEntry(pty, screen, tmux);
+  if (!tmux) noteTerminalFolder(entry, cwd);
   follow(pty);
   return entry;
 }

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { openPlace, type Place } from "../../../test/bench/index.js";
+import { makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
 import { copyBundledSkillsToHome } from "./home-skills.js";
 import { refreshWorktreeSkillCopies } from "./worktree-skills.js";
 
@@ -65,6 +65,15 @@ describe("refreshWorktreeSkillCopies", () => {
     expect(read(copy("stale"), "history/b.md")).toBe("learnt");
     expect(existsSync(join(copy("stale"), "history/a.md"))).toBe(false);
     expect(read(place.worktreeDir, "stale/.claude/skills/own/SKILL.md")).toBe("of the project");
+  });
+
+  it("leaves alone a skill that the repository has under the same name", async () => {
+    const worktree = await makeRepo({
+      at: join(place.worktreeDir, "own"),
+      files: { ".claude/skills/dna/SKILL.md": "of the repository" },
+    });
+    expect(await refreshWorktreeSkillCopies()).toMatchObject({ scanned: 1, refreshed: 0, failed: [] });
+    expect(read(worktree, ".claude/skills/dna/SKILL.md")).toBe("of the repository");
   });
 
   it("leaves alone what a link of the repository leads to", async () => {

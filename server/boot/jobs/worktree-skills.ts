@@ -3,6 +3,8 @@ import { join } from "node:path";
 import { copyDirRecursive } from "../../agents/git/copy-files.js";
 import { HALF_MADE } from "../../agents/git/exclude.js";
 import { resolvesInside } from "../../agents/git/inside.js";
+import { skillsOfRepository } from "../../agents/git/skills.js";
+import { worktreeExists } from "../../agents/git/worktree-place.js";
 import { isFolder } from "../../lib/file-there.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { refreshLayoutHistory } from "../../sites/repo/layout-history.js";
@@ -44,10 +46,14 @@ export async function refreshWorktreeSkillCopies(
     if (!(await isFolder(folder)) || !(await resolvesInside(worktree, folder))) continue;
     result.scanned++;
     const copies = (await foldersIn(folder)).filter((skill) => skills.includes(skill));
+    let ofRepository: Set<string> | null = null;
     for (const skill of copies) {
       const dir = join(folder, skill);
       try {
         if (await hasSameFiles(join(bundled, skill), dir)) continue;
+        // Mostly all are up to date, and git need not be asked.
+        ofRepository ??= (await worktreeExists(worktree)) ? await skillsOfRepository(worktree) : new Set();
+        if (ofRepository.has(skill)) continue;
         await replaceCopy(join(bundled, skill), dir);
         result.refreshed++;
       } catch (error) {

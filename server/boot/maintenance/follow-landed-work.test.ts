@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import { answerTool, git, toolCalls } from "../../../test/bench/index.js";
 import { landedFor } from "../../agents/git/landed-upstream.js";
@@ -19,18 +21,28 @@ async function look(): Promise<void> {
   }
 }
 
-it("notes work that reached its base in another way, and forgets it when more has come", async () => {
+it("notes work that reached its base in another way, and only while nothing is open", async () => {
   const { repo } = site;
   const id = await site.addCard();
   const folder = await createWorktree(repo, id, "main");
   await site.addSession(id, "paused", folder);
-  await git(repo, "commit", "--quiet", "--allow-empty", "-m", "Same content");
-  await look();
-  expect(landedFor(id)).toMatchObject({ via: "base-contains", ref: "main" });
-  await git(folder, "rm", "--quiet", "README.md");
-  await git(folder, "commit", "--quiet", "-m", "More");
-  await look();
-  expect(landedFor(id)).toBeUndefined();
+  const landed = async () => {
+    await look();
+    return landedFor(id)?.ref;
+  };
+  // Nothing has been committed yet, so the two are the same.
+  writeFileSync(join(folder, "login.txt"), "draft");
+  expect(await landed()).toBeUndefined();
+  await git(folder, "add", ".");
+  await git(folder, "commit", "--quiet", "-m", "Login");
+  expect(await landed()).toBeUndefined();
+  await git(repo, "merge", "--quiet", `plenara/${id}`);
+  await git(repo, "commit", "--quiet", "--allow-empty", "-m", "Something else");
+  await git(repo, "rm", "--quiet", "README.md");
+  await git(repo, "commit", "--quiet", "-m", "And more");
+  expect(await landed()).toBe("main");
+  writeFileSync(join(folder, "login.txt"), "more");
+  expect(await landed()).toBeUndefined();
 });
 
 it("finds the pull request of a branch that is gone", async () => {

@@ -69,18 +69,21 @@ async function lookerFor({ repoPath, repoBaseRefs }: ProjectWithSlug): Promise<L
     remotes.set(path, remote);
     return remote;
   };
-  const detect = async (path: string, branch: string, baseRef: string) =>
-    detectMergedUpstream({ repoPath: path, branch, baseRef, remote: await remoteOf(path) });
+  const detect = async (path: string, worktree: string, branch: string, baseRef: string) =>
+    detectMergedUpstream({ repoPath: path, worktree, branch, baseRef, remote: await remoteOf(path) });
 
   const isMulti = (await repoShape(repoPath)).kind === "multi";
   return async ({ workspacePath }, card) => {
     const branch = branchForWorktree(workspacePath);
-    if (!isMulti) return detect(repoPath, branch, card.baseRef);
+    if (!isMulti) return detect(repoPath, workspacePath, branch, card.baseRef);
     const repos = card.repos ?? [];
     const listings = await repoBranches(repoPath, repos);
     const bases = resolveRepoBaseRefs(repos, card.repoBaseRefs, repoBaseRefs, listings, card.baseRef);
     const results: LandedUpstream[] = [];
-    for (const repo of repos) results.push(await detect(join(repoPath, repo), branch, bases[repo] ?? ""));
+    for (const repo of repos) {
+      const [path, worktree] = [join(repoPath, repo), join(workspacePath, repo)];
+      results.push(await detect(path, worktree, branch, bases[repo] ?? ""));
+    }
     // The card has landed when all of it has.
     return results.every(({ landed }) => landed) ? (results[0] ?? NOT_LANDED) : NOT_LANDED;
   };

@@ -1,5 +1,6 @@
 import { mkdir, readdir, realpath, stat, writeFile } from "node:fs/promises";
 import { dirname, join, parse, relative, sep } from "node:path";
+import { conflictName, HALF_WRITTEN } from "../../agents/memory/conflict-name.js";
 import {
   aloneInWorkspace,
   changeSyncedWorkspace,
@@ -46,7 +47,7 @@ export function writeSyncedFile(
       mode,
       exactMode: known !== null,
       // A leftover would be cleared away like a conflict copy.
-      temporary: conflictName(place, "part"),
+      temporary: conflictName(place, HALF_WRITTEN),
       async mayRename() {
         const current = await readSyncedFile({ place });
         return !signal.aborted && (known === null ? current === null : current?.equals(known) === true);
@@ -81,16 +82,11 @@ export async function layAside(
     const known = await readSyncedFile({ place: join(folder, copy) }).catch(() => null);
     if (known?.equals(Buffer.from(text))) return;
   }
-  const copy = conflictName(key, new Date().toISOString().replace(/[:.]/g, "-"));
+  const copy = conflictName(key);
   await noteMadeFiles(workspace, [copy]);
   await writeIntoWorkspace(workspace, copy, () =>
     writeFile(join(workspace, copy), text, { flag: "wx", mode: 0o666 }),
   );
-}
-
-function conflictName(path: string, stamp: string): string {
-  const { dir, name, ext } = parse(path);
-  return `${dir && `${dir}/`}${name}.conflict.${stamp}${ext}`;
 }
 
 /** To be noted before they are made. What is noted and never made does no harm. */

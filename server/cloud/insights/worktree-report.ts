@@ -1,6 +1,6 @@
-import { basename } from "node:path";
-import { gitRead } from "../../agents/git/run-git.js";
-import { besides } from "../../agents/memory/clear-synced-files.js";
+import { taskIdFromLabel } from "../../../common/worktree-label.js";
+import { contentOf, openFilesOf } from "../../agents/git/worktree-content.js";
+import { cardFolderOf } from "../../agents/git/worktree-place.js";
 import { entryExists } from "../../lib/file-there.js";
 import { readGit } from "./read-git.js";
 
@@ -23,25 +23,28 @@ export interface WorktreeReport {
   changed: ChangedFile[];
   changedCount: number;
   recentCommits: { hash: string; subject: string }[];
-  /** Only the old memory tool's own notes have changed. */
+  /** Only what the memory tools and this program put there has changed. */
   onlySkerrowNoise: boolean;
 }
 
 const MAX_SHOWN = 50;
 
 export async function worktreeDetail({ path }: { path: string }): Promise<WorktreeReport> {
-  const name = basename(path);
-  const cardId = /^[0-9a-f]{5}$/.test(name) ? name : null;
+  const folder = await cardFolderOf(path);
+  const cardId = folder && taskIdFromLabel(folder);
   const nothing = { branch: null, changed: [], changedCount: 0, recentCommits: [], onlySkerrowNoise: false };
   if (!path || !(await entryExists(path))) return { path, exists: false, cardId, ...nothing };
-  const [files, counts, branch, log] = await Promise.all([
-    changedFiles(path).catch(() => []),
+  const [content, counts, branch, log] = await Promise.all([
+    contentOf(path).catch(() => null),
     readGit(path, ["diff", "--numstat", "-z", "--no-renames", "--no-ext-diff", "--no-textconv", "HEAD"]),
     readGit(path, ["branch", "--show-current"]),
     readGit(path, ["log", "--format=%h%x00%s", "-5"]),
   ]);
+  const work = content ? openFilesOf(content) : [];
+  const files = [...work, ...(content?.notes ?? []), ...(content?.ours ?? [])];
   const countsOf = new Map(counts.split("\0").map(toCounts));
-  const changed = files.slice(0, MAX_SHOWN).map(({ status, file }) => {
+  const changed = files.slice(0, MAX_SHOWN).map((file) => {
+    const status = content?.codes.get(file)?.trim() ?? "";
     const { added = null, removed = null } = countsOf.get(file) ?? {};
     return { status, file, added, removed };
   });
@@ -52,28 +55,9 @@ export async function worktreeDetail({ path }: { path: string }): Promise<Worktr
       const [hash = "", subject = ""] = line.split("\0");
       return { hash, subject };
     });
-  const onlySkerrowNoise = files.length > 0 && files.every(isSkerrowNoise);
+  const onlySkerrowNoise = files.length > 0 && work.length === 0;
   const counted = { changed, changedCount: files.length, recentCommits, onlySkerrowNoise };
   return { path, exists: true, cardId, branch: branch || null, ...counted };
-}
-
-/**
- * Every changed file but the given ones. Fails when git can't say: a clean answer would let somebody's work be removed.
- */
-export async function changedFiles(
-  path: string,
-  others: readonly string[] = [],
-): Promise<Pick<ChangedFile, "status" | "file">[]> {
-  const args = ["-c", "status.showUntrackedFiles=normal", "status", "--porcelain", "-z", "--no-renames"];
-  const { stdout } = await gitRead(path, [...args, ...besides(others)], { timeoutMs: 10_000, check: true });
-  return stdout
-    .split("\0")
-    .filter(Boolean)
-    .map((record) => ({ status: record.slice(0, 2).trim(), file: record.slice(3) }));
-}
-
-export function isSkerrowNoise({ file }: Pick<ChangedFile, "file">): boolean {
-  return file === ".skerrow" || file.startsWith(".skerrow/");
 }
 
 function toCounts(record: string): [string, Pick<ChangedFile, "added" | "removed">] {

@@ -1,7 +1,7 @@
 import { COWORK_BASE_REF, COWORK_PROJECT_NAME } from "../../../common/cowork/cowork-project.js";
 import { addExcludeEntries } from "../../agents/git/exclude.js";
-import { gitApp } from "../../agents/git/run-git.js";
 import { pinBranch, seedRepository } from "../../agents/git/seed-repository.js";
+import { SESSION_FILES } from "../../agents/session/session-files.js";
 import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
 import { withNamedLock } from "../../store/named-lock.js";
 import { getCoworkRepoDir } from "../../store/paths.js";
@@ -17,7 +17,7 @@ const SEED = {
 };
 
 /** Never somebody's work: a run's checklist, the agent's own folder, and what a Mac leaves where it has looked. */
-const EXCLUDED = [".chip-status.md", ".claude/", ".DS_Store"];
+const EXCLUDED = [SESSION_FILES.runStatus, ".claude/", ".DS_Store"];
 
 /** Gives the slug of the project on whose board Cowork's cards lie, and makes it with its repository when needed. */
 export function ensureCoworkProject(registry: ProjectRegistry): Promise<string> {
@@ -28,8 +28,6 @@ export function ensureCoworkProject(registry: ProjectRegistry): Promise<string> 
     await pinBranch(folder, COWORK_BASE_REF, first);
     // Without them a run only shows a few files too many.
     await addExcludeEntries(folder, EXCLUDED).catch(() => undefined);
-    // Somebody who never commits a PDF or a table still gets those that an agent makes here.
-    await gitApp(folder, ["config", "core.excludesFile", "/dev/null"]);
     const own = { folder, name: COWORK_PROJECT_NAME, slug: "cowork" };
     return (await findProject(registry)) ?? registerOwnProject(registry, own);
   });

@@ -31,6 +31,7 @@ export function completionOutcome(result: ApproveResult | null | undefined): Com
     describeGoneBases(merged),
     unlanded && `The work is on '${unlanded.branch}' and did not land on '${unlanded.base}'.`,
     leftBehind && leftBehindText(leftBehind.files, leftBehind.path),
+    leftBehind?.elsewhere && leftBehindText(leftBehind.elsewhere.files, leftBehind.elsewhere.path),
     describeEditsCopies(editsCopies),
     warning,
   ]);

@@ -4,12 +4,12 @@ import { outsideLine } from "../../../../common/outside/words.js";
 import type { ProjectMeta } from "../../../../common/records/project.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
 import type { SourceTask } from "../../context.js";
+import { SESSION_FILES } from "../session-files.js";
 import { appendGitExclude, cleanFileName, workspaceFolder, writeWorkspaceFile } from "../workspace-files.js";
 import { downloadImage } from "./task-images.js";
 import { fetchLinkedTask, type TaskReference, type TaskSourceContext } from "./task-sources.js";
 
-const TASK_FILE = "LINKED-TASK.md";
-const ASSETS_FOLDER = "linked-task-assets";
+const { linkedTask: TASK_FILE, linkedTaskAssets: ASSETS_FOLDER } = SESSION_FILES;
 const REQUESTS_AT_ONCE = 8;
 
 type TaskImage = NonNullable<SourceTask["images"]>[number];

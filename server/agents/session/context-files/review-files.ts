@@ -11,10 +11,10 @@ import { askCloud } from "../../../store/cloud/ask-cloud.js";
 import type { TellRefusal } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { SESSION_FILES } from "../session-files.js";
 import { appendGitExclude, cleanFileName, workspaceFolder, writeWorkspaceFile } from "../workspace-files.js";
 
-const LIST_FILE = "REVIEW-FILES.md";
-const FOLDER = "review-files";
+const { reviewList: LIST_FILE, reviewFiles: FOLDER } = SESSION_FILES;
 const SILENCE_LIMIT_MS = 20_000;
 /** Nobody asks how much a client sends, and the disk is the user's. */
 const MAX_FILE_BYTES = 2_000_000_000;

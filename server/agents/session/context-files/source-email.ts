@@ -3,10 +3,10 @@ import { join } from "node:path";
 import { outsideLine } from "../../../../common/outside/words.js";
 import type { Card } from "../../../../common/records/board.js";
 import { getCardAssetsDir } from "../../../store/paths.js";
+import { SESSION_FILES } from "../session-files.js";
 import { appendGitExclude, workspaceFolder, writeWorkspaceFile } from "../workspace-files.js";
 
-const EMAIL_FILE = "SOURCE-EMAIL.md";
-const ASSETS_FOLDER = "email-assets";
+const { email: EMAIL_FILE, emailAssets: ASSETS_FOLDER } = SESSION_FILES;
 
 type MailCard = Pick<Card, "id" | "title" | "sourceEmail">;
 

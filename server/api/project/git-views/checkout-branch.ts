@@ -1,6 +1,7 @@
+import { findBase } from "../../../agents/git/find-base.js";
 import { ignoredFilesOf } from "../../../agents/git/ignored-files.js";
 import { lostBySwitching } from "../../../agents/git/loose-work.js";
-import { gitRemotes, localBranchName, refExists, revisionOf } from "../../../agents/git/refs.js";
+import { refExists, revisionOf } from "../../../agents/git/refs.js";
 import { GitCommandError, gitRun, withRepoLock } from "../../../agents/git/run-git.js";
 import { errorMessage } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";
@@ -30,7 +31,7 @@ export async function checkoutBranch(
     );
   }
   assertNoOption(wanted);
-  const branch = localBranchName(wanted, await orNothing([], () => gitRemotes(repoPath)));
+  const branch = (await orNothing(null, () => findBase(repoPath, wanted)))?.name ?? wanted;
   assertNoOption(branch);
   // Cards are merged in the same folder.
   return withRepoLock(repoPath, async () => {

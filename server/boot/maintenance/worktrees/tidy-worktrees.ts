@@ -2,13 +2,12 @@ import { join } from "node:path";
 import { TRASH_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionMap } from "../../../../common/records/session.js";
 import { branchForWorktree } from "../../../../common/worktree-label.js";
-import { deleteSpareBranch, looseWorkOf } from "../../../agents/git/loose-work.js";
+import { deleteSpareBranch } from "../../../agents/git/loose-work.js";
 import { realPathOf } from "../../../agents/git/refs.js";
-import { removeCompletedWorktree } from "../../../agents/git/worktrees.js";
+import { findHold, removeCompletedWorktree } from "../../../agents/git/remove-worktree.js";
 import { isCardInTurn, withCard } from "../../../agents/session/card-queue.js";
 import type { ServerContext } from "../../../api/context.js";
 import { log, logWarning } from "../../../lib/log.js";
-import { isCoworkRepo, isWordpressDeploysRepo } from "../../../store/cowork/cowork-cards.js";
 import { getDefaultWorktreeDir } from "../../../store/paths.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import { findRepository, resolveGitEntry } from "../../../store/trust/git-scan/git-folders.js";
@@ -70,7 +69,6 @@ async function tidy(
     const path = pathOf(name);
     const isFirstTry = !retryAt.has(path);
     retryAt.set(path, Date.now() + RETRY_MS);
-    if (kind === "completed" && (await isKeptForCard(ctx, owners, cardId))) return;
     const isStray = kind === "orphan" ? isOrphaned : isStillCompleted;
     if ((await isStray(ctx, owners, cardId)) && !signal.aborted) await remove(owners, stray, isFirstTry);
   });
@@ -89,16 +87,6 @@ async function isOnBoard(
     if (card && !isLeft) return true;
   }
   return false;
-}
-
-/** What Cowork or a deploy made lies in its worktree alone, and is kept for as long as its card is there. */
-async function isKeptForCard(
-  ctx: ServerContext,
-  owners: readonly ProjectWithSlug[],
-  cardId: string,
-): Promise<boolean> {
-  const isKept = owners.some(({ repoPath }) => isCoworkRepo(repoPath) || isWordpressDeploysRepo(repoPath));
-  return isKept && isOnBoard(ctx, owners, cardId);
 }
 
 async function isOrphaned(
@@ -123,19 +111,22 @@ async function isStillCompleted(
 
 async function remove(
   [project]: readonly ProjectWithSlug[],
-  { name, kind }: Stray,
+  { name, cardId, kind }: Stray,
   isFirstTry: boolean,
 ): Promise<void> {
   if (!project) return;
   const { id, repoPath } = project;
+  const path = pathOf(name);
   const outcome = await removeCompletedWorktree(repoPath, name);
   if (outcome === "removed") {
-    retryAt.delete(pathOf(name));
+    retryAt.delete(path);
     if (kind === "orphan") await deleteSpareBranch(repoPath, branchForWorktree(name));
     const done = kind === "orphan" ? "cleaned orphan" : "reclaimed completed";
     log("maintenance", `${done} worktree ${name} from project ${id}`);
   } else if (outcome === "dirty" && isFirstTry) {
-    const reason = (await looseWorkOf(pathOf(name)).catch(() => null)) ?? "has uncommitted changes";
-    logWarning("maintenance", `${kind} worktree ${name} ${reason} — left in place, not retried for 30m`);
+    const hold = await findHold({ repo: repoPath, path, cardId }).catch(() => null);
+    // The others stay on purpose.
+    if (hold?.why !== "work") return;
+    logWarning("maintenance", `${kind} worktree ${name} ${hold.reason} — left in place, not retried for 30m`);
   }
 }

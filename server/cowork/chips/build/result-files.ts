@@ -3,6 +3,7 @@ import { lstat, opendir, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import type { DraftTestRun } from "../../../../common/cowork/build-your-own.js";
 import { RESULT_FILE_MAX_BYTES, resultContentType } from "../../../../common/cowork/chip-package.js";
+import { SESSION_FILES } from "../../../agents/session/session-files.js";
 import { isInside } from "../../../lib/paths-inside.js";
 import { readPinnedFile } from "../../../lib/pinned-file.js";
 import type { TestRunFile } from "../registry/test-run-body.js";
@@ -12,7 +13,7 @@ const MAX_BYTES = 20 * 1024 * 1024;
 const MAX_PATH_CHARACTERS = 255;
 const MAX_ENTRIES = 1_000;
 /** The checklist of a run is not what it made. */
-const STATUS_FILE = ".chip-status.md";
+const STATUS_FILE = SESSION_FILES.runStatus;
 
 interface Entry {
   /** Relative to `output`, with "/". */

@@ -4,9 +4,8 @@ import type { Card } from "../../../../common/records/board.js";
 import type { ProjectMeta } from "../../../../common/records/project.js";
 import { cardWorkOf } from "../../../agents/completion/card-work.js";
 import { agentTranscriptPath } from "../../../agents/conversation/find-conversation.js";
+import { findBase } from "../../../agents/git/find-base.js";
 import { forkOf } from "../../../agents/git/read-refs.js";
-import { gitRemotes } from "../../../agents/git/refs.js";
-import { findBaseRef } from "../../../agents/git/worktree-head.js";
 import { filesOfSync } from "../../../agents/memory/clear-synced-files.js";
 import { entryExists } from "../../../lib/file-there.js";
 import { RpcError } from "../../../lib/rpc-error.js";
@@ -57,8 +56,8 @@ export async function filesOfSession(
     work?.repositories ?? folders.map((worktree) => ({ worktree, repoPath: null, baseRef: null }));
   const found = await Promise.all(
     places.map(async ({ worktree, repoPath, baseRef }) => {
-      const base = repoPath && (await findBaseRef(repoPath, baseRef, await gitRemotes(repoPath)));
-      const fork = base && (await forkOf(worktree, base.ref, "HEAD"));
+      const [base] = (repoPath && (await findBase(repoPath, baseRef))?.refs) || [];
+      const fork = base && (await forkOf(worktree, base, "HEAD"));
       const ours = new Set((await filesOfSync(worktree)).map((file) => join(worktree, file)));
       const files = await listChangedFiles(worktree, { limit: limit + ours.size, since: fork || "HEAD" });
       return files.filter(({ path }) => !ours.has(path));

@@ -1,0 +1,40 @@
+import { readdir, realpath } from "node:fs/promises";
+import { join } from "node:path";
+import { isInside } from "../../lib/paths-inside.js";
+import { runProcess } from "../../lib/process/run-process.js";
+
+/** Programs without tmux, which live in this process's own terminals. */
+const here = new Map<{ readonly alive: boolean }, string>();
+
+export function noteTerminalFolder(terminal: { readonly alive: boolean }, folder: string): void {
+  for (const known of here.keys()) if (!known.alive) here.delete(known);
+  here.set(terminal, folder);
+}
+
+const SOCKETS = "voxbury-";
+/** Where each began, and where it has gone since. */
+const ASK_ALL =
+  'for socket in "$@"; do tmux -L "$socket" list-panes -a -F "#{session_path}" 2>/dev/null; ' +
+  'tmux -L "$socket" list-panes -a -F "#{pane_current_path}" 2>/dev/null; done; :';
+
+/**
+ * Whether an agent, or a shell beside one, works in a folder: one of a card or of Focus, begun by this process or by
+ * another. What a session is called says nothing about where it works.
+ */
+export async function isAgentIn(folder: string): Promise<boolean> {
+  const [wanted, ...folders] = await Promise.all([folder, ...(await foldersInUse())].map(realPathOrItself));
+  return wanted !== undefined && folders.some((used) => isInside(used, wanted));
+}
+
+async function foldersInUse(): Promise<string[]> {
+  const own = [...here].filter(([terminal]) => terminal.alive).map(([, folder]) => folder);
+  const root = join(process.env.TMUX_TMPDIR || "/tmp", `tmux-${process.getuid?.()}`);
+  const sockets = (await readdir(root).catch(() => [])).filter((name) => name.startsWith(SOCKETS));
+  if (sockets.length === 0) return own;
+  const { code, stdout, stderr } = await runProcess("/bin/sh", ["-c", ASK_ALL, "plenara", ...sockets]);
+  // Nobody may take silence for the end of an agent.
+  if (code !== 0) throw new Error(`tmux could not be asked where agents work. ${stderr}`.trim());
+  return [...own, ...stdout.split("\n").filter(Boolean)];
+}
+
+const realPathOrItself = (path: string) => realpath(path).catch(() => path);
