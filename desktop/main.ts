@@ -2,6 +2,7 @@ import { surviveClosedOutputs } from "../server/boot/closed-outputs.js";
 import { readOwnerRecord } from "../server/boot/ownership.js";
 import { leaveNpmEnvironment } from "../server/boot/user-environment.js";
 import { errorMessage } from "../server/lib/log.js";
+import { browserFolder } from "../server/lib/process/browser-folder.js";
 import { findChrome } from "../server/lib/process/find-chrome.js";
 import { loadConfig } from "../server/store/config.js";
 import { getDataDir, getDesktopBrowserDir } from "../server/store/paths.js";
@@ -32,9 +33,10 @@ async function main(): Promise<void> {
   if (!lock) process.exit(0);
 
   const endProcess = (code: number) => process.exit(code);
+  const executable = findChrome();
   platform = createPlatform({
-    executable: findChrome(),
-    profileDir: getDesktopBrowserDir(),
+    executable,
+    profileDir: browserFolder(executable, getDesktopBrowserDir()),
     getPorts: possiblePorts,
     updater: createUpdater({ log: desktopLog, endProcess }),
     endProcess,

@@ -1,13 +1,13 @@
 import type { AppConfig } from "../../common/records/config.js";
 import { openLinkCommand, startLinkProgram } from "../../server/api/machine/config/open-link.js";
 import {
+  assertCanKeepSession,
   CLI_SESSION_FILE,
   clearSession,
   loadSession,
   saveSession,
 } from "../../server/cloud/identity/session-file.js";
 import { runSignIn } from "../../server/cloud/identity/sign-in.js";
-import { errorMessage } from "../../server/lib/log.js";
 import { resolveQuellanSettings } from "../../server/store/cloud/quellan-settings.js";
 import { getDataDir } from "../../server/store/paths.js";
 import { keychainSecretBox } from "../../server/store/tokens/secret-box.js";
@@ -20,14 +20,9 @@ export async function signIn(config: AppConfig): Promise<void> {
   const box = keychainSecretBox();
   if (!box.available()) return fail(NO_BOX);
   try {
-    // Whether a session can be kept has to show before the sign-in changes this machine's credentials.
-    await box.encrypt("");
+    await assertCanKeepSession(box);
   } catch (error) {
-    const place =
-      process.platform === "linux"
-        ? "the Secret Service through secret-tool (install libsecret, and run gnome-keyring or KWallet)"
-        : "the Keychain";
-    return fail(`Could not reach ${place}: ${errorMessage(error).trim()}`);
+    return fail(error);
   }
   print("Opening Quellan in your browser…");
   const signedIn = await runSignIn(resolveQuellanSettings(config), openInBrowser, print);

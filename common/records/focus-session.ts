@@ -72,6 +72,8 @@ export const focusInjectionSchema = z.object({
   body: text,
   /** File names in the session's assets. */
   images: words,
+  /** An agent was told where the images lie, and may look at them at any time. */
+  isGiven: z.boolean().optional(),
   createdAt: z.string(),
 });
 export type FocusInjection = z.infer<typeof focusInjectionSchema>;

@@ -58,12 +58,29 @@ export function entriesTotalMs(entries: Entries, activeId: string | null | undef
   return sumMs(without(entries, activeId)) + (activeEntryElapsedMs(entries, activeId, now) ?? 0);
 }
 
-export function unloggedEntriesMs(entries: Entries, activeId: string | null | undefined): number {
-  return sumMs(unlogged(entries, activeId));
+export interface UnloggedTime {
+  entryIds: string[];
+  ms: number;
 }
 
-export function unloggedEntryIds(entries: Entries, activeId: string | null | undefined): string[] {
-  return unlogged(entries, activeId).map((entry) => entry.id);
+/** What can be logged. Sum and entries belong together: taken apart, other hours are marked than were logged. */
+export function unloggedTime(entries: Entries, activeId: string | null | undefined): UnloggedTime {
+  const unlogged = without(entries, activeId).filter((entry) => !entry.loggedAt);
+  return { entryIds: unlogged.map(({ id }) => id), ms: sumMs(unlogged) };
+}
+
+/** False when some of it was logged, changed or deleted since. What was worked since counts for the next time. */
+export function isStillUnlogged(
+  { entryIds, ms }: UnloggedTime,
+  entries: Entries,
+  activeId: string | null | undefined,
+): boolean {
+  const taken = new Set(entryIds);
+  const left = unloggedTime(
+    entries.filter(({ id }) => taken.has(id)),
+    activeId,
+  );
+  return left.entryIds.length === entryIds.length && left.ms === ms;
 }
 
 /** The time since the agent was last started, and how much of it the agent worked. */
@@ -77,6 +94,12 @@ export function runSpanSince(
   const from = Date.parse(since);
   const runs = entries.filter((entry) => entry.source === "run" && Date.parse(entry.start) >= from);
   return { totalMs: elapsedMs(since, now), workedMs: entriesTotalMs(runs, activeId, now) };
+}
+
+/** When an agent was last started; null where none ever worked. */
+export function lastRunStart(entries: Entries): string | null {
+  const starts = entries.filter(({ source }) => source === "run").map(({ start }) => start);
+  return starts.reduce<string | null>((last, start) => (last === null || start > last ? start : last), null);
 }
 
 /** When the work began that is about to be logged, as the fields of a form show it. */
@@ -105,8 +128,4 @@ function sumMs(entries: Entries): number {
 
 function without(entries: Entries, id: string | null | undefined): Entries {
   return entries.filter((entry) => entry.id !== id);
-}
-
-function unlogged(entries: Entries, activeId: string | null | undefined): Entries {
-  return without(entries, activeId).filter((entry) => !entry.loggedAt);
 }

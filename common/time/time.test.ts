@@ -12,12 +12,12 @@ import {
   activeEntryElapsedMs,
   entriesStartDateTime,
   entriesTotalMs,
+  isStillUnlogged,
   runSpanSince,
   type TimeSheetEntry,
   timeEntryDurationMs,
   timeEntryLabel,
-  unloggedEntriesMs,
-  unloggedEntryIds,
+  unloggedTime,
 } from "./entries.js";
 
 const MINUTE = 60_000;
@@ -66,8 +66,22 @@ describe("a time sheet", () => {
   });
 
   it("offers for logging what is neither logged nor running", () => {
-    expect(unloggedEntryIds(sheet, "active")).toEqual(["typed", "late"]);
-    expect(unloggedEntriesMs(sheet, "active")).toBe(30 * MINUTE);
+    expect(unloggedTime(sheet, "active")).toEqual({ entryIds: ["typed", "late"], ms: 30 * MINUTE });
+  });
+
+  it.each([
+    ["nothing happened", {}, true],
+    ["the running entry ended", { active: { end: at("12:00") } }, true],
+    ["an entry was logged", { late: { loggedAt: at("12:00") } }, false],
+    ["an entry was changed", { late: { overrideMs: HOUR } }, false],
+    ["an entry was deleted", { late: null }, false],
+  ])("knows whether the same time is still to be logged after %s", (_, changes, isSame) => {
+    const taken = unloggedTime(sheet, "active");
+    const change = new Map<string, object | null>(Object.entries(changes));
+    const later = sheet
+      .filter(({ id }) => change.get(id) !== null)
+      .map((one) => ({ ...one, ...change.get(one.id) }));
+    expect(isStillUnlogged(taken, later, null)).toBe(isSame);
   });
 
   it("tells how much of a run the agent worked", () => {

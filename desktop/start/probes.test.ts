@@ -1,6 +1,7 @@
 import { createServer, type RequestListener } from "node:http";
 import { expect, it, onTestFinished } from "vitest";
-import { freePort } from "../../test/bench/index.js";
+import { dataOwner } from "../../server/store/data-owner.js";
+import { freePort, openPlace } from "../../test/bench/index.js";
 import { findFreePort, probeOwnerHealth, probeServerHealth } from "./probes.js";
 
 async function listen(answer: RequestListener, port?: number): Promise<number> {
@@ -11,18 +12,23 @@ async function listen(answer: RequestListener, port?: number): Promise<number> {
   return taken;
 }
 
-const OURS = JSON.stringify({ app: "plenara", version: "1.2.3" });
+const health = (more = {}) => JSON.stringify({ app: "plenara", version: "1.2.3", ...more });
 
 it.each([
-  ["a server of ours", 200, OURS, "voxbury", { version: "1.2.3" }],
-  ["one that fails", 500, OURS, "voxbury", null],
+  ["a server of ours", 200, health({ owner: "OURS" }), "voxbury", { version: "1.2.3" }],
+  ["one that fails", 500, health({ owner: "OURS" }), "voxbury", null],
+  ["one of other data", 200, health({ owner: "0af1" }), "foreign", { version: "1.2.3" }],
+  ["one of another account", 403, "This Plenara belongs to another account.", "foreign", null],
+  ["one that doesn't say whose it is", 200, health(), "legacy-voxbury", { version: "1.2.3" }],
   ["one that closes", 503, '{"closing":true}', "closing", "closing"],
   ["an older build", 200, "<title>ORVELLO</title>", "legacy-voxbury", null],
   ["other JSON", 200, '{"app":"shop"}', "foreign", null],
-] as const)("knows %s by its answer", async (_, status, body, holder, health) => {
-  const port = await listen((_request, response) => response.writeHead(status).end(body));
+] as const)("knows %s by its answer", async (_, status, body, holder, owner) => {
+  openPlace({ apply: true });
+  const text = body.replace("OURS", await dataOwner());
+  const port = await listen((_request, response) => response.writeHead(status).end(text));
   expect(await probeServerHealth(port)).toBe(holder);
-  expect(await probeOwnerHealth(port)).toEqual(health);
+  expect(await probeOwnerHealth(port)).toEqual(owner);
 });
 
 it("gives up on a program that begins an answer and never ends it", async () => {

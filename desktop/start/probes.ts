@@ -1,11 +1,14 @@
 import { createServer } from "node:net";
 import { isObject, parseJson } from "../../common/json.js";
-import { askHealth, type HealthAnswer } from "../../server/boot/probe-server.js";
+import { askHealth, type HealthAnswer, isOthersServer } from "../../server/boot/probe-server.js";
 import { isPortFree } from "../../server/lib/is-port-free.js";
 
 export const HEALTH_PROBE_MS = 1_500;
 
-/** The program that holds a port. A "closing" server of ours is soon gone. */
+/**
+ * The program that holds a port. A "closing" server of ours is soon gone. An older build doesn't say whose it is, so it
+ * may work on our data. "foreign" is whatever doesn't: also the server of another account, or of other data.
+ */
 export type PortHolder = "voxbury" | "legacy-voxbury" | "foreign" | "unresponsive" | "closing";
 
 export async function probeServerHealth(port: number, limitMs = HEALTH_PROBE_MS): Promise<PortHolder> {
@@ -13,7 +16,8 @@ export async function probeServerHealth(port: number, limitMs = HEALTH_PROBE_MS)
   if (!answer) return "unresponsive";
   if (isClosing(answer)) return "closing";
   const body = parseJson(answer.body);
-  if (isObject(body) && body.app === "plenara") return "voxbury";
+  if (await isOthersServer(answer)) return "foreign";
+  if (isObject(body) && body.app === "plenara" && body.owner) return "voxbury";
   return /plenara|orvello/i.test(answer.body) ? "legacy-voxbury" : "foreign";
 }
 

@@ -26,7 +26,10 @@ it("serves until it is told to stop, and is not to be joined from then on", asyn
     return [answer.status, await answer.json()];
   };
   expect(server).toMatchObject({ port, url: `http://127.0.0.1:${port}`, ctx: { port } });
-  expect(await health()).toEqual([200, { app: "plenara", version: expect.any(String) }]);
+  expect(await health()).toEqual([
+    200,
+    { app: "plenara", version: expect.any(String), owner: expect.any(String) },
+  ]);
   expect(await findLiveOwner()).toMatchObject({ pid: process.pid, port });
 
   vi.spyOn(server.ctx.registry, "listWithSlugs").mockReturnValue(new Promise(() => undefined));

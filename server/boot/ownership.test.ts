@@ -1,8 +1,9 @@
 import { spawn } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer as createHttpServer } from "node:http";
 import { createServer } from "node:net";
 import { join } from "node:path";
-import { beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { freePort, openPlace, type Place } from "../../test/bench/index.js";
 import {
   acquireServerOwnership,
@@ -18,6 +19,8 @@ beforeEach(async () => {
   place = openPlace({ apply: true });
   port = await freePort();
 });
+
+afterEach(() => void vi.restoreAllMocks());
 
 const ownerFile = () => join(place.dataDir, "owner.json");
 const write = (record: object) => writeFileSync(ownerFile(), JSON.stringify(record));
@@ -83,6 +86,15 @@ describe("acquireServerOwnership", () => {
     await release();
     expect(await readOwnerRecord()).toMatchObject({ pid: process.pid, version: "2.0.0" });
   });
+});
+
+it("takes a server of another account, which holds the port by now, for no owner", async () => {
+  vi.spyOn(process, "geteuid").mockReturnValue(1_000);
+  write(recordOf());
+  const server = createHttpServer((_, response) => response.writeHead(403).end());
+  place.onClose(() => server.close());
+  await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
+  expect(await findLiveOwner()).toBeNull();
 });
 
 it("releaseServerOwnership takes away the own record only", async () => {

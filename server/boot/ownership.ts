@@ -7,6 +7,7 @@ import { STATE_FILE_LOCK, takeFileLock, withFileLock } from "../lib/file-lock.js
 import { isPortFree } from "../lib/is-port-free.js";
 import { ensureDir, readJsonFile } from "../store/json-file.js";
 import { getDataDir } from "../store/paths.js";
+import { askHealth, isOthersServer } from "./probe-server.js";
 
 /** Which server works on the data directory. */
 export interface OwnerRecord {
@@ -37,6 +38,7 @@ export class ServerOwnershipError extends Error {
 }
 
 const MAX_PORT = 65_535;
+const HOLDER_LIMIT_MS = 1_000;
 
 const ownerPath = () => join(getDataDir(), "owner.json");
 
@@ -75,7 +77,18 @@ export async function readOwnerRecord(): Promise<OwnerRecord | null> {
 /** The server that works on the data directory now: its process lives, and its port is taken. */
 export async function findLiveOwner(): Promise<OwnerRecord | null> {
   const record = await readOwnerRecord();
-  return record && isRunning(record.pid) && !(await isPortFree(record.port)) ? record : null;
+  if (!record || !isRunning(record.pid) || (await isPortFree(record.port))) return null;
+  return (await isTakenOver(record.port)) ? null : record;
+}
+
+/**
+ * After a power cut the number of the process can be any program's, and the port another account's. Root may well work
+ * on somebody else's data.
+ */
+async function isTakenOver(port: number): Promise<boolean> {
+  if (process.geteuid?.() === 0) return false;
+  const answer = await askHealth(port, HOLDER_LIMIT_MS);
+  return answer !== null && (await isOthersServer(answer));
 }
 
 /** Gives the data directory back, when it is still this process's. */

@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { get } from "node:http";
 import { text } from "node:stream/consumers";
 import { isObject, parseJson } from "../../common/json.js";
+import { dataOwner } from "../store/data-owner.js";
 
 /** What a port says about the program that holds it. */
 export interface HealthAnswer {
@@ -22,6 +23,14 @@ export async function askHealth(port: number, limitMs: number): Promise<HealthAn
   } catch {
     return null;
   }
+}
+
+/** Whether a server says that it works for another account, or on other data. Older ones don't say. */
+export async function isOthersServer({ status, body }: HealthAnswer): Promise<boolean> {
+  // So it answers strangers, and other programs those who have no business there.
+  if (status === 403) return true;
+  const answer = parseJson(body);
+  return isObject(answer) && typeof answer.owner === "string" && answer.owner !== (await dataOwner());
 }
 
 /** Null for whatever is no healthy server of ours. */

@@ -23,7 +23,7 @@ export async function startServerCommand(config: AppConfig, { open }: { open: bo
     return;
   }
   await purgeFocusSessions(server).catch((error: unknown) => {
-    logWarning("focus", `unsaved sessions could not be removed: ${errorMessage(error)}`);
+    logWarning("focus", `blank sessions could not be removed: ${errorMessage(error)}`);
   });
   process.stdout.write(`plenara running at ${server.url}\n`);
   void claimCredentialsAtStart(config);
@@ -42,7 +42,7 @@ function endWith(reason: string): void {
   process.stderr.write(`${reason}\n`, () => process.exit(1));
 }
 
-/** Sessions that nobody saved live as long as their agent. Windows may be making new ones already. */
+/** Nobody would miss a blank session, unless its agent runs. Windows may be making new ones already. */
 async function purgeFocusSessions({ ctx }: BootedServer): Promise<void> {
   const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
   const unsaved = (await store.list()).filter(({ saved }) => !saved);
@@ -51,5 +51,5 @@ async function purgeFocusSessions({ ctx }: BootedServer): Promise<void> {
   // An agent that could not be attached goes on all the same.
   const living = await withLivingAgent(unsaved);
   const keep = new Set([...running, ...living].map(({ id }) => id));
-  await store.purgeUnsaved(keep, new Date(performance.timeOrigin).toISOString());
+  await store.purgeBlank(keep, new Date(performance.timeOrigin).toISOString());
 }

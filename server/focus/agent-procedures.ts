@@ -48,7 +48,8 @@ export async function inject(
   input: { sessionId: string; injectionId: string; target: InjectionTarget },
 ): Promise<ChatAnswer> {
   const { sessionId, injectionId, target } = input;
-  const session = await (await ctx.getFocusStore()).get(sessionId);
+  const store = await ctx.getFocusStore();
+  const session = await store.get(sessionId);
   if (!session) throw new RpcError("NOT_FOUND", "Focus session not found");
   const injection = session.injections.find(({ id }) => id === injectionId);
   if (!injection) throw new RpcError("NOT_FOUND", "Injection not found");
@@ -57,6 +58,8 @@ export async function inject(
     // A model without an agent can't open the images.
     if (target.kind === "main" && session.runtime === "local") return manager.localChat(sessionId, body);
     const text = manager.composeInjectionText(sessionId, body, images);
+    // First, since the prompt may be deleted as soon as the agent has it.
+    if (images.length > 0) await store.markInjectionGiven(sessionId, injectionId);
     if (target.kind === "main") {
       await manager.injectText(sessionId, text);
       return { text: "" };

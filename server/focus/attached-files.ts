@@ -2,8 +2,8 @@ import { readdir, stat, unlink } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isMissing } from "../lib/file-error.js";
 import { RpcError } from "../lib/rpc-error.js";
-import { getFocusAssetsDir } from "../store/paths.js";
 import type { FocusContext } from "./context.js";
+import { attachedFilesDir } from "./store/blank-session.js";
 
 /** A file that the user attached to a session. */
 export interface AttachedFile {
@@ -17,7 +17,7 @@ export interface AttachedFile {
 async function folderOf(ctx: FocusContext, sessionId: string): Promise<string> {
   const session = await (await ctx.getFocusStore()).get(sessionId);
   if (!session) throw new RpcError("NOT_FOUND", "Focus session not found");
-  return join(getFocusAssetsDir(sessionId), "files");
+  return attachedFilesDir(sessionId);
 }
 
 /** The newest comes first. */

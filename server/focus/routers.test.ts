@@ -84,7 +84,10 @@ describe("a session in Focus", () => {
     });
     const [summary] = await focus.list();
     expect(Math.round((summary?.trackedMs ?? 0) / 60_000)).toBe(25);
-    expect(summary).toMatchObject({ unloggedMs: 600_000, mcpCount: 1, running: false });
+    expect(Math.round((summary?.unloggedMs ?? 0) / 60_000)).toBe(20);
+    // Nobody started it that the record knows of, as with a chat that was ended.
+    const lastSpawnedAt = minutesAgo(10);
+    expect(summary).toMatchObject({ mcpCount: 1, running: false, isBlank: false, lastSpawnedAt });
   });
 });
 

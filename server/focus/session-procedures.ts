@@ -1,6 +1,11 @@
 import type { FocusTurnState } from "../../common/focus/live-events.js";
 import type { FocusSession } from "../../common/records/focus-session.js";
-import { entriesTotalMs, unloggedEntriesMs } from "../../common/time/entries.js";
+import {
+  activeEntryElapsedMs,
+  entriesTotalMs,
+  lastRunStart,
+  unloggedTime,
+} from "../../common/time/entries.js";
 import { findTranscriptById } from "../agents/conversation/find-conversation.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { wait } from "../lib/wait.js";
@@ -10,6 +15,7 @@ import { currentBranchOf, type SessionBranchInfo, sessionBranchInfo } from "./li
 import { lastTranscriptCwd } from "./lists/transcript.js";
 import { cachedPullRequest, type PullRequestInfo } from "./pull-requests/lookup.js";
 import type { FocusUsage } from "./running/usage-tally.js";
+import { isBlankSession } from "./store/blank-session.js";
 
 /** A session as lists show it. */
 export interface FocusSessionSummary
@@ -31,11 +37,14 @@ export interface FocusSessionSummary
     | "cardLink"
   > {
   running: boolean;
+  /** Nobody saved it, and nobody would miss it. */
+  isBlank: boolean;
   injectionCount: number;
   noteCount: number;
   skillCount: number;
   mcpCount: number;
   trackedMs: number;
+  /** What is lost with the session: the running entry counts up to now. */
   unloggedMs: number;
 }
 
@@ -45,10 +54,10 @@ export async function listSessionSummaries(ctx: FocusContext): Promise<FocusSess
   const now = Date.now();
   const sessions = await store.list();
   assertServerStays(ctx);
-  return sessions.map((session) => summaryOf(session, manager.isRunning(session), now));
+  return Promise.all(sessions.map((session) => summaryOf(session, manager.isRunning(session), now)));
 }
 
-function summaryOf(session: FocusSession, running: boolean, now: number): FocusSessionSummary {
+async function summaryOf(session: FocusSession, running: boolean, now: number): Promise<FocusSessionSummary> {
   const { timeEntries, activeTimeEntryId } = session;
   return {
     id: session.id,
@@ -62,15 +71,19 @@ function summaryOf(session: FocusSession, running: boolean, now: number): FocusS
     isTemplate: session.isTemplate,
     sharedTemplateId: session.sharedTemplateId,
     updatedAt: session.updatedAt,
-    lastSpawnedAt: session.lastSpawnedAt,
+    // A chat loses it with its end.
+    lastSpawnedAt: session.lastSpawnedAt ?? lastRunStart(timeEntries),
     cardLink: session.cardLink,
     running,
+    isBlank: await isBlankSession(session),
     injectionCount: session.injections.length,
     noteCount: session.notes.length,
     skillCount: session.skills.length,
     mcpCount: session.mcpServers.length + session.detectedMcp.length,
     trackedMs: entriesTotalMs(timeEntries, activeTimeEntryId, now),
-    unloggedMs: unloggedEntriesMs(timeEntries, activeTimeEntryId),
+    unloggedMs:
+      unloggedTime(timeEntries, activeTimeEntryId).ms +
+      (activeEntryElapsedMs(timeEntries, activeTimeEntryId, now) ?? 0),
   };
 }
 

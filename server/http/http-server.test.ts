@@ -63,7 +63,10 @@ describe("the page", () => {
 
   it("tells programs what it is", async () => {
     const { status, text } = await ask(server, "/api/health");
-    expect([status, JSON.parse(text)]).toEqual([200, { app: "plenara", version: "1.2.3" }]);
+    expect([status, JSON.parse(text)]).toEqual([
+      200,
+      { app: "plenara", version: "1.2.3", owner: expect.any(String) },
+    ]);
   });
 
   it.each([

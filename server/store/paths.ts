@@ -38,6 +38,8 @@ export const getConfigPath = () => below("config.json");
 /** The desktop application's log, and what its browser keeps. */
 export const getDesktopLogPath = () => below("desktop.log");
 export const getDesktopBrowserDir = () => below("desktop-browser");
+/** The key of a sign-in session on Windows, encrypted for the user's account. */
+export const getSessionKeyPath = (name: string) => below(`quellan-session-key-${assertPlainName(name)}.bin`);
 export const getFoldersPath = () => below("folders.json");
 /** The repository of the cards that carry out what Cowork asks for. */
 export const getCoworkRepoDir = () => below(COWORK_REPO_FOLDER);

@@ -68,6 +68,18 @@ it("joins the server of the command line, and leaves it alone when it ends", asy
   expect((await fetch(`${server.url}/api/health`)).status).toBe(200);
 });
 
+it("opens its own board where the server of other data has the port", async () => {
+  const other = await openSite();
+  const server = await startServer(other.place);
+  const place = openPlace();
+  const screen = await openScreen(place);
+  const desktop = await startDesktop(place, screen, { port: server.port });
+  await (await desktop.page(TITLE)).getByText("Add your first project").waitFor();
+  expect(desktop.log()).not.toContain("joining existing server");
+  await screen.closeWindow(TITLE);
+  expect(await desktop.ended).toMatchObject({ code: 0 });
+});
+
 it("keeps what was typed last and the agents at work, however it ends", async () => {
   const site = await openSite();
   const prompt = "write: new.txt words\nuntil: go";
@@ -131,7 +143,7 @@ it.each([
   [
     "a browser",
     { PLENARA_BROWSER: "/nowhere/chromium" },
-    "Plenara could not open its window: /nowhere/chromium did not start.",
+    "Plenara could not open its window: /nowhere/chromium did not start. PLENARA_BROWSER can name another browser.",
   ],
 ])("says that it lacks %s, and leaves no server behind", async (_, env, sentence) => {
   const place = openPlace();

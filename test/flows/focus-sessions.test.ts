@@ -36,9 +36,9 @@ async function openFocusPlace() {
 
 it.each(["crash", "stop"])("an unsaved agent outlives the %s of its server, a shell doesn't", async (end) => {
   const { place, store, serve, addSession } = await openFocusPlace();
-  const left = await addSession();
+  const blank = await addSession({ workingProjectDir: "" });
   const first = await serve();
-  expect(await store.get(left)).toBeNull();
+  expect(await store.get(blank)).toBeNull();
   const id = await addSession({ frontloadedContext: "until: go" });
   await mutate(first.server.url, "focus.spawnShell", { sessionId: id });
   const shells = () => processesOf(place.root).filter(({ command }) => command.trim() === place.env.SHELL);

@@ -31,18 +31,31 @@ export function writeStored(key: string, text: string): void {
 
 /**
  * What each window keeps for itself, as which session it shows: a reload finds the window's own text, and a new window
- * begins with what any of them wrote last.
+ * begins with what any of them wrote last. Null or empty when there is none.
  */
 export function readOwnStored(key: string): string | null {
-  try {
-    return globalThis.sessionStorage?.getItem(key) ?? readStored(key);
-  } catch {
-    return readStored(key);
-  }
+  const own = readOfWindow(key);
+  if (own !== null) return own;
+  // Kept also when there is nothing: what other windows write from now on is theirs.
+  const last = readStored(key);
+  keepForWindow(key, last ?? "");
+  return last;
 }
 
 export function writeOwnStored(key: string, text: string): void {
   writeStored(key, text);
+  keepForWindow(key, text);
+}
+
+function readOfWindow(key: string): string | null {
+  try {
+    return globalThis.sessionStorage?.getItem(key) ?? null;
+  } catch {
+    return null;
+  }
+}
+
+function keepForWindow(key: string, text: string): void {
   try {
     globalThis.sessionStorage?.setItem(key, text);
   } catch {

@@ -171,7 +171,7 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
     const hasDisplay = process.platform !== "linux" || env.DISPLAY || env.WAYLAND_DISPLAY;
     return new NoWindowError(
       hasDisplay
-        ? `Plenara could not open its window: ${executable} did not start.`
+        ? `Plenara could not open its window: ${executable} did not start. PLENARA_BROWSER can name another browser.`
         : "Plenara could not open its window: there is no display.",
     );
   }

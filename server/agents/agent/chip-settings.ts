@@ -78,6 +78,7 @@ const CREDENTIALS = [
   ".pgpass",
   // In this browser the user is signed in to Google.
   ".cache/chrome-devtools-mcp/**",
+  "snap/*/common/plenara/**",
 ];
 
 const OWN_DATA = [

@@ -160,6 +160,24 @@ describe("the session's file", () => {
     expect(await loadSession(place.dataDir, box())).toBeNull();
   });
 
+  it("is kept on Windows with a key that only the account can read, and anew when it can't", async () => {
+    const flip = (text: string) => Buffer.from(text, "base64").map((byte) => byte ^ 0xff);
+    let isLost = false;
+    const run = async (_: string, args: readonly string[], input = "") => {
+      const code = isLost && args.join().includes("::Unprotect") ? 44 : 0;
+      const stdout = Buffer.from(flip(input)).toString("base64");
+      return { code, stdout, stderr: "", timedOut: false, truncated: false };
+    };
+    const box = () => keychainSecretBox({ env: {}, platform: "win32", run });
+    await saveSession(place.dataDir, box(), { accessToken: "one" });
+    expect(await loadSession(place.dataDir, box())).toEqual({ accessToken: "one" });
+    isLost = true;
+    expect(await loadSession(place.dataDir, box())).toBeNull();
+    await saveSession(place.dataDir, box(), { accessToken: "two" });
+    isLost = false;
+    expect(await loadSession(place.dataDir, box())).toEqual({ accessToken: "two" });
+  });
+
   it("makes no key to read with", async () => {
     const calls: string[] = [];
     const run = async (_: string, [verb = ""]: readonly string[]) => {

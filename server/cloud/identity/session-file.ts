@@ -2,6 +2,7 @@ import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isObject, parseJson } from "../../../common/json.js";
 import { replaceFile } from "../../lib/atomic-write.js";
+import { errorMessage } from "../../lib/log.js";
 import { ensureDir } from "../../store/json-file.js";
 import type { SecretBox } from "../../store/tokens/secret-box.js";
 
@@ -27,7 +28,17 @@ const NO_BOX =
  */
 export async function assertCanKeepSession(box: SecretBox): Promise<void> {
   if (!box.available()) throw new Error(NO_BOX);
-  await box.encrypt("");
+  try {
+    await box.encrypt("");
+  } catch (error) {
+    throw new Error(`Could not reach ${keyPlace()}: ${errorMessage(error).trim()}`);
+  }
+}
+
+function keyPlace(): string {
+  if (process.platform === "darwin") return "the Keychain";
+  if (process.platform === "win32") return "the data protection of Windows";
+  return "the Secret Service through secret-tool (install libsecret, and run gnome-keyring or KWallet)";
 }
 
 export async function saveSession(

@@ -2,6 +2,8 @@ import { readlink } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { killTree, signal } from "../../agents/terminal/process-tree.js";
+import { browserFolder } from "../../lib/process/browser-folder.js";
+import { findChrome } from "../../lib/process/find-chrome.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { wait } from "../../lib/wait.js";
 import { getAdsDir } from "../../store/paths.js";
@@ -11,7 +13,8 @@ const POLL_MS = 50;
 const MAX_LISTING_BYTES = 10_000_000;
 
 /** Where Chrome keeps the user's sign-in for Google Ads. Chips may not read there, and left-over browsers are swept. */
-export const adsProfileDir = () => join(homedir(), ".cache", "chrome-devtools-mcp", "google-ads");
+export const adsProfileDir = () =>
+  browserFolder(findChrome(), join(homedir(), ".cache", "chrome-devtools-mcp", "google-ads"));
 
 export interface ProfileHolder {
   pid: number;

@@ -1,10 +1,10 @@
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { workspaceFolder } from "../../agents/session/workspace-files.js";
 import { replaceFile } from "../../lib/atomic-write.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
+import { makeBrowserTemp } from "../../lib/process/browser-folder.js";
 import { findChrome } from "../../lib/process/find-chrome.js";
 import { runChrome } from "../../lib/process/run-chrome.js";
 import { printablePage } from "./printable-page.js";
@@ -21,7 +21,7 @@ export async function printHtmlToPdf(
   const failed = { error: "The PDF couldn't be made." };
   let folder: string | undefined;
   try {
-    folder = await mkdtemp(join(tmpdir(), "coworker-pdf-"));
+    folder = await makeBrowserTemp(chrome, "coworker-pdf-");
     const page = join(folder, "page.html");
     const printed = join(folder, "page.pdf");
     await writeFile(page, printablePage(html));

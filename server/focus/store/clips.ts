@@ -10,7 +10,10 @@ import { findMember, removeMember } from "./find-member.js";
 
 const BOOKMARK_TEXT_CHARS = 200;
 
-/** The oldest that isn't pinned makes room. A text that is there already is not kept twice. */
+/**
+ * The oldest that isn't pinned makes room. A text that is there already is not kept twice. Who keeps what was merely
+ * copied leaves the refusal unsaid.
+ */
 export function addClip(
   session: FocusSession,
   { label, text }: Pick<FocusClip, "label" | "text">,
@@ -19,7 +22,7 @@ export function addClip(
   if (session.clips.some((clip) => clip.text === text)) return;
   while (session.clips.length >= MAX_CLIPS) {
     const [oldest] = session.clips.filter((clip) => !clip.pinned).sort(byAge);
-    if (!oldest) return;
+    if (!oldest) throw new Error(`All ${MAX_CLIPS} clips are pinned. Unpin one first.`);
     removeMember(session.clips, oldest.id);
   }
   session.clips.push({ id: randomUUID(), label, text, pinned: false, createdAt: now });

@@ -29,7 +29,7 @@ export function copyOf(source: FocusSession, id: string, name: string, now: stri
     children: [],
     timeEntries: [],
     reviewComments: [],
-    injections: source.injections.map(renewed),
+    injections: source.injections.map(({ isGiven: _, ...prompt }) => renewed(prompt)),
     bookmarks: source.bookmarks.map(renewed),
     clips: source.clips.map(renewed),
     notes: source.notes.map((note) => ({ ...renewed(note), items: note.items.map(renewed) })),

@@ -87,10 +87,14 @@ describe("the sessions on disk", () => {
     await store.delete(id);
   });
 
-  it("go with the next start when nobody saved them", async () => {
-    const [saved, running, left] = [await create({ saved: true }), await create(), await create()];
-    expect(await store.purgeUnsaved(new Set([running]))).toEqual([left]);
-    expect((await store.list()).map(({ id }) => id).sort()).toEqual([saved, running].sort());
+  it("go with the next start only when nobody would miss them", async () => {
+    const worthy = [{ saved: true }, { name: "Research" }, { skills: ["review"] }, { lastSpawnedAt: at(1) }];
+    const kept = await Promise.all(worthy.map((fields) => create(fields)));
+    const [running, left, withFile] = [await create(), await create(), await create()];
+    mkdirSync(join(getFocusAssetsDir(withFile), "files"), { recursive: true });
+    writeFileSync(join(getFocusAssetsDir(withFile), "files", "brief.txt"), "");
+    expect(await store.purgeBlank(new Set([running]))).toEqual([left]);
+    expect((await store.list()).map(({ id }) => id).sort()).toEqual([...kept, running, withFile].sort());
   });
 });
 
@@ -204,7 +208,9 @@ describe("what the user keeps around an agent", () => {
     ]);
     expect(changed.updatedAt > updatedAt).toBe(true);
     const pinned = await create({ clips: many(MAX_CLIPS, (n) => clip(n, true)) });
-    expect((await store.addClip(pinned, { label: "", text: "new" })).clips.at(-1)?.text).toBe("49");
+    await expect(store.addClip(pinned, { label: "", text: "new" })).rejects.toThrow(
+      "All 50 clips are pinned. Unpin one first.",
+    );
   });
 
   it("marks a line, and takes the mark away", async () => {
@@ -231,6 +237,11 @@ describe("what the user keeps around an agent", () => {
     await store.deleteInjection(id, first?.id ?? "");
     expect(readdirSync(folder).sort()).toEqual(["b.png", "É.png"]);
     expect(existsSync(getFocusSessionPath(id))).toBe(true);
+    // An agent looks at them when it likes, also after the prompt is gone.
+    const [given] = (await store.addInjection(id, { name: "3", images: ["b.png"] })).injections;
+    await store.markInjectionGiven(id, given?.id ?? "");
+    await store.deleteInjection(id, given?.id ?? "");
+    expect(readdirSync(folder)).toContain("b.png");
   });
 
   it("forgets a side chat with all that was said in it", async () => {

@@ -18,6 +18,7 @@ import {
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { ensureDir } from "../../store/json-file.js";
 import { getFocusMcpConfigPath, getFocusSessionDir } from "../../store/paths.js";
+import { isBlankSession } from "./blank-session.js";
 import {
   appendExchange,
   appendMessages,
@@ -201,7 +202,7 @@ export class FocusSessionStore {
       const session = await this.edit(id, ({ injections }) => {
         const injection = findMember(injections, injectionId, "Injection");
         const { images = injection.images } = change;
-        dropped = injection.images.filter((name) => !images.includes(name));
+        if (!injection.isGiven) dropped = injection.images.filter((name) => !images.includes(name));
         injection.name = change.name ?? injection.name;
         injection.description = change.description ?? injection.description;
         injection.body = change.body ?? injection.body;
@@ -212,13 +213,19 @@ export class FocusSessionStore {
     });
   }
 
+  /** From then on its images go only with the session. */
+  markInjectionGiven = (id: string, injectionId: string) =>
+    this.mutate(id, ({ injections }) => {
+      findMember(injections, injectionId, "Injection").isGiven = true;
+    });
+
   deleteInjection(id: string, injectionId: string) {
     return this.serialize(id, async () => {
       let removed: FocusInjection | undefined;
       const session = await this.edit(id, ({ injections }) => {
         removed = removeMember(injections, injectionId);
       });
-      await prompts.pruneAssets(id, removed?.images ?? [], session.injections);
+      if (removed && !removed.isGiven) await prompts.pruneAssets(id, removed.images, session.injections);
       return session;
     });
   }
@@ -356,18 +363,18 @@ export class FocusSessionStore {
   }
 
   /**
-   * Deletes the sessions that nobody saved, except those to keep, and gives their ids. With `since` also those stay
-   * that were made or changed from then on.
+   * Deletes the blank sessions, except those to keep, and gives their ids. With `since` also those stay that were made
+   * or changed from then on.
    */
-  async purgeUnsaved(keep: ReadonlySet<string>, since?: string): Promise<string[]> {
+  async purgeBlank(keep: ReadonlySet<string>, since?: string): Promise<string[]> {
     const isLeft = ({ id, saved, updatedAt }: FocusSession) =>
       !saved && !keep.has(id) && (since === undefined || updatedAt < since);
     const purged: string[] = [];
     for (const { id } of (await this.list()).filter(isLeft)) {
       await this.serialize(id, async () => {
-        // Another window may have saved it meanwhile.
+        // Another window may have put something into it meanwhile.
         const session = await this.get(id);
-        if (!session || !isLeft(session)) return;
+        if (!session || !isLeft(session) || !(await isBlankSession(session))) return;
         await this.remove(id);
         purged.push(id);
       });

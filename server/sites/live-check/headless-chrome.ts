@@ -1,9 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { rm } from "node:fs/promises";
 import { Duplex } from "node:stream";
 import { z } from "zod";
+import { makeBrowserTemp } from "../../lib/process/browser-folder.js";
 import { type BrowserEvent, type BrowserPipe, openBrowserPipe } from "../../lib/process/browser-pipe.js";
 import { killGroup, whenEnded } from "../../lib/process/child-start.js";
 import { wait } from "../../lib/wait.js";
@@ -37,7 +36,7 @@ export interface ChromeTimes {
 
 /** Chrome without a window, and with a profile of its own that goes with it. */
 export async function openHeadlessChrome(chrome: string, times: ChromeTimes = {}): Promise<HeadlessBrowser> {
-  const profile = await mkdtemp(join(tmpdir(), "voxbury-live-check-"));
+  const profile = await makeBrowserTemp(chrome, "voxbury-live-check-");
   const child = spawn(
     chrome,
     [

@@ -2,7 +2,9 @@ import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { userInfo } from "node:os";
 import type { ProcessResult } from "../../lib/process/process-result.js";
 import { runProcess } from "../../lib/process/run-process.js";
+import { getSessionKeyPath } from "../paths.js";
 import { KEYCHAIN_OFF_MESSAGE, keychainOff } from "./keychain.js";
+import { windowsKeys } from "./windows-keys.js";
 
 /** Encrypts texts with a key that only the user's own secret store holds. */
 export interface SecretBox {
@@ -40,7 +42,8 @@ export function keychainSecretBox({
   account = userInfo().username,
   run = (command, args, input) => runProcess(command, args, { input, timeoutMs: TIME_LIMIT_MS }),
 }: SecretBoxOptions = {}): SecretBox {
-  const store = platform === "darwin" ? keychainKeys() : secretServiceKeys();
+  const store =
+    platform === "darwin" ? keychainKeys() : platform === "win32" ? accountKeys() : secretServiceKeys();
   let kept: Buffer | null = null;
 
   /** Only where no key was ever stored is there none; after any other answer a new one would replace it. */
@@ -103,8 +106,21 @@ export function keychainSecretBox({
     };
   }
 
+  function accountKeys() {
+    const keys = windowsKeys(getSessionKeyPath(label.replaceAll(" ", "-")), run, env);
+    return {
+      async read(): Promise<string | null> {
+        const found = await keys.read();
+        return found && outputOf(found);
+      },
+      async write(key: string): Promise<void> {
+        outputOf(await keys.write(key));
+      },
+    };
+  }
+
   return {
-    available: () => (platform === "darwin" || platform === "linux") && !keychainOff(env),
+    available: () => ["darwin", "linux", "win32"].includes(platform) && !keychainOff(env),
 
     async encrypt(text) {
       const iv = randomBytes(IV_BYTES);

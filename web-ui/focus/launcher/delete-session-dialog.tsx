@@ -2,10 +2,21 @@ import { formatElapsed } from "../../../common/time/clock.js";
 import { Button } from "../../kit/button.js";
 import { ConfirmDialog } from "../../kit/confirm-dialog.js";
 import { Modal } from "../../kit/modal.js";
+import { rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useIsUnderWay } from "../../shell/under-way.js";
 import type { SessionRow } from "../model/session-list.js";
 import { CardName } from "../session/leaving.js";
-import { discardSession } from "../session/session-actions.js";
+import { discardSession, endSession } from "../session/session-actions.js";
 import { useCompleteTrackedCard } from "../setup/complete-tracked-card.js";
+
+const KEPT =
+  "The session was kept so its unlogged time isn't lost; log it from the session's Timer, then delete it.";
+const WITH_LOG =
+  "Deleting abandons the card in its current column and discards the unlogged time. Complete instead to move it to " +
+  "Done and log the time first.";
+const WITHOUT_LOG = "Deleting abandons the card in its current column. Complete instead to move it to Done.";
+const TIME_GOES = " The unlogged time is deleted either way, since Teamwork isn't connected in Settings.";
 
 interface DeleteSessionDialogProps {
   sessionId: string;
@@ -16,6 +27,11 @@ interface DeleteSessionDialogProps {
 
 export function DeleteSessionDialog({ sessionId, row, onClose }: DeleteSessionDialogProps) {
   const { complete, isCompleting } = useCompleteTrackedCard(sessionId);
+  const isEnding = useIsUnderWay(`end ${sessionId}`);
+  const isBusy = isCompleting || isEnding;
+  // Undefined until it is known, and when it can't be found out.
+  const canLog = rpc.teamwork.isConfigured.useQuery().data?.configured;
+  const unlogged = row && row.unloggedMs > 0 ? formatElapsed(row.unloggedMs) : null;
   const discard = () => {
     onClose();
     void discardSession(sessionId);
@@ -24,7 +40,10 @@ export function DeleteSessionDialog({ sessionId, row, onClose }: DeleteSessionDi
     return (
       <ConfirmDialog
         title="Delete session?"
-        message="This deletes the session's setup and every prompt in its Saved Prompts. It cannot be undone."
+        message={
+          "This deletes the session's setup and every prompt in its Saved Prompts" +
+          `${unlogged ? `, with ${unlogged} of unlogged time` : ""}. It cannot be undone.`
+        }
         confirmLabel="Delete"
         onCancel={onClose}
         onConfirm={discard}
@@ -32,49 +51,52 @@ export function DeleteSessionDialog({ sessionId, row, onClose }: DeleteSessionDi
     );
   }
   const completeThenDelete = async () => {
+    // What its agent works on counts as time to log only from the end.
+    if (row.running && !(await endSession(sessionId))) return;
     const done = await complete();
     if (!done) return;
     onClose();
-    // Hours that the user wanted to log and could not stay with their session.
-    if (await done.isTimeSettled) await discardSession(sessionId);
+    const time = await done.time;
+    // The question named the hours that go because nothing can be logged. All others stay with their session.
+    if (time === "settled" || (time === "not-offered" && canLog === false)) await discardSession(sessionId);
+    else showToast(KEPT, "info");
   };
   return (
     <Modal
       open
       title="This session tracks a card"
-      isBusy={isCompleting}
+      isBusy={isBusy}
       onClose={onClose}
       footer={
         <>
-          <Button type="button" variant="ghost" size="sm" disabled={isCompleting} onClick={onClose}>
+          <Button type="button" variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>
             Cancel
           </Button>
-          <Button type="button" variant="danger" size="sm" disabled={isCompleting} onClick={discard}>
+          <Button type="button" variant="danger" size="sm" disabled={isBusy} onClick={discard}>
             Delete anyway
           </Button>
           <Button
             type="button"
             variant="primary"
             size="sm"
-            disabled={isCompleting}
+            disabled={isBusy}
             onClick={() => void completeThenDelete()}
           >
-            Complete & log, then delete
+            {canLog === false ? "Complete, then delete" : "Complete & log, then delete"}
           </Button>
         </>
       }
     >
       <p className="text-muted">
         <CardName {...row.cardLink} /> is tracked by this session
-        {row.unloggedMs > 0 && (
+        {unlogged && (
           <>
             {" "}
-            with <span className="font-mono text-label text-ink">{formatElapsed(row.unloggedMs)}</span> of
-            unlogged time
+            with <span className="font-mono text-label text-ink">{unlogged}</span> of unlogged time
           </>
         )}
-        . Deleting abandons the card in its current column and discards the unlogged time. Complete instead to
-        move it to Done and log the time first.
+        . {canLog === false ? WITHOUT_LOG : WITH_LOG}
+        {canLog === false && unlogged && TIME_GOES}
       </p>
     </Modal>
   );

@@ -8,14 +8,14 @@ export interface BoardProject {
   repoPath: string;
 }
 
-/** An unsaved session that doesn't run is in neither list. */
+/** Only a blank session, which nobody would miss, is in neither list. */
 export function splitSessionsAndTemplates(rows: readonly SessionRow[]): {
   sessions: SessionRow[];
   templates: SessionRow[];
 } {
   const usedAt = ({ lastSpawnedAt, updatedAt }: SessionRow) => timeOf(lastSpawnedAt ?? updatedAt);
   const sessions = rows
-    .filter(({ isTemplate, saved, running }) => !isTemplate && (saved || running))
+    .filter(({ isTemplate, saved, running, isBlank }) => !isTemplate && (saved || running || !isBlank))
     .sort((a, b) => Number(b.running) - Number(a.running) || usedAt(b) - usedAt(a));
   const templates = rows
     .filter(({ isTemplate }) => isTemplate)

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { formatElapsed } from "../../../common/time/clock.js";
-import { unloggedEntriesMs } from "../../../common/time/entries.js";
+import { unloggedTime } from "../../../common/time/entries.js";
 import { MonoText } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -73,7 +73,8 @@ interface UnsavedSessionDialogProps {
 }
 
 function UnsavedSessionDialog({ session, onClose, onExit }: UnsavedSessionDialogProps) {
-  const { id, cardLink } = session;
+  const { id, cardLink, timeEntries, activeTimeEntryId } = session;
+  const unlogged = unloggedTime(timeEntries, activeTimeEntryId).ms;
   const isDiscarding = useIsUnderWay(`discard ${id}`);
   const isSaving = useIsUnderWay(`save ${id}`);
   const isBusy = isDiscarding || isSaving;
@@ -110,22 +111,26 @@ function UnsavedSessionDialog({ session, onClose, onExit }: UnsavedSessionDialog
     >
       <p className="text-muted">
         {cardLink ? (
-          <TrackedText {...session} cardLink={cardLink} />
+          <TrackedText cardLink={cardLink} unlogged={unlogged} />
         ) : (
-          "This session isn't saved. Save keeps its setup, injections, and notes for later; Discard deletes them " +
-          "permanently. Close this dialog to keep working."
+          <>
+            This session isn't saved. Save keeps its setup, injections, and notes for later; Discard deletes
+            them permanently{unlogged > 0 && `, with ${formatElapsed(unlogged)} of unlogged time`}. Close this
+            dialog to keep working.
+          </>
         )}
       </p>
     </Modal>
   );
 }
 
-type TrackedTextProps = Pick<FocusSession, "timeEntries" | "activeTimeEntryId"> & {
+interface TrackedTextProps {
   cardLink: NonNullable<FocusSession["cardLink"]>;
-};
+  /** In milliseconds. */
+  unlogged: number;
+}
 
-function TrackedText({ cardLink, timeEntries, activeTimeEntryId }: TrackedTextProps) {
-  const unlogged = unloggedEntriesMs(timeEntries, activeTimeEntryId);
+function TrackedText({ cardLink, unlogged }: TrackedTextProps) {
   return (
     <>
       This session isn't saved and tracks card <CardName {...cardLink} />

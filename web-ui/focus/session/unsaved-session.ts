@@ -1,33 +1,8 @@
-import type { FocusSession } from "../../../common/records/focus-session.js";
+import { isWorthKeeping } from "../../../common/focus/worth-keeping.js";
 import { largeAnswer, server } from "../../kit/rpc.js";
 import { hasUnsentText } from "../../shell/unsent-text.js";
+import { hasPromptDraft } from "../rail/prompts/prompt-drafts.js";
 import { storeSetup } from "./setup-changes.js";
-
-/** All that its user put into a session, as far as it can be missed. */
-const MATERIAL = [
-  "injections",
-  "notes",
-  "clips",
-  "skills",
-  "mcpServers",
-  "detectedMcp",
-  "children",
-  "bookmarks",
-  "timeEntries",
-  "reviewComments",
-] as const satisfies readonly (keyof FocusSession)[];
-const TEXTS = ["name", "workingProjectDir", "claudeWorkingBaseDir", "frontloadedContext"] as const;
-
-export function isWorthKeeping(session: FocusSession): boolean {
-  const { lastSpawnedAt, localLlm, cardLink } = session;
-  return (
-    lastSpawnedAt !== null ||
-    localLlm !== undefined ||
-    cardLink !== undefined ||
-    MATERIAL.some((field) => session[field].length > 0) ||
-    TEXTS.some((field) => !!session[field]?.trim())
-  );
-}
 
 /**
  * What leaving an unsaved session takes: nothing, a question, or that the blank one goes. The record on the page may be
@@ -41,6 +16,6 @@ export async function wayOut(sessionId: string): Promise<"leave" | "ask" | "disc
     server.focus.listFiles.query({ sessionId }),
   ]);
   if (!session || running || session.saved || session.isTemplate) return "leave";
-  const isHeld = files.length > 0 || hasUnsentText(`focus ${sessionId} `) || isWorthKeeping(session);
-  return isHeld ? "ask" : "discard";
+  const isWriting = hasUnsentText(`focus ${sessionId} `) || hasPromptDraft(sessionId);
+  return isWriting || files.length > 0 || isWorthKeeping(session) ? "ask" : "discard";
 }

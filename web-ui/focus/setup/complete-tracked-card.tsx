@@ -1,4 +1,5 @@
-import { unloggedEntriesMs, unloggedEntryIds } from "../../../common/time/entries.js";
+import type { FocusSession } from "../../../common/records/focus-session.js";
+import { unloggedTime } from "../../../common/time/entries.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { largeAnswer, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -13,8 +14,12 @@ import {
 import { CompletingCardDialog } from "./completing-card-dialog.js";
 
 export interface CompletedCard {
-  /** Ends when the user has been asked for the session's time. False: it is still to be logged, though they wanted to. */
-  isTimeSettled: Promise<boolean>;
+  /**
+   * What became of the time that was not logged yet, once the user has been asked for it. "settled": they had their say,
+   * or there was none; "failed": they wanted to log it and could not; "not-offered": Teamwork isn't connected, or could
+   * not be asked.
+   */
+  time: Promise<"settled" | "failed" | "not-offered">;
 }
 
 const workName = (sessionId: string) => `complete tracked card ${sessionId}`;
@@ -38,13 +43,14 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
       void pageCache.focus.get.invalidate({ sessionId });
       return null;
     }
-    const willOfferLog = time.unloggedMs > 0 && (await isTeamworkConfigured());
+    const isOpen = hasUnlogged(time.session);
+    const willOfferLog = isOpen && (await isTeamworkConfigured());
     await whileShowing(willOfferLog, () => server.focus.completeTrackedCard.mutate({ sessionId }));
     showToast("Card completed", "success");
     void pageCache.focus.get.invalidate({ sessionId });
     void pageCache.focus.list.invalidate();
     void refreshCards();
-    return { isTimeSettled: willOfferLog ? askForTime(time) : Promise.resolve(true) };
+    return { time: willOfferLog ? askForTime(time) : Promise.resolve(isOpen ? "not-offered" : "settled") };
   } catch (error) {
     showToast(errorSentence(error), "error");
     return null;
@@ -56,14 +62,11 @@ type TimeToLog = Omit<FocusTeamworkLogDialogProps, "onClose">;
 async function timeToLog(sessionId: string): Promise<TimeToLog | null> {
   const { session } = await server.focus.get.query({ sessionId }, largeAnswer);
   if (!session?.cardLink) return null;
-  const { cardLink, timeEntries, activeTimeEntryId } = session;
-  return {
-    session,
-    entryIds: unloggedEntryIds(timeEntries, activeTimeEntryId),
-    unloggedMs: unloggedEntriesMs(timeEntries, activeTimeEntryId),
-    cardContext: cardLink,
-    fromCompletion: true,
-  };
+  return { session, cardContext: session.cardLink, fromCompletion: true };
+}
+
+function hasUnlogged({ timeEntries, activeTimeEntryId }: FocusSession): boolean {
+  return unloggedTime(timeEntries, activeTimeEntryId).ms > 0;
 }
 
 async function isTeamworkConfigured(): Promise<boolean> {
@@ -84,8 +87,11 @@ async function whileShowing(willOfferLog: boolean, complete: () => Promise<unkno
   }
 }
 
-function askForTime(time: TimeToLog): Promise<boolean> {
+function askForTime(time: TimeToLog): CompletedCard["time"] {
   return askInDialog((answer) => (
-    <FocusTeamworkLogDialog {...time} onClose={(hasFailed = false) => answer(!hasFailed)} />
+    <FocusTeamworkLogDialog
+      {...time}
+      onClose={(hasFailed = false) => answer(hasFailed ? "failed" : "settled")}
+    />
   ));
 }

@@ -33,12 +33,12 @@ export class DraftKind<Fields extends object> {
 
   /** The first form with unsaved words, to be opened again where its place is shown again. */
   findUnsaved(
-    fits: (typed: Partial<Fields>) => boolean = () => true,
+    fits: (typed: Partial<Fields>, object: string) => boolean = () => true,
   ): { object: string; typed: Partial<Fields> } | null {
     const start = this.keyOf("");
     for (const key of Object.keys(left)) if (key.startsWith(start)) this.entryOf(key.slice(start.length));
     for (const [object, { isUnsaved, edits }] of this.entries)
-      if (isUnsaved && fits(edits.typed)) return { object, typed: edits.typed };
+      if (isUnsaved && fits(edits.typed, object)) return { object, typed: edits.typed };
     return null;
   }
 

@@ -1,5 +1,5 @@
-import { win32 } from "node:path";
 import { runProcess } from "../../../lib/process/run-process.js";
+import { windowsPowerShell } from "../../../lib/process/windows-powershell.js";
 
 const READ_LIMIT_MS = 10_000;
 const DIVIDER = "---";
@@ -12,10 +12,8 @@ const SCRIPT = [
 
 /** After an installation: a running process keeps the search path that it was started with. */
 export async function refreshWindowsPath(env: NodeJS.ProcessEnv = process.env): Promise<void> {
-  const windows = env.SystemRoot || env.SYSTEMROOT || "C:\\Windows";
-  const shell = win32.join(windows, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
   const args = ["-NoProfile", "-NonInteractive", "-Command", SCRIPT];
-  const { code, stdout } = await runProcess(shell, args, { env, timeoutMs: READ_LIMIT_MS });
+  const { code, stdout } = await runProcess(windowsPowerShell(env), args, { env, timeoutMs: READ_LIMIT_MS });
   if (code === 0) env.PATH = mergeWindowsPath(env, stdout);
 }
 

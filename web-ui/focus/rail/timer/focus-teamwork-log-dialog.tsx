@@ -1,10 +1,10 @@
 import { skipToken } from "@tanstack/react-query";
 import { useState } from "react";
 import type { FocusCardLink, FocusSession } from "../../../../common/records/focus-session.js";
-import { roundUpToFiveMinutes, splitMinutes } from "../../../../common/time/clock.js";
-import { entriesStartDateTime } from "../../../../common/time/entries.js";
+import { splitMinutes } from "../../../../common/time/clock.js";
 import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
+import { Failure } from "../../../kit/failure.js";
 import { Field } from "../../../kit/field.js";
 import { Input, Textarea } from "../../../kit/input.js";
 import { Modal } from "../../../kit/modal.js";
@@ -19,11 +19,11 @@ import {
   TeamworkPlaceFields,
   type TeamworkPlaceTexts,
 } from "../../../shell/time/teamwork-place.js";
+import { changedOffer, changeText, logInTurn, type OfferedTime, offeredTime } from "./offered-time.js";
 
 export interface FocusTeamworkLogDialogProps {
+  /** As it was when the dialog opened: all its time that is not logged yet is offered. */
   session: FocusSession;
-  entryIds: readonly string[];
-  unloggedMs: number;
   /** The card that the time belongs to, also when the session tracks it no longer. */
   cardContext?: FocusCardLink;
   fromCompletion?: boolean;
@@ -44,17 +44,13 @@ const TEXTS: TeamworkPlaceTexts = {
 
 /** Writes a session's time to Teamwork, as one entry. */
 export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
-  const { session, entryIds, unloggedMs, cardContext, fromCompletion = false, onClose } = props;
-  const [opened] = useState(() =>
-    entriesStartDateTime(session.timeEntries, new Set(entryIds), Date.now(), unloggedMs),
-  );
+  const { session, cardContext, fromCompletion = false, onClose } = props;
+  const [offered, setOffered] = useState(() => offeredTime(session));
+  const [change, setChange] = useState<string | null>(null);
   const [place, setPlace] = useState<TeamworkPlace>({ projectId: null, tasklistId: null, task: "none" });
-  const [date, setDate] = useState(opened.date);
-  const [startTime, setStart] = useState(opened.time);
-  const [minutes, setMinutes] = useState(() => {
-    const rounded = roundUpToFiveMinutes(unloggedMs);
-    return rounded.hours * 60 + rounded.minutes;
-  });
+  const [date, setDate] = useState(offered.date);
+  const [startTime, setStart] = useState(offered.time);
+  const [minutes, setMinutes] = useState(offered.minutes);
   const [description, setDescription] = useState(session.name);
   const [isBillable, setBillable] = useState(true);
   const [isComplete, setComplete] = useState(true);
@@ -63,12 +59,33 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
   const cardInput = cardContext && { slug: cardContext.projectSlug, cardId: cardContext.cardId };
   const { data: card } = rpc.board.getCard.useQuery(cardInput ?? skipToken);
   const { projectId } = place;
-  const canLog = !isBusy && projectId !== null && minutes > 0;
+  const canLog = !isBusy && projectId !== null && minutes > 0 && offered.unlogged.ms > 0;
+
+  const offerAnew = (now: OfferedTime) => {
+    setOffered(now);
+    setChange(changeText(now));
+    setMinutes(now.minutes);
+    // What the user chose themselves stays.
+    setDate((chosen) => (chosen === offered.date ? now.date : chosen));
+    setStart((chosen) => (chosen === offered.time ? now.time : chosen));
+  };
 
   const submit = async () => {
     if (!canLog) return;
     setBusy(true);
+    setChange(null);
+    await logInTurn(session.id, () => log(projectId));
+    setBusy(false);
+  };
+
+  const log = async (projectId: number) => {
     try {
+      const change = await changedOffer(session.id, offered);
+      if (change) {
+        offerAnew(change);
+        setFailed(change.unlogged.ms > 0);
+        return;
+      }
       const title = (card?.title || session.name || "Focus session").slice(0, MAX_TITLE);
       const entry = {
         ...place,
@@ -77,7 +94,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
         card: cardInput,
         minutes,
         description,
-        date: date.trim() || opened.date,
+        date: date.trim() || offered.date,
         startTime,
         isBillable,
         markTaskComplete: fromCompletion && isComplete,
@@ -88,10 +105,9 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
     } catch (error) {
       showToast(errorSentence(error, "Failed to log time"), "error");
       setFailed(true);
-      setBusy(false);
       return;
     }
-    await markLogged(session.id, entryIds, minutes);
+    await markLogged(session.id, offered.unlogged.entryIds, minutes);
     onClose();
   };
   return (
@@ -125,6 +141,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
           void submit();
         }}
       >
+        <Failure>{change}</Failure>
         <TeamworkPlaceFields value={place} onChange={setPlace} openTask="none" texts={TEXTS} />
         <div className="grid grid-cols-2 gap-4">
           <Field label="Date">
@@ -149,16 +166,14 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
 
 /** The time is logged by now, so a failure here must not make anybody log it again. */
 async function markLogged(sessionId: string, entryIds: readonly string[], logged: number): Promise<void> {
-  if (entryIds.length > 0) {
-    try {
-      await server.focus.markEntriesLogged.mutate({ sessionId, entryIds: [...entryIds] });
-      const { hours, minutes } = splitMinutes(logged);
-      showToast(`Logged ${hours}h ${minutes}m to Teamwork`, "success");
-    } catch {
-      const advice = "don't log this time again.";
-      showToast(`Time was logged to Teamwork, but marking the entries failed — ${advice}`, "error");
-    }
-    void pageCache.focus.get.invalidate({ sessionId });
+  try {
+    await server.focus.markEntriesLogged.mutate({ sessionId, entryIds: [...entryIds] });
+    const { hours, minutes } = splitMinutes(logged);
+    showToast(`Logged ${hours}h ${minutes}m to Teamwork`, "success");
+  } catch {
+    const advice = "don't log this time again.";
+    showToast(`Time was logged to Teamwork, but marking the entries failed — ${advice}`, "error");
   }
+  void pageCache.focus.get.invalidate({ sessionId });
   void pageCache.focus.list.invalidate();
 }

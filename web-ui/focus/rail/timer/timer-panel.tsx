@@ -5,8 +5,7 @@ import {
   entriesTotalMs,
   runSpanSince,
   timeEntryDurationMs,
-  unloggedEntriesMs,
-  unloggedEntryIds,
+  unloggedTime,
 } from "../../../../common/time/entries.js";
 import { Button } from "../../../kit/button.js";
 import { classNames } from "../../../kit/class-names.js";
@@ -44,7 +43,7 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
   const remove = useAction(rpc.focus.deleteTimeEntry, { onDone: keepSession });
   const add = useAction(rpc.focus.addTimeEntry, { onDone: keepSession });
   const { data: teamwork } = rpc.teamwork.isConfigured.useQuery();
-  const unloggedMs = unloggedEntriesMs(timeEntries, activeTimeEntryId);
+  const unloggedMs = unloggedTime(timeEntries, activeTimeEntryId).ms;
   const listed = timeEntries
     .filter(({ id }) => id !== activeTimeEntryId)
     .sort((a, b) => Number(a.start < b.start) - Number(a.start > b.start));
@@ -113,14 +112,7 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
         )}
       </footer>
       {isLogging && (
-        <FocusTeamworkLogDialog
-          session={session}
-          entryIds={unloggedEntryIds(timeEntries, activeTimeEntryId)}
-          unloggedMs={unloggedMs}
-          cardContext={cardLink}
-          fromCompletion={false}
-          onClose={() => setLogging(false)}
-        />
+        <FocusTeamworkLogDialog session={session} cardContext={cardLink} onClose={() => setLogging(false)} />
       )}
     </>
   );

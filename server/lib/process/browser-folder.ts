@@ -1,0 +1,73 @@
+import { createHash } from "node:crypto";
+import { closeSync, openSync, readlinkSync, readSync } from "node:fs";
+import { mkdir, mkdtemp } from "node:fs/promises";
+import { homedir, tmpdir } from "node:os";
+import { basename, dirname, join, resolve } from "node:path";
+
+interface BrowserFolderOptions {
+  platform?: NodeJS.Platform;
+  home?: string;
+}
+
+/**
+ * Where a browser may keep what belongs into the `usual` folder. One from a snap, as Ubuntu's Chromium, may not write
+ * into hidden folders, and the temporary ones that it sees are its own. It gets a folder below the one that it has.
+ */
+export function browserFolder(
+  executable: string | null,
+  usual: string,
+  { platform = process.platform, home = homedir() }: BrowserFolderOptions = {},
+): string {
+  const snap = platform === "linux" && executable ? snapOf(executable) : null;
+  if (!snap) return usual;
+  // Two data directories have a profile each.
+  const mark = createHash("sha256").update(usual).digest("hex").slice(0, 8);
+  return join(home, "snap", snap, "common", "plenara", `${basename(usual)}-${mark}`);
+}
+
+/** A new folder for files that this process and the browser both use for a while. */
+export async function makeBrowserTemp(executable: string, prefix: string): Promise<string> {
+  const place = browserFolder(executable, tmpdir());
+  await mkdir(place, { recursive: true, mode: 0o700 });
+  return mkdtemp(join(place, prefix));
+}
+
+const SNAP_PROGRAM = /\/snap\/bin\/([\w.+-]+)/;
+const MAX_LINKS = 8;
+const SCRIPT_BYTES = 4_096;
+
+/** The path alone doesn't tell: `/usr/bin/chromium-browser` may be a link to the snap's program, or a script that starts it. */
+function snapOf(executable: string): string | null {
+  let path = executable;
+  for (let links = 0; links < MAX_LINKS; links++) {
+    const name = SNAP_PROGRAM.exec(path)?.[1];
+    if (name) return name;
+    const target = linkTarget(path);
+    if (target === null) break;
+    path = resolve(dirname(path), target);
+  }
+  return SNAP_PROGRAM.exec(startOfScript(path))?.[1] ?? null;
+}
+
+function linkTarget(path: string): string | null {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return null;
+  }
+}
+
+/** Empty for a program that is no script, and for one that can't be read. */
+function startOfScript(path: string): string {
+  let file: number | undefined;
+  try {
+    file = openSync(path, "r");
+    const start = Buffer.alloc(SCRIPT_BYTES);
+    const text = start.toString("latin1", 0, readSync(file, start, 0, SCRIPT_BYTES, 0));
+    return text.startsWith("#!") ? text : "";
+  } catch {
+    return "";
+  } finally {
+    if (file !== undefined) closeSync(file);
+  }
+}

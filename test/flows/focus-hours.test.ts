@@ -1,0 +1,86 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { agentEvent, apiOf, openTeamwork, startServer, type TeamworkService } from "../bench/index.js";
+import { openFocusPage } from "./focus-page.js";
+import { openSite } from "./session-server.js";
+
+const HOUR_MS = 3_600_000;
+const DAY = "2026-03-10";
+
+/** A session in the site's folder, with an hour that was worked and not logged. */
+async function openSession({ hasTeamwork = true } = {}) {
+  const site = await openSite();
+  const teamwork = await openTeamwork();
+  const path = join(site.place.dataDir, "config.json");
+  const connection = { teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key" };
+  if (hasTeamwork) writeFileSync(path, JSON.stringify(connection));
+  const { url } = await startServer(site.place);
+  const api = apiOf({ url });
+  const { id: sessionId } = await api.focus.create.mutate();
+  const patch = { name: "Research", workingProjectDir: site.repo };
+  await api.focus.updateSetup.mutate({ sessionId, patch });
+  await api.focus.addTimeEntry.mutate({ sessionId, date: DAY, durationMs: HOUR_MS });
+  const entries = async () => (await api.focus.get.query({ sessionId })).session?.timeEntries ?? [];
+  return { site, teamwork, url, api, sessionId, entries };
+}
+
+async function openLogDialog(url: string): Promise<Page> {
+  const page = await openFocusPage(url);
+  await page.getByRole("button", { name: "Open Research" }).click();
+  await page.getByRole("button", { name: /^(Expand )?Timer$/ }).click();
+  await page.getByRole("button", { name: "Log to Teamwork" }).click();
+  await chooseProject(page);
+  return page;
+}
+
+async function chooseProject(page: Page): Promise<void> {
+  await page.getByRole("combobox", { name: /^Project/ }).selectOption({ label: "Acme — Shop" });
+}
+
+const logged = ({ entries }: TeamworkService) => entries.map(({ hours, minutes }) => `${hours}:${minutes}`);
+const log = (page: Page) => page.getByRole("button", { name: "Log time", exact: true }).click();
+
+it("logs each hour once, whatever happens to it while the dialog is open", async () => {
+  const { teamwork, url, api, sessionId, entries } = await openSession();
+  const [first, second] = [await openLogDialog(url), await openLogDialog(url)];
+  await api.focus.addTimeEntry.mutate({ sessionId, date: DAY, durationMs: 2 * HOUR_MS });
+  await log(first);
+  await first.getByText("Logged 1h 0m to Teamwork").waitFor();
+  expect((await entries()).map(({ loggedAt }) => loggedAt !== null)).toEqual([true, false]);
+
+  await log(second);
+  await second.getByText("2h 0m 00s is left to log.").waitFor();
+  expect(teamwork.entries).toHaveLength(1);
+  await log(second);
+  await second.getByText("Logged 2h 0m to Teamwork").waitFor();
+  expect(logged(teamwork)).toEqual(["1:0", "2:0"]);
+  expect((await entries()).every(({ loggedAt }) => loggedAt !== null)).toBe(true);
+});
+
+it.each([
+  ["logs the hours of a running session before it is deleted", true],
+  ["names the hours that go with a session where none can be logged", false],
+])("%s", async (_, hasTeamwork) => {
+  const { site, teamwork, url, api, sessionId } = await openSession({ hasTeamwork });
+  await api.focus.linkCard.mutate({ sessionId, projectSlug: "site", newCardTitle: "Research" });
+  await api.focus.spawn.mutate({ sessionId, mode: "fresh" });
+  await agentEvent(site.place.agentDir, "start");
+  const page = await openFocusPage(url);
+  await page.getByRole("button", { name: "Open Research" }).hover();
+  await page.getByRole("button", { name: "End & delete session" }).click();
+  const question = page.getByRole("dialog", { name: "This session tracks a card" });
+  await question.getByText(/^1h 0m \d\ds$/).waitFor();
+  if (hasTeamwork) {
+    await question.getByRole("button", { name: "Complete & log, then delete" }).click();
+    await chooseProject(page);
+    await log(page);
+  } else {
+    await question.getByText("The unlogged time is deleted either way").waitFor();
+    await question.getByRole("button", { name: "Complete, then delete" }).click();
+  }
+  await expect.poll(async () => (await api.focus.list.query()).length, { timeout: 20_000 }).toBe(0);
+  // With the seconds that its agent ran, rounded up.
+  expect(logged(teamwork)).toEqual(hasTeamwork ? ["1:5"] : []);
+});
