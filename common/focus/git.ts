@@ -3,6 +3,8 @@ export interface GitOutcome {
   ok: boolean;
   output: string;
   timedOut?: true;
+  /** What was asked for and left out, as a sentence. The rest was done. */
+  note?: string;
 }
 
 /** One of the files that git's status names. */
@@ -15,6 +17,8 @@ export interface GitFileChange {
   /** Lines; null for a binary file, or when that isn't known. */
   added: number | null;
   removed: number | null;
+  /** It is a repository of its own: git keeps one of its commits here, and none of its files. */
+  isRepository?: true;
 }
 
 export interface GitStatus {
@@ -27,6 +31,10 @@ export interface GitStatus {
   detached: boolean;
   /** Another git holds the index. */
   lock: boolean;
+  /** A merge waits for its commit. */
+  merging: boolean;
+  /** How many files the next commit takes along from elsewhere in the repository. */
+  stagedOutside: number;
   staged: GitFileChange[];
   unstaged: GitFileChange[];
   untracked: GitFileChange[];

@@ -21,6 +21,8 @@ export type SnapshotSpec = "session" | "turn" | { turn: number; at: "start" | "e
 export interface ChangedPath {
   status: "A" | "M" | "D";
   path: string;
+  /** It is no new file, though the older state lacks it: it was there, unrecorded. Nobody takes it back. */
+  stays?: true;
 }
 
 /** What one turn of the agent, or one restore, did to the folder. */

@@ -1,4 +1,4 @@
-import { lstat, mkdir, open, rename, rm } from "node:fs/promises";
+import { lstat, mkdir, open, rename, rm, unlink } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isMissing } from "../../lib/file-error.js";
 import { FileOpError } from "../errors.js";
@@ -40,6 +40,15 @@ export async function deleteWorkspacePath(folder: string, path: string): Promise
   await mapped(async () => {
     if (!(await isThere(abs))) throw new FileOpError("NOT_FOUND", "Nothing to delete");
     await rm(abs, { recursive: true });
+  });
+}
+
+/** For a question that spoke of a file: by now a folder may stand there, with who knows what in it. */
+export async function deleteWorkspaceFile(folder: string, path: string): Promise<void> {
+  const { abs } = await resolveInWorkspace(folder, path, { forWrite: true, followFinal: false });
+  await mapped(async () => {
+    if ((await lstat(abs)).isDirectory()) throw new FileOpError("IS_DIRECTORY", "That path is a folder");
+    await unlink(abs);
   });
 }
 

@@ -4,6 +4,7 @@ import { focusWorkdir, withFileErrors, writableWorkdir } from "../guards.js";
 import {
   createWorkspaceDir,
   createWorkspaceFile,
+  deleteWorkspaceFile,
   deleteWorkspacePath,
   renameWorkspacePath,
 } from "./change-paths.js";
@@ -22,6 +23,7 @@ const changes = {
   createFile: createWorkspaceFile,
   createDir: createWorkspaceDir,
   delete: deleteWorkspacePath,
+  deleteFile: deleteWorkspaceFile,
 };
 
 export async function changePath(

@@ -50,7 +50,8 @@ export async function listWorkspaceDir(folder: string, path: string): Promise<Di
   const kept = all.slice(0, MAX_ENTRIES);
   const prefix = rel && `${rel}/`;
   const [letters, ignored, sizes] = await Promise.all([
-    gitStatusLetters(realRoot),
+    // The files are there whether git answers or not. Where it may not be asked, another notice says so.
+    gitStatusLetters(realRoot).catch(() => null),
     ignoredEntryNames(realRoot, prefix, kept),
     Promise.all(kept.map((entry) => sizeOf(join(abs, entry.name), entry))),
   ]);
@@ -98,8 +99,9 @@ export async function ignoredEntryNames(
   );
   if (entries.length === 0) return ignored;
   const input = entries.map(({ name }) => `./${prefix}${name}\0`).join("");
-  const answer = await gitRead(realRoot, ["check-ignore", "-z", "--stdin"], { timeoutMs: 10_000, input });
-  if (answer.code !== 0) return ignored;
+  const question = gitRead(realRoot, ["check-ignore", "-z", "--stdin"], { timeoutMs: 10_000, input });
+  const answer = await question.catch(() => null);
+  if (answer?.code !== 0) return ignored;
   for (const path of answer.stdout.split("\0")) if (path) ignored.add(path.slice(path.lastIndexOf("/") + 1));
   return ignored;
 }

@@ -1,6 +1,14 @@
 import { z } from "zod";
 import { focusWorkdir, withFileErrors } from "../guards.js";
-import { onPath, onSession, procedure, router, sessionId, workspacePath } from "../input.js";
+import {
+  contentHashInput,
+  onPath,
+  onSession,
+  procedure,
+  router,
+  sessionId,
+  workspacePath,
+} from "../input.js";
 import { listAllFiles } from "../lists/all-files.js";
 import { copyPlan, currentPlan, PLAN_NAME } from "../lists/plans.js";
 import { listSpecs } from "../lists/specs.js";
@@ -8,9 +16,8 @@ import { searchWorkspace } from "../search/search-workspace.js";
 import { changePath, formatterFor, readSnapshotText, renamePath, trustFormatter } from "./file-procedures.js";
 import { listWorkspaceDir } from "./list-dir.js";
 import { FOCUS_FILE_MAX_BYTES, readWorkspaceFile } from "./read-file.js";
+import { repositoriesIn } from "./repositories-in.js";
 import { saveFile } from "./save-file.js";
-
-const contentHash = z.string().regex(/^[0-9a-f]{40}$/);
 
 export const filesRouter = router({
   listDir: onPath.query(async ({ ctx, input }) => {
@@ -26,7 +33,7 @@ export const filesRouter = router({
       z.object({
         content: z.string().max(FOCUS_FILE_MAX_BYTES),
         /** Null for a file that is to be new. */
-        baseHash: contentHash.nullable(),
+        baseHash: contentHashInput.nullable(),
         eol: z.enum(["lf", "crlf"]),
         format: z.boolean().default(false),
       }),
@@ -45,6 +52,12 @@ export const filesRouter = router({
     .input(z.object({ sessionId, from: workspacePath, to: workspacePath }))
     .mutation(({ ctx, input }) => renamePath(ctx, input)),
   delete: onPath.mutation(({ ctx, input }) => changePath(ctx, "delete", input)),
+  deleteFile: onPath.mutation(({ ctx, input }) => changePath(ctx, "deleteFile", input)),
+  /** Repositories in a folder that is to be deleted: their commits would go too. */
+  repositoriesIn: onPath.query(async ({ ctx, input }) => {
+    const folder = await focusWorkdir(ctx, input.sessionId);
+    return withFileErrors(() => repositoriesIn(folder, input.path));
+  }),
   readSnapshot: onPath
     .input(z.object({ ref: z.enum(["session", "turn"]) }))
     .query(({ ctx, input }) => readSnapshotText(ctx, input)),

@@ -59,10 +59,15 @@ export async function workspaceRelPath(folder: string, path: string): Promise<st
   return rel;
 }
 
+/** Some program would take the name for an option, so it is refused. */
+export function isLikeOption(name: string): boolean {
+  return name.startsWith("-");
+}
+
 function segmentsOf(path: string): string[] {
   const segments = path.split(SEPARATORS).filter((part) => part !== "" && part !== ".");
   const isAbsolute = posix.isAbsolute(path) || win32.isAbsolute(path);
-  if (isAbsolute || path.includes("\0") || segments.some((part) => part.startsWith("-")))
+  if (isAbsolute || path.includes("\0") || segments.some(isLikeOption))
     throw new WorkspacePathError("invalid", "Invalid path");
   return segments;
 }

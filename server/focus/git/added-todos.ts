@@ -3,9 +3,11 @@ import { join } from "node:path";
 import { comparePaths } from "../../../common/focus/compare-paths.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { GitInputError } from "../errors.js";
 import { isBinary, readRegular } from "../files/read-file.js";
-import { askGit } from "./ask-git.js";
+import { objectNamed } from "./ask-git.js";
 import { readPatch } from "./patch-lines.js";
+import { repoLocation } from "./repo-location.js";
 
 export interface AddedTodo {
   path: string;
@@ -37,9 +39,10 @@ const MAX_FOLDERS = 20;
 /** The markers that came since the last commit. */
 export async function listAddedTodos(folder: string): Promise<AddedTodo[]> {
   const root = await realpath(folder);
-  const head = await askGit(root, ["rev-parse", "--verify", "--quiet", "HEAD"], 5_000);
+  if (!(await repoLocation(root))) throw new GitInputError("This folder is not a Git repository.");
+  const head = await objectNamed(root, "HEAD");
   const [diff, untracked] = await Promise.all([
-    gitRead(root, [...DIFF, head.code === 1 ? EMPTY_TREE : "HEAD", "--"], LIMIT),
+    gitRead(root, [...DIFF, head ?? EMPTY_TREE, "--"], LIMIT),
     gitRead(root, ["ls-files", "--others", "--exclude-standard", "-z"], LIMIT),
   ]);
   const todos = todosOfDiff(diff.stdout);

@@ -2,8 +2,9 @@ import { realpath } from "node:fs/promises";
 import type { GitFileChange } from "../../../common/focus/git.js";
 import { revisionOf } from "../../agents/git/refs.js";
 import { gitRead } from "../../agents/git/run-git.js";
-import { askGit } from "./ask-git.js";
-import { parseNumstat, sortByPath } from "./parse-status.js";
+import { askRepo, objectNamed } from "./ask-git.js";
+import { parseNumstat, sortByPath, untracked as untrackedFile } from "./parse-status.js";
+import { repoLocation } from "./repo-location.js";
 
 export interface BaseBranch {
   name: string | null;
@@ -14,15 +15,19 @@ export interface BaseBranch {
 const USUAL = ["main", "master", "origin/main", "origin/master"];
 const DIFF = ["diff", "--no-ext-diff", "--no-textconv", "-z", "--relative", "-M"];
 
+const REPOSITORY_MODE = "160000";
+
 export async function resolveBaseBranch(folder: string, base?: string): Promise<BaseBranch> {
+  if (!(await repoLocation(folder))) return { name: null, mergeBase: null };
+  // Before the first commit there is nothing to have in common.
+  const head = await objectNamed(folder, "HEAD");
   for (const name of base === undefined ? await defaultBases(folder) : [base]) {
     if (name.startsWith("-")) continue;
     const revision = `${await revisionOf(folder, name)}^{commit}`;
-    const args = ["rev-parse", "--verify", "-q", "--end-of-options", revision];
-    const commit = await askGit(folder, args, 5_000);
-    if (commit.code !== 0) continue;
-    const fork = ["merge-base", "--end-of-options", "HEAD", commit.stdout.trim()];
-    const common = await askGit(folder, fork, 10_000);
+    const commit = await objectNamed(folder, revision);
+    if (commit === null) continue;
+    if (head === null) return { name, mergeBase: null };
+    const common = await askRepo(folder, ["merge-base", "--end-of-options", head, commit], 10_000);
     return { name, mergeBase: common.code === 0 ? common.stdout.trim() : null };
   }
   return { name: null, mergeBase: null };
@@ -30,7 +35,7 @@ export async function resolveBaseBranch(folder: string, base?: string): Promise<
 
 async function defaultBases(folder: string): Promise<string[]> {
   const args = ["symbolic-ref", "-q", "refs/remotes/origin/HEAD"];
-  const { code, stdout } = await askGit(folder, args, 5_000);
+  const { code, stdout } = await askRepo(folder, args, 5_000);
   const name = code === 0 && stdout.trim().replace(/^refs\/remotes\//, "");
   return name ? [name, ...USUAL] : USUAL;
 }
@@ -40,7 +45,7 @@ export async function listChangesSince(folder: string, commit: string): Promise<
   const read = async (args: readonly string[]) =>
     (await gitRead(root, args, { timeoutMs: 15_000, check: true })).stdout;
   const [names, counts, untracked] = await Promise.all([
-    read([...DIFF, "--name-status", commit, "--"]),
+    read([...DIFF, "--raw", commit, "--"]),
     read([...DIFF, "--numstat", commit, "--"]),
     read(["ls-files", "--others", "--exclude-standard", "-z"]),
   ]);
@@ -48,15 +53,20 @@ export async function listChangesSince(folder: string, commit: string): Promise<
   const changes: GitFileChange[] = [];
   const words = names.split("\0").values();
   for (const word of words) {
-    const status = word.slice(0, 1);
+    // Two modes, two objects and the letter, as in ":100644 100644 a1b2c3d 0000000 M".
+    const [before, after, , , letter = ""] = word.slice(1).split(" ");
+    const status = letter.slice(0, 1);
     if (!status) continue;
     const first = words.next().value ?? "";
     const isMoved = status === "R" || status === "C";
     const path = isMoved ? (words.next().value ?? "") : first;
-    const lines = countsOf.get(path) ?? { added: null, removed: null };
-    changes.push({ path, status, ...(isMoved && { from: first }), ...lines });
+    const isRepository = before === REPOSITORY_MODE || after === REPOSITORY_MODE;
+    const lines = (!isRepository && countsOf.get(path)) || { added: null, removed: null };
+    changes.push({
+      ...{ path, status, ...(isMoved && { from: first }), ...lines },
+      ...(isRepository && { isRepository }),
+    });
   }
-  for (const path of untracked.split("\0"))
-    if (path) changes.push({ path, status: "A", added: null, removed: null });
+  for (const path of untracked.split("\0")) if (path) changes.push(untrackedFile(path, "A"));
   return sortByPath(changes);
 }

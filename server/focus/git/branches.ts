@@ -2,10 +2,12 @@ import type { GitOutcome } from "../../../common/focus/git.js";
 import { LONG_GIT_MS } from "../../agents/git/git-call.js";
 import { lostBySwitching } from "../../agents/git/loose-work.js";
 import { revisionOf } from "../../agents/git/refs.js";
+import { gitRead } from "../../agents/git/run-git.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { GitInputError } from "../errors.js";
-import { askGit } from "./ask-git.js";
+import { askGit, objectNamed } from "./ask-git.js";
 import { outcomeOf } from "./outcome.js";
+import { repoLocation } from "./repo-location.js";
 
 export interface BranchInfo {
   name: string;
@@ -24,8 +26,9 @@ const FORMAT = "%(HEAD)%00%(refname:lstrip=2)%00%(upstream:lstrip=2)%00%(upstrea
 
 export async function listBranches(folder: string): Promise<BranchInfo[]> {
   const args = ["for-each-ref", `--format=${FORMAT}`, "refs/heads"];
-  const { code, stdout } = await askGit(folder, args, 10_000);
-  return code === 0 ? stdout.split("\n").filter(Boolean).map(toBranch) : [];
+  if (!(await repoLocation(folder))) return [];
+  const { stdout } = await gitRead(folder, args, { timeoutMs: 10_000, check: true });
+  return stdout.split("\n").filter(Boolean).map(toBranch);
 }
 
 function toBranch(line: string): BranchInfo {
@@ -66,8 +69,7 @@ export async function createBranch(folder: string, name: string, start?: string)
 }
 
 async function assertCommit(folder: string, start: string): Promise<void> {
-  const args = ["rev-parse", "--verify", "-q", "--end-of-options", `${start}^{commit}`];
-  const isCommit = !start.startsWith("-") && (await askGit(folder, args, 5_000)).code === 0;
+  const isCommit = !start.startsWith("-") && (await objectNamed(folder, `${start}^{commit}`)) !== null;
   if (!isCommit) throw new GitInputError(`"${start}" is not a commit or branch`);
 }
 

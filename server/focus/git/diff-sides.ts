@@ -1,5 +1,6 @@
 import { realpath } from "node:fs/promises";
 import type { SnapshotSpec } from "../../../common/focus/snapshots.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { GitInputError } from "../errors.js";
 import type { LineEnd } from "../files/read-file.js";
 import type { SnapshotEntry } from "../snapshots/snapshot-store.js";
@@ -11,7 +12,8 @@ import {
   readWorkingVersion,
   snapshotVersion,
 } from "./file-versions.js";
-import { hasFilter, LINK_MODE, readIndexEntry } from "./index-entry.js";
+import { hasFilter, type IndexState, LINK_MODE, readIndexEntry } from "./index-entry.js";
+import { repoLocation, requireRepo } from "./repo-location.js";
 
 export type Comparison = "staged" | "unstaged" | "turn" | "session" | "branch" | "turnAt";
 
@@ -30,6 +32,10 @@ export interface DiffSides {
   workingEol: LineEnd;
   binary: boolean;
   tooLarge: boolean;
+  /** It is a repository of its own, and the texts name its commits. */
+  isRepository: boolean;
+  /** The snapshot lacks the file although it was there: git ignored it then, or it has come from elsewhere. */
+  isOlder: boolean;
 }
 
 interface DiffOptions {
@@ -38,6 +44,8 @@ interface DiffOptions {
   /** `ended`: the folder was recorded when that turn ended. */
   turn?: { n: number; ended: boolean };
   readSnapshot(spec: SnapshotSpec, path: string): Promise<SnapshotEntry>;
+  /** Whether a file that the snapshot lacks was there before it. */
+  wasThere(spec: SnapshotSpec, path: string): Promise<boolean>;
 }
 
 export async function readDiffSides(
@@ -60,6 +68,11 @@ export async function readDiffSides(
   const tooLarge = shown.some((side) => side.tooLarge);
   const isText = !binary && !tooLarge;
   const isSound = [original, modified, index, working].every((side) => !side.lossy);
+  const isNew =
+    (compare === "turn" || compare === "session") &&
+    !isThere(original) &&
+    isThere(modified) &&
+    !modified.isRepository;
   const isLink = entry?.mode === LINK_MODE;
   return {
     original: isText ? original.text : null,
@@ -75,16 +88,20 @@ export async function readDiffSides(
     workingEol: (working.text ? working : index).eol,
     binary,
     tooLarge,
+    isRepository: [original, modified, index, working].some((side) => side.isRepository),
+    isOlder: isNew && (await options.wasThere(compare, path)),
   };
 }
 
-/** A turn can be looked at in a folder without a repository. */
-async function indexState(root: string, path: string, isNeeded: boolean) {
+/** A turn can be looked at without a repository, and where git may not be asked. */
+async function indexState(root: string, path: string, isNeeded: boolean): Promise<IndexState> {
+  const none = { entry: null, conflicted: false };
   try {
-    return await readIndexEntry(root, path);
+    const location = await (isNeeded ? requireRepo(root) : repoLocation(root));
+    return location ? await readIndexEntry(root, path) : none;
   } catch (error) {
-    if (isNeeded) throw error;
-    return { entry: null, conflicted: false };
+    if (!isNeeded && error instanceof FolderNotTrustedError) return none;
+    throw error;
   }
 }
 

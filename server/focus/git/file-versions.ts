@@ -1,10 +1,12 @@
 import { lstat, readlink } from "node:fs/promises";
 import { join } from "node:path";
 import { gitRead } from "../../agents/git/run-git.js";
-import { isMissing } from "../../lib/file-error.js";
+import { errorCode, isMissing } from "../../lib/file-error.js";
+import { entryExists } from "../../lib/file-there.js";
 import { FileOpError } from "../errors.js";
 import { FOCUS_FILE_MAX_BYTES, type LineEnd, readWorkspaceFile } from "../files/read-file.js";
 import type { SnapshotEntry } from "../snapshots/snapshot-store.js";
+import { objectNamed } from "./ask-git.js";
 
 /** One side of a diff. */
 export interface FileVersion {
@@ -15,6 +17,8 @@ export interface FileVersion {
   eol: LineEnd;
   /** The text can't be written back as it was. */
   lossy: boolean;
+  /** It is a repository of its own, of which git keeps the name of a commit: the text is git's for that. */
+  isRepository?: true;
   /** Only the working file's. */
   hash?: string | null;
 }
@@ -28,15 +32,20 @@ export const NO_VERSION: FileVersion = {
 };
 
 const BINARY_TEST_CHARACTERS = 8_000;
+const MISSING: readonly FileOpError["code"][] = ["NOT_FOUND", "NOT_A_DIRECTORY", "IS_DIRECTORY"];
 
 export async function readWorkingVersion(folder: string, path: string): Promise<FileVersion> {
-  const link = await linkTarget(join(folder, path));
+  const place = join(folder, path);
+  const link = await linkTarget(place);
   // Git keeps of a link the name that it leads to.
   if (link !== null) return { ...NO_VERSION, text: link, lossy: true, hash: null };
   const read = await readWorkspaceFile(folder, path).catch((error: unknown) => {
-    if (error instanceof FileOpError && error.code === "NOT_FOUND") return null;
+    // Where a folder stands now, or a file on the way, the file is gone as well.
+    if (error instanceof FileOpError && MISSING.includes(error.code)) return null;
     throw error;
   });
+  if (read === null && (await entryExists(join(place, ".git"))))
+    return repositoryVersion(await headOf(place));
   if (read === null) return { ...NO_VERSION, hash: null };
   if (read.kind === "tooLarge") return { ...NO_VERSION, tooLarge: true, hash: null };
   if (read.kind !== "text")
@@ -47,7 +56,7 @@ export async function readWorkingVersion(folder: string, path: string): Promise<
 
 export async function linkTarget(path: string): Promise<string | null> {
   const stats = await lstat(path).catch((error: unknown) => {
-    if (isMissing(error)) return null;
+    if (isMissing(error) || errorCode(error) === "ENOTDIR") return null;
     throw error;
   });
   return stats?.isSymbolicLink() ? readlink(path) : null;
@@ -60,9 +69,32 @@ export async function readBlobVersion(folder: string, spec: string): Promise<Fil
   if (blob.truncated) return { ...NO_VERSION, tooLarge: true };
   if (blob.code === 0) return decodeBlobText(blob.stdout);
   // Only where git names no object is nothing there. Read as empty, a failure could empty the file.
-  const named = await gitRead(folder, ["rev-parse", "--verify", "-q", spec], { timeoutMs: 5_000 });
-  if (named.code === 1) return NO_VERSION;
+  const id = await objectNamed(folder, spec);
+  if (id === null) return NO_VERSION;
+  const kind = await kindOf(folder, spec);
+  if (kind === "repository") return repositoryVersion(id);
+  if (kind === "folder") return NO_VERSION;
   throw new Error(blob.stderr.trim() || "Git could not read this version of the file.");
+}
+
+/** The commit of a repository is an object of that one, which this one can't read. */
+async function kindOf(folder: string, spec: string): Promise<"repository" | "folder" | "file"> {
+  const [commit = "", path = ""] = spec.split(/:\.\/(.*)/s);
+  const listing = commit ? ["ls-tree", "-z", commit] : ["ls-files", "-s", "-z"];
+  const args = ["--literal-pathspecs", ...listing, "--", path];
+  const { stdout } = await gitRead(folder, args, { timeoutMs: 5_000, check: true });
+  if (stdout.startsWith("160000 ")) return "repository";
+  return stdout.startsWith("040000 ") ? "folder" : "file";
+}
+
+/** Empty before its first commit. */
+async function headOf(repository: string): Promise<string> {
+  return (await objectNamed(repository, "HEAD")) ?? "";
+}
+
+function repositoryVersion(commit: string): FileVersion {
+  const text = commit && `Subproject commit ${commit}\n`;
+  return { ...NO_VERSION, text, lossy: true, hash: null, isRepository: true };
 }
 
 export function decodeBlobText(text: string): FileVersion {

@@ -6,8 +6,9 @@ import type { FocusContext } from "../context.js";
 import { GitInputError } from "../errors.js";
 import type { LineEnd } from "../files/read-file.js";
 import { withFiles } from "../files/with-files.js";
-import { workspaceRelPath } from "../files/workspace-path.js";
+import { isLikeOption, workspaceRelPath } from "../files/workspace-path.js";
 import { focusWorkdir, withFileErrors } from "../guards.js";
+import { objectNamed } from "./ask-git.js";
 import { recordFocusGitAudit } from "./audit.js";
 import { listChangesSince, resolveBaseBranch } from "./branch-changes.js";
 import { createBranch, deleteBranch, switchBranch } from "./branches.js";
@@ -15,7 +16,8 @@ import { type Comparison, type DiffSides, readDiffSides } from "./diff-sides.js"
 import { writeIndexText } from "./index-text.js";
 import { sortByPath } from "./parse-status.js";
 import { isOtherBranch, pullRemote, pushBranch } from "./remotes.js";
-import { commitIndex, discardPaths, stagePaths, unstagePaths } from "./stage.js";
+import type { RepoLocation } from "./repo-location.js";
+import { commitIndex, discardPaths, type StageOptions, stagePaths, unstagePaths } from "./stage.js";
 import { readWorkingTreeStatus } from "./status.js";
 import { inCommitTurn, inFolderTurn, inIndexTurn } from "./turns.js";
 
@@ -40,7 +42,9 @@ export async function diffTexts(
         throw new GitInputError("That snapshot is gone");
       return entry;
     };
-    return readDiffSides(workingProjectDir, path, input.compare, { base: input.base, turn, readSnapshot });
+    const wasThere = (spec: SnapshotSpec, file: string) => workspace.wasThere(session, spec, file);
+    const options = { base: input.base, turn, readSnapshot, wasThere };
+    return readDiffSides(workingProjectDir, path, input.compare, options);
   });
 }
 
@@ -56,7 +60,7 @@ export async function setIndexText(
   });
 }
 
-interface OnPaths {
+interface OnPaths extends StageOptions {
   sessionId: string;
   paths: string[];
 }
@@ -66,12 +70,18 @@ const steps = { stage: stagePaths, unstage: unstagePaths, discard: discardPaths 
 export async function changePaths(
   ctx: FocusContext,
   step: keyof typeof steps,
-  { sessionId, paths }: OnPaths,
+  { sessionId, paths, withRepositories }: OnPaths,
 ): Promise<GitOutcome> {
   return withFileErrors(async () => {
     const folder = await focusWorkdir(ctx, sessionId);
-    const names = await Promise.all(paths.map((path) => workspaceRelPath(folder, path)));
-    const run = () => inIndexTurn(ctx, sessionId, ({ realRoot }) => steps[step](realRoot, names));
+    const { wanted, note } = withoutRefusedNames(paths);
+    const names = await Promise.all(wanted.map((path) => workspaceRelPath(folder, path)));
+    const run = async (): Promise<GitOutcome> => {
+      const change = ({ realRoot }: RepoLocation) => steps[step](realRoot, names, { withRepositories });
+      const outcome = await inIndexTurn(ctx, sessionId, change);
+      const notes = [outcome.note, note].filter((each) => each !== undefined);
+      return notes.length > 0 ? { ...outcome, note: notes.join(" ") } : outcome;
+    };
     if (step !== "discard") return run();
     const realRoot = await realpath(folder);
     return withFiles(
@@ -81,12 +91,28 @@ export async function changePaths(
   });
 }
 
+/** One file with a refused name must not hold up all the others. Where there are no others, it is refused as ever. */
+function withoutRefusedNames(paths: readonly string[]): { wanted: readonly string[]; note?: string } {
+  const isRefused = (path: string) => path.split("/").some(isLikeOption);
+  const refused = paths.filter(isRefused);
+  if (refused.length === 0 || refused.length === paths.length) return { wanted: paths };
+  const isOne = refused.length === 1;
+  const note = `${refused.join(", ")} ${isOne ? "was" : "were"} left out: no name may begin with "-" here.`;
+  return { wanted: paths.filter((path) => !isRefused(path)), note };
+}
+
+/** `hash` is the new commit's. */
 export function commit(
   ctx: FocusContext,
   { sessionId, message, amend }: { sessionId: string; message: string; amend: boolean },
-): Promise<GitOutcome> {
+): Promise<GitOutcome & { hash: string | null }> {
   return withFileErrors(() =>
-    inCommitTurn(ctx, sessionId, ({ realRoot }) => commitIndex(realRoot, message, amend)),
+    inCommitTurn(ctx, sessionId, async ({ realRoot }) => {
+      const outcome = await commitIndex(realRoot, message, amend);
+      // The commit is made, whatever comes of this question.
+      const hash = outcome.ok ? await objectNamed(realRoot, "HEAD").catch(() => null) : null;
+      return { ...outcome, hash };
+    }),
   );
 }
 
@@ -141,21 +167,27 @@ export async function branchChanges(folder: string, wanted?: string) {
   return { base, files: mergeBase ? await listChangesSince(folder, mergeBase) : [] };
 }
 
-/** What differs from the folder's recorded state; without a record, what git says. */
+/**
+ * What differs from the folder's recorded state; without a record, what git says. "unrecorded": the agent has worked
+ * here, or could, and there is no record to compare with.
+ */
 export async function changedSince(
   ctx: FocusContext,
   { sessionId, ref }: { sessionId: string; ref: "session" | "turn" },
-): Promise<{ source: "snapshot" | "git" | "none"; files: ChangedPath[] }> {
+): Promise<{ source: "snapshot" | "git" | "none" | "unrecorded"; files: ChangedPath[] }> {
   const workingProjectDir = await focusWorkdir(ctx, sessionId);
   const workspace = await ctx.getFocusWorkspace();
-  const files = await workspace.changedSince({ id: sessionId, workingProjectDir }, ref);
+  const session = { id: sessionId, workingProjectDir };
+  const files = await workspace.changedSince(session, ref);
   if (files) return { source: "snapshot", files };
-  if (ref === "turn") return { source: "none", files: [] };
+  const isUnrecorded = await workspace.isUnrecorded(session);
+  if (ref === "turn") return { source: isUnrecorded ? "unrecorded" : "none", files: [] };
   const { staged, unstaged, untracked } = await readWorkingTreeStatus(workingProjectDir);
   const letterOf = (status: string) => (status === "D" || status === "A" ? status : "M");
   const changed = new Map<string, ChangedPath["status"]>([
     ...[...staged, ...unstaged].map(({ path, status }) => [path, letterOf(status)] as const),
     ...untracked.map(({ path }) => [path, "A"] as const),
   ]);
-  return { source: "git", files: sortByPath([...changed].map(([path, status]) => ({ status, path }))) };
+  const source = isUnrecorded ? "unrecorded" : "git";
+  return { source, files: sortByPath([...changed].map(([path, status]) => ({ status, path }))) };
 }

@@ -415,6 +415,28 @@ describe("branches and remotes", () => {
     expect(await focus.pull({ sessionId })).toMatchObject({ ok: false, diverged: true });
   });
 
+  it.each([
+    [
+      "MERGED",
+      {
+        ok: true,
+        note: expect.stringMatching(/^#7 is merged; its branch main is still here\. gh said: fatal/),
+      },
+    ],
+    ["OPEN", { ok: false, output: "fatal: 'main' is already checked out" }],
+  ])("says what became of a pull request that is %s after gh has failed", async (state, expected) => {
+    await open({ origin: true });
+    const stderr = "fatal: 'main' is already checked out";
+    answerTool(place, { tool: "gh", args: ["pr", "merge"], exit: 1, stderr });
+    answerTool(place, {
+      tool: "gh",
+      args: ["pr", "view"],
+      stdout: JSON.stringify({ state, headRefName: "main" }),
+    });
+    const merge = { sessionId, number: 7, method: "squash", deleteBranch: true } as const;
+    expect(await focus.prMerge(merge)).toMatchObject(expected);
+  });
+
   it("shows no pull request of another branch", async () => {
     await open({ run: ["checkout -q -b 123"] });
     const pr = { number: 123, title: "T", url: "u", headRefName: "else", baseRefName: "main" };

@@ -12,8 +12,9 @@ export async function readIndexEntry(folder: string, path: string): Promise<Inde
   const { stdout } = await gitRead(folder, args, { timeoutMs: 10_000, check: true });
   const state: IndexState = { entry: null, conflicted: false };
   for (const record of stdout.split("\0")) {
-    const [, mode, id, stage] = /^(\d{6}) ([0-9a-f]{40,64}) ([0-3])\t/.exec(record) ?? [];
-    if (!mode || !id) continue;
+    const [, mode, id, stage, name] = /^(\d{6}) ([0-9a-f]{40,64}) ([0-3])\t(.*)$/s.exec(record) ?? [];
+    // Of a path that was a folder, git names the files in it.
+    if (!mode || !id || name !== path) continue;
     if (stage === "0") state.entry = { mode, id };
     else state.conflicted = true;
   }

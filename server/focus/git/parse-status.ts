@@ -16,6 +16,8 @@ export const EMPTY_STATUS: GitStatus = {
   behind: 0,
   detached: false,
   lock: false,
+  merging: false,
+  stagedOutside: 0,
   staged: [],
   unstaged: [],
   untracked: [],
@@ -66,7 +68,7 @@ export async function parseStatus(
     const kind = record.slice(0, 2);
     if (kind === "? ") {
       const path = below(record.slice(2));
-      if (path !== null) status.untracked.push({ path, status: "?", added: null, removed: null });
+      if (path !== null) status.untracked.push(untracked(path, "?"));
     } else if (kind === "# ") readHeader(status, record);
     else if (kind === "u ") {
       const path = below(afterFields(record, 10));
@@ -77,12 +79,12 @@ export async function parseStatus(
       const origin = kind === "2 " ? below(records[++at] ?? "") : null;
       if (path === null) continue;
       const from = origin === null ? {} : { from: origin };
-      const [, , x = ".", y = "."] = record;
+      const [, , x = ".", y = ".", , isRepository] = record;
       const entry = (letter: string, counts: LineCounts): GitFileChange => ({
         path,
         status: letter,
         ...from,
-        ...(counts.get(path) ?? UNKNOWN),
+        ...(isRepository === "S" ? { ...UNKNOWN, isRepository: true } : (counts.get(path) ?? UNKNOWN)),
       });
       if (x !== ".") status.staged.push(entry(x, staged));
       if (y !== ".") status.unstaged.push(entry(y, unstaged));
@@ -93,6 +95,17 @@ export async function parseStatus(
     sortByPath(list);
   }
   return status;
+}
+
+/** Of a repository inside the folder git names no files. It puts a "/" behind its name instead. */
+export function untracked(path: string, status: string): GitFileChange {
+  const isRepository = path.endsWith("/");
+  return {
+    path: isRepository ? path.slice(0, -1) : path,
+    status,
+    ...UNKNOWN,
+    ...(isRepository && { isRepository }),
+  };
 }
 
 /** The path, before which so many fields stand. */

@@ -25,7 +25,7 @@ import {
   setIndexText,
 } from "./git-procedures.js";
 import { fetchRemote } from "./remotes.js";
-import { isPublished } from "./stage.js";
+import { isPublished, lastCommitMessage } from "./stage.js";
 import { readWorkingTreeStatus } from "./status.js";
 
 const path = workspacePath.min(1);
@@ -70,13 +70,16 @@ export const gitRouter = router({
       }),
     )
     .mutation(({ ctx, input }) => setIndexText(ctx, input)),
-  stage: onPaths.mutation(({ ctx, input }) => changePaths(ctx, "stage", input)),
+  stage: onPaths
+    .input(z.object({ withRepositories: z.boolean().default(false) }))
+    .mutation(({ ctx, input }) => changePaths(ctx, "stage", input)),
   unstage: onPaths.mutation(({ ctx, input }) => changePaths(ctx, "unstage", input)),
   discard: onPaths.mutation(({ ctx, input }) => changePaths(ctx, "discard", input)),
   commit: onSession
     .input(z.object({ message: z.string().trim().min(1).max(100_000), amend: z.boolean() }))
     .mutation(({ ctx, input }) => commit(ctx, input)),
   amendWarning: asks(async (folder) => ({ published: await isPublished(folder) })),
+  lastMessage: asks(async (folder) => ({ message: await lastCommitMessage(folder) })),
   draftAvailable: procedure.query(() => ({ available: canDraft() })),
   draftMessage: onSession.mutation(({ ctx, input }) =>
     asRefusal(() => draftCommitMessage(ctx, input.sessionId), "Could not draft a message"),

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { GitStatus } from "../../../common/focus/git.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { entryExists } from "../../lib/file-there.js";
+import type { ProcessResult } from "../../lib/process/run-process.js";
 import { SharedRuns } from "../../lib/shared-runs.js";
 import { EMPTY_STATUS, parseNumstat, parseStatus } from "./parse-status.js";
 import { type RepoLocation, repoLocation } from "./repo-location.js";
@@ -19,6 +20,19 @@ const STATUS = [
   ".",
 ];
 const COUNTS = ["diff", "--no-ext-diff", "--no-textconv", "--numstat", "-z", "--relative"];
+/** A moved file counts under both names: the old one may lie outside the folder. */
+const ALL_STAGED = [
+  ...[
+    "diff",
+    "--no-ext-diff",
+    "--no-textconv",
+    "--cached",
+    "--name-only",
+    "--no-relative",
+    "--no-renames",
+    "-z",
+  ],
+];
 
 const runs = new SharedRuns<GitStatus>();
 
@@ -31,19 +45,26 @@ export async function readWorkingTreeStatus(folder: string): Promise<GitStatus> 
 
 async function readStatus({ realRoot, prefix, gitDir }: RepoLocation): Promise<GitStatus> {
   const read = (args: readonly string[]) => gitRead(realRoot, args, { timeoutMs: LIMIT_MS });
-  const [status, staged, unstaged, lock] = await Promise.all([
+  const [status, staged, unstaged, outside, lock, merging] = await Promise.all([
     read(STATUS),
     read([...COUNTS, "--cached", "-M"]),
     read(COUNTS),
+    prefix ? read(ALL_STAGED) : null,
     entryExists(join(gitDir, "index.lock")),
+    entryExists(join(gitDir, "MERGE_HEAD")),
   ]);
-  if (status.code !== 0) {
-    // An empty answer would look like a folder without changes.
-    const said = status.timedOut
-      ? `Git did not answer within ${LIMIT_MS / 1000} seconds.`
-      : status.stderr.trim();
-    throw new Error(said || "git status failed");
-  }
+  // An empty answer would look like a folder without changes.
+  for (const result of [status, outside]) if (result && result.code !== 0) throw refusalOf(result);
   const counts = { staged: parseNumstat(staged.stdout), unstaged: parseNumstat(unstaged.stdout) };
-  return { ...(await parseStatus(status.stdout, { prefix, ...counts })), lock };
+  const stagedOutside = outside ? countOutside(outside.stdout, prefix) : 0;
+  return { ...(await parseStatus(status.stdout, { prefix, ...counts })), lock, merging, stagedOutside };
+}
+
+function refusalOf({ timedOut, stderr }: ProcessResult): Error {
+  const said = timedOut ? `Git did not answer within ${LIMIT_MS / 1000} seconds.` : stderr.trim();
+  return new Error(said || "git status failed");
+}
+
+function countOutside(output: string, prefix: string): number {
+  return output.split("\0").filter((path) => path !== "" && !path.startsWith(prefix)).length;
 }

@@ -1,5 +1,6 @@
 import { gitRead } from "../../agents/git/run-git.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
+import { isRuledByGit } from "../watch/ask-git.js";
 import { type FileList, walkFiles } from "../watch/walk-files.js";
 
 /** The most paths that one list holds. */
@@ -28,18 +29,20 @@ export async function listAllFiles(folder: string): Promise<FileList> {
   return list;
 }
 
-/** Outside a repository git refuses, and the folder is walked. */
+/** Where no repository says which files count, the folder is walked. */
 export async function listRepoFiles(realRoot: string): Promise<FileList> {
-  const list = (...words: string[]) => gitRead(realRoot, ["ls-files", "-z", ...words], { timeoutMs: 15_000 });
+  if (!(await isRuledByGit(realRoot))) return walkFiles(realRoot, LIST_ALL_CAP);
+  const list = (...words: string[]) =>
+    gitRead(realRoot, ["ls-files", "-z", ...words], { timeoutMs: 15_000, check: true });
   const [present, deleted] = await Promise.all([
     list("--cached", "--others", "--exclude-standard"),
     list("--deleted"),
   ]);
-  if (present.code !== 0) return walkFiles(realRoot, LIST_ALL_CAP);
   const gone = new Set(deleted.stdout.split("\0"));
   const paths = new Set<string>();
   for (const path of present.stdout.split("\0")) {
-    if (path === "" || gone.has(path) || paths.has(path)) continue;
+    // Of a repository inside the folder git names no files, but the folder with a "/".
+    if (path === "" || path.endsWith("/") || gone.has(path) || paths.has(path)) continue;
     if (paths.size >= LIST_ALL_CAP) return { paths: [...paths], truncated: true };
     paths.add(path);
   }

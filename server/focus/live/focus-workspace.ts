@@ -321,6 +321,17 @@ export class FocusWorkspace {
     return (await snapshots.has(spec)) ? snapshots.changedPaths(spec) : null;
   }
 
+  /** Whether a file that the snapshot lacks was there all the same. */
+  wasThere(session: FocusFolder, spec: SnapshotSpec, path: string): Promise<boolean> {
+    return this.recordsOf(session).snapshots.wasThere(spec, path);
+  }
+
+  /** For a session without a record: whether the agent has worked all the same, or the folder can't be recorded. */
+  async isUnrecorded(session: FocusFolder): Promise<boolean> {
+    const { snapshots, log } = this.recordsOf(session);
+    return (await log.list()).length > 0 || !(await snapshots.isRecordable());
+  }
+
   /** The turns of the session's agent, the oldest first. */
   turns(session: FocusFolder): Promise<FocusTurn[]> {
     return this.recordsOf(session).log.list();
@@ -329,6 +340,16 @@ export class FocusWorkspace {
   /** What a restore would take back; null when that state was not recorded. */
   restorePreview(session: FocusFolder, spec: SnapshotSpec): Promise<ChangedPath[] | null> {
     return this.changedSince(session, spec);
+  }
+
+  /** Puts one file back. `assertUnchanged` throws where it may not be. */
+  restoreFile(
+    session: FocusFolder,
+    spec: SnapshotSpec,
+    path: string,
+    assertUnchanged: () => Promise<void>,
+  ): Promise<void> {
+    return this.recordsOf(session).snapshots.restoreFile(spec, path, assertUnchanged);
   }
 
   /** Puts the folder back to a recorded state. Throws a `FocusLockedError` while an agent works there. */

@@ -1,8 +1,10 @@
+import { isObject, parseJson } from "../../../common/json.js";
 import { LONG_GIT_MS } from "../../agents/git/git-call.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import type { FocusContext } from "../context.js";
 import { recordFocusGitAudit } from "../git/audit.js";
 import { resolveBaseBranch } from "../git/branch-changes.js";
+import { listBranches } from "../git/branches.js";
 import { isOtherBranch, pushBranch } from "../git/remotes.js";
 import { readWorkingTreeStatus } from "../git/status.js";
 import { inFolderTurn } from "../git/turns.js";
@@ -21,6 +23,8 @@ export interface NewPullRequest {
 export interface PullRequestOutcome {
   ok: boolean;
   output: string;
+  /** What became of the rest, where only a part was done. */
+  note?: string;
 }
 
 export async function pullRequestOf(
@@ -74,14 +78,36 @@ export async function mergePullRequest(
     () => null,
   );
   const args = ["pr", "merge", String(number), `--${method}`];
-  const outcome = deleteBranch
+  const run = deleteBranch
     ? await mergeAndSwitch(ctx, sessionId, folder, [...args, "--delete-branch"])
     : outcomeOf(await runGh(args, folder));
+  const outcome = run.ok ? run : ((await mergedAllTheSame(folder, number, run.output, deleteBranch)) ?? run);
   if (outcome.ok) {
     const detail = { pr: number, method, branch };
     await recordFocusGitAudit(ctx, { sessionId, folder, kind: "merge" }, detail, { withBranch: false });
   }
   return outcome;
+}
+
+/**
+ * GitHub merges first. What `gh` does afterwards can fail, above all in a worktree: it switches to the base branch, which
+ * the project's own folder has. Null when the pull request is not merged, or nobody can say.
+ */
+async function mergedAllTheSame(
+  folder: string,
+  number: number,
+  refusal: string,
+  deletesBranch: boolean,
+): Promise<PullRequestOutcome | null> {
+  const view = await runGh(["pr", "view", String(number), "--json", "state,headRefName"], folder);
+  const found = view.exitCode === 0 ? parseJson(view.stdout) : null;
+  if (!isObject(found) || found.state !== "MERGED") return null;
+  if (!deletesBranch) return { ok: true, output: "" };
+  const name = String(found.headRefName);
+  const branches = await listBranches(folder).catch(() => null);
+  const isLeft = branches?.some((branch) => branch.name === name) ?? true;
+  const branch = isLeft ? `its branch ${name} is still here` : `its branch ${name} is deleted here`;
+  return { ok: true, output: "", note: `#${number} is merged; ${branch}. gh said: ${refusal}` };
 }
 
 /** Deleting its branch switches the folder to another one and pulls, by a git that passes none of our guards. */

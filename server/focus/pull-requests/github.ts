@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { ENDPOINTS } from "../../lib/endpoints.js";
-import { askGit } from "../git/ask-git.js";
+import { askGit, askRepo } from "../git/ask-git.js";
+import { repoLocation } from "../git/repo-location.js";
 import { runGh } from "./run-gh.js";
 
 export interface GitHubAuth {
@@ -45,7 +46,8 @@ export function activeAccount(output: string): string | null {
 }
 
 export async function githubRemoteOf(folder: string): Promise<GitHubRemote> {
-  const read = (args: readonly string[]) => askGit(folder, args, 5_000);
+  const ask = (await repoLocation(folder)) ? askRepo : askGit;
+  const read = (args: readonly string[]) => ask(folder, args, 5_000);
   const address = `https://${ENDPOINTS.githubHost}`;
   const [url, helper] = await Promise.all([
     read(["remote", "get-url", "origin"]),

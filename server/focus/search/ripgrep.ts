@@ -42,6 +42,8 @@ async function run(job: SearchJob, collector: SearchCollector, only: readonly st
   const skipped = [".git", ...job.exclude, ...(job.isGit ? [] : HEAVY_FOLDER_NAMES)];
   const args = [
     ...["--json", "--hidden", "--no-messages", "--no-config"],
+    // A repository around the folder may ignore all of it. The folder's own rules hold all the same.
+    ...(job.isGit ? [] : ["--no-ignore-parent"]),
     ...skipped.flatMap((glob) => ["--glob", `!${glob}`]),
     ...only,
     caseSensitive ? "--case-sensitive" : "--ignore-case",

@@ -1,5 +1,5 @@
 import { resolveInWorkspace } from "../files/workspace-path.js";
-import { isInsideWorkTree } from "../watch/ask-git.js";
+import { isRuledByGit } from "../watch/ask-git.js";
 import { SearchCollector } from "./collector.js";
 import { searchWithGit } from "./git-grep.js";
 import { splitGlobList } from "./globs.js";
@@ -23,7 +23,7 @@ export async function searchWorkspace(
 ): Promise<SearchResult> {
   const { realRoot } = await resolveInWorkspace(folder, "");
   if (options.query === "") return { files: [], truncated: false, engine: forced ?? "walk" };
-  const isGit = await isInsideWorkTree(realRoot);
+  const isGit = await isRuledByGit(realRoot);
   const engine = fitting(forced ?? (await fastest(isGit)), options);
   const collector = new SearchCollector(maxMatches);
   const include = splitGlobList(options.include);

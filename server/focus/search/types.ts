@@ -30,6 +30,7 @@ export interface SearchResult {
 export interface SearchJob {
   realRoot: string;
   options: SearchOptions;
+  /** Its repository says which files count. */
   isGit: boolean;
   include: readonly string[];
   exclude: readonly string[];

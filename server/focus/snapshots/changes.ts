@@ -4,6 +4,8 @@ import { type GitPath, textOf } from "../git-path.js";
 export interface Change {
   status: ChangedPath["status"];
   path: GitPath;
+  /** The snapshot lacks the file although it was there. */
+  stays?: true;
 }
 
 /** Reads the output of `--name-status --no-renames -z`. */
@@ -18,6 +20,6 @@ export function parseChanges(output: string): Change[] {
   return changes;
 }
 
-export function toChangedPath({ status, path }: Change): ChangedPath {
-  return { status, path: textOf(path) };
+export function toChangedPath({ status, path, stays }: Change): ChangedPath {
+  return { status, path: textOf(path), ...(stays && { stays }) };
 }

@@ -5,6 +5,7 @@ import type { GitPath } from "../git-path.js";
 import { CHECK_IGNORE, ignoreAnswer, ignoredPaths, ignoreQuestion } from "../watch/ask-git.js";
 import { type Change, parseChanges } from "./changes.js";
 import { looksInto } from "./look-at.js";
+import { markOlderFiles } from "./older-files.js";
 import { SnapshotStepError, type StoreGit } from "./store-git.js";
 import { takeIn } from "./take-in.js";
 
@@ -18,7 +19,8 @@ export async function changesSince(git: StoreGit, ref: string): Promise<Change[]
   const ignored = await ignoredAmong(git, changes);
   // A rule file that is recorded may ignore itself; what it rules depends on it all the same.
   const isRecordedRule = ({ status, path }: Change) => status !== "D" && isIgnoreFile(path);
-  return changes.filter((change) => isRecordedRule(change) || !ignored.has(change.path));
+  const known = changes.filter((change) => isRecordedRule(change) || !ignored.has(change.path));
+  return markOlderFiles(git, ref, known);
 }
 
 /** Only what changed since the last capture has to be read, and what that one knew is known, ignored or not. */
@@ -48,7 +50,7 @@ export async function ignoredAmong(git: StoreGit, changes: readonly Change[]): P
   if (paths.length === 0) return new Set();
   const [byFolder, byRepository] = await Promise.all([
     ignoredByFolder(git, paths),
-    ignoredPaths(git.workdir, paths, { evenTracked: true }),
+    ignoredPaths(git.workdir, paths, { evenTracked: true, mustAnswer: true }),
   ]);
   return new Set([...byFolder, ...byRepository]);
 }

@@ -100,6 +100,29 @@ it("goes back to before a turn and, after a restart, to before that", async () =
   });
 });
 
+it("brings one file back to the byte, and only in the place of the one that was shown", async () => {
+  writeFileSync(at("bin/run"), "#!/bin/sh\r\n", { mode: 0o755 });
+  writeFileSync(at("key"), "old", { mode: 0o600 });
+  const before = contents();
+  await turn(() => {
+    rmSync(at("bin"), { recursive: true });
+    writeFileSync(at("key"), "new");
+  });
+  const { git, turns } = server.focus;
+  const restore = async (path: string, change = () => {}) => {
+    const { workingHash: baseHash } = await git.texts({ sessionId, path, compare: "turn" });
+    change();
+    return turns.restoreFile({ sessionId, path, ref: "turn", baseHash });
+  };
+  await expect(restore("key", () => writeFileSync(at("key"), "newer"))).rejects.toMatchObject({
+    code: "CONFLICT",
+  });
+  await restore("key");
+  await restore("bin/run");
+  expect(contents()).toEqual(before);
+  expect(lstatSync(at("key")).mode & 0o777).toBe(0o600);
+});
+
 it("changes nothing when an agent begins while the folder is being recorded", async () => {
   writeFileSync(at("a.txt"), "a");
   await turn(() => writeFileSync(at("a.txt"), "b"));

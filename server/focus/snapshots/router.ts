@@ -4,7 +4,8 @@ import type { FocusContext } from "../context.js";
 import { withFiles } from "../files/with-files.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
 import { focusSession, withFileErrors } from "../guards.js";
-import { onSession, router } from "../input.js";
+import { contentHashInput, onPath, onSession, router } from "../input.js";
+import { restoreFile } from "./restore-file.js";
 import type { RestoreAnswer } from "./restore-folder.js";
 
 const onTurn = onSession.input(
@@ -26,12 +27,24 @@ async function restoreTurn(ctx: FocusContext, { sessionId, turn, at }: OnTurn): 
 export const turnsRouter = router({
   list: onSession.query(async ({ ctx, input }) => {
     const session = await focusSession(ctx, input.sessionId);
-    return (await ctx.getFocusWorkspace()).turns(session);
+    const workspace = await ctx.getFocusWorkspace();
+    return withFileErrors(() => workspace.turns(session));
   }),
   /** What a restore would change; null when that state was not recorded. */
   preview: onTurn.query(async ({ ctx, input: { sessionId, turn, at } }) => {
     const session = await focusSession(ctx, sessionId);
-    return (await ctx.getFocusWorkspace()).restorePreview(session, { turn, at });
+    const workspace = await ctx.getFocusWorkspace();
+    return withFileErrors(() => workspace.restorePreview(session, { turn, at }));
   }),
   restore: onTurn.mutation(({ ctx, input }) => restoreTurn(ctx, input)),
+  /** One file, as it was when the agent was started or its latest turn began. */
+  restoreFile: onPath
+    .input(
+      z.object({
+        ref: z.enum(["session", "turn"]),
+        /** Of the file as the page shows it; null when it is missing. */
+        baseHash: contentHashInput.nullable(),
+      }),
+    )
+    .mutation(({ ctx, input }) => restoreFile(ctx, input)),
 });

@@ -1,5 +1,6 @@
+import { randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { describe, expect, it, onTestFinished } from "vitest";
@@ -202,6 +203,35 @@ describe("the store", () => {
     expect(await store.capture(START)).toEqual({ ok: true });
     expect(await new SnapshotStore(store.dir, written(folder)).current()).toBe(true);
   });
+
+  it.each([
+    ["single objects", false],
+    ["packs", true],
+  ])(
+    "takes no more room for another session of the folder, and is whole without it: %s",
+    async (_, isPacked) => {
+      const text = randomBytes(300_000).toString("latin1");
+      const { folder, store } = await openFolder({ "picture.png": text, "src/a": "1" });
+      await store.capture(START);
+      if (isPacked) await git(store.dir, "gc", "--quiet");
+      await mkdir(join(folder, "../next"));
+      const next = new SnapshotStore(join(folder, "../next/snapshots"), folder);
+      expect(await next.capture(START)).toEqual({ ok: true });
+      if (isPacked) await git(next.dir, "gc", "--quiet");
+      const files = await readdir(join(folder, ".."), { recursive: true, withFileTypes: true });
+      const objects = files.filter(({ parentPath }) => parentPath.includes("/snapshots/objects"));
+      const stats = await Promise.all(objects.map(({ parentPath, name }) => stat(join(parentPath, name))));
+      const sizes = new Map(stats.filter((one) => one.isFile()).map(({ ino, size }) => [ino, size]));
+      expect([...sizes.values()].reduce((sum, size) => sum + size, 0)).toBeLessThan(500_000);
+
+      await store.remove();
+      await git(next.dir, "fsck", "--full", "--strict");
+      const before = await contentOf(folder);
+      await rm(join(folder, "picture.png"));
+      expect(await next.restore(START)).toMatchObject({ ok: true });
+      expect(await contentOf(folder)).toEqual(before);
+    },
+  );
 
   it("keeps what it has while it can't be read", async () => {
     const { store } = await openFolder({ a: "1" });

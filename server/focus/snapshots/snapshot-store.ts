@@ -1,8 +1,10 @@
 import { rm } from "node:fs/promises";
 import type { ChangedPath, SnapshotSpec } from "../../../common/focus/snapshots.js";
 import { errorMessage } from "../../lib/log.js";
+import { gitPathOf } from "../git-path.js";
 import { parseChanges, toChangedPath } from "./changes.js";
 import { changesSince } from "./compare.js";
+import { olderFiles, timeNote } from "./older-files.js";
 import { hasRef, readFileOf, type SnapshotEntry } from "./read-file-of.js";
 import { refOf } from "./refs.js";
 import {
@@ -12,9 +14,9 @@ import {
   removeLeftovers,
   removeLeftoversOfPacking,
 } from "./store-folder.js";
-import { SnapshotError, StoreGit } from "./store-git.js";
+import { SnapshotError, SnapshotStepError, StoreGit } from "./store-git.js";
 import { inTurn, readInTurn, whenIdle } from "./store-jobs.js";
-import { takeBack } from "./take-back.js";
+import { bringFileBack, takeBack } from "./take-back.js";
 import { takeIn } from "./take-in.js";
 
 export type { SnapshotEntry };
@@ -81,15 +83,35 @@ export class SnapshotStore {
 
   async has(spec: SnapshotSpec): Promise<boolean> {
     const ref = refOf(spec);
-    return this.reading(false, () => hasRef(this.git, ref).catch(() => false));
+    return this.reading(false, () => hasRef(this.git, ref));
+  }
+
+  /** Whether this folder can be recorded at all. */
+  isRecordable(): Promise<boolean> {
+    return assertRecordable(this.git).then(
+      () => true,
+      () => false,
+    );
   }
 
   /** What became of the folder since the snapshot. */
   async changedPaths(spec: SnapshotSpec): Promise<ChangedPath[]> {
     const ref = refOf(spec);
     return this.working([], async () => {
-      const changes = await this.writing(() => changesSince(this.git, ref)).catch(() => []);
+      const changes = await this.writing(() => changesSince(this.git, ref));
       return changes.map(toChangedPath);
+    });
+  }
+
+  /** Whether a file that the snapshot lacks is older than that, and so nobody's to take back. */
+  async wasThere(spec: SnapshotSpec, path: string): Promise<boolean> {
+    const ref = refOf(spec);
+    const name = gitPathOf(path);
+    return this.working(false, async () => {
+      // Mostly this answers it, and the folder needs no look.
+      if (!(await olderFiles(this.git, ref, [name])).has(name)) return false;
+      const changes = await this.writing(() => changesSince(this.git, ref));
+      return !changes.some((change) => change.path === name && !change.stays);
     });
   }
 
@@ -97,8 +119,7 @@ export class SnapshotStore {
     const refs = [from, to].map(refOf);
     return this.reading([], async () => {
       const args = ["diff-tree", "-r", "--name-status", "--no-renames", "-z", ...refs];
-      const { code, stdout } = await this.git.run(args, { encoding: "latin1" });
-      return code === 0 ? parseChanges(stdout).map(toChangedPath) : [];
+      return parseChanges(await this.git.step("diff", args, { encoding: "latin1" })).map(toChangedPath);
     });
   }
 
@@ -107,8 +128,10 @@ export class SnapshotStore {
     return this.reading({ patch: "", truncated: false }, async () => {
       const args = ["diff", "--no-ext-diff", "--no-textconv", "--no-color", "--no-renames", ...refs, "--"];
       const options = { timeoutMs: DIFF_MS, maxBytes: DIFF_MAX_BYTES };
-      const { code, stdout, truncated } = await this.git.run(args, options);
-      if (code !== 0 && !truncated) return { patch: "", truncated: false };
+      for (const ref of refs) if (!(await hasRef(this.git, ref))) return { patch: "", truncated: false };
+      const result = await this.git.run(args, options);
+      const { code, stdout, truncated } = result;
+      if (code !== 0 && !truncated) throw new SnapshotStepError("diff", result);
       return { patch: stdout.slice(0, maxChars), truncated: truncated || stdout.length > maxChars };
     });
   }
@@ -141,6 +164,20 @@ export class SnapshotStore {
         throw error;
       }
     });
+  }
+
+  /**
+   * Puts one file back as the snapshot holds it, byte for byte. `assertUnchanged` is asked right before, and throws
+   * where it may not be.
+   */
+  async restoreFile(spec: SnapshotSpec, path: string, assertUnchanged: () => Promise<void>): Promise<void> {
+    const ref = refOf(spec);
+    const isDone = await this.working(false, async () => {
+      if (!(await hasRef(this.git, ref))) return false;
+      await this.writing(() => bringFileBack(this.git, ref, gitPathOf(path), assertUnchanged));
+      return true;
+    });
+    if (!isDone) throw new SnapshotError(GONE);
   }
 
   /** Packs what has gathered, when nothing else is left to do. It ends for whatever has to be recorded next. */
@@ -185,10 +222,13 @@ export class SnapshotStore {
   }
 
   private async record(refs: readonly string[]): Promise<void> {
+    const begun = timeNote(Date.now());
     await takeIn(this.git, "index");
     const tree = (await this.git.step("write-tree", ["write-tree"])).trim();
     const message = `focus ${refs.join(" ")}`;
-    const commit = (await this.git.step("commit-tree", ["commit-tree", tree, "-m", message])).trim();
+    const commit = (
+      await this.git.step("commit-tree", ["commit-tree", tree, "-m", message, "-m", begun])
+    ).trim();
     for (const ref of refs) await this.git.step("update-ref", ["update-ref", ref, commit]);
   }
 

@@ -5,6 +5,7 @@ import { isMissing } from "../../lib/file-error.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { getDataDir } from "../../store/paths.js";
 import { isTooBroadToWatch, realPathOr } from "../watch/too-broad.js";
+import { shareObjects } from "./share-objects.js";
 import type { StoreGit } from "./store-git.js";
 
 /** Names the folder whose states are kept. It is written last, so that a store without it is not whole. */
@@ -14,7 +15,7 @@ const MARKER = "focus-workdir";
 const ATTRIBUTES = "* -text -ident -filter !working-tree-encoding\n";
 
 /** Whether the store is there, and holds the states of this working folder and no other. Fails when it can't say. */
-export async function isStoreOf({ dir, workdir }: StoreGit): Promise<boolean> {
+export async function isStoreOf({ dir, workdir }: Pick<StoreGit, "dir" | "workdir">): Promise<boolean> {
   let recorded: string;
   try {
     recorded = await readFile(join(dir, MARKER), "utf8");
@@ -34,6 +35,7 @@ export async function makeStore(git: StoreGit): Promise<void> {
   // Its session may have been discarded meanwhile, and must not come back as an empty folder.
   await mkdir(dir, { mode: 0o700 });
   await git.init();
+  await shareObjects(dir, (other) => isStoreOf({ dir: other, workdir }));
   await mkdir(join(dir, "info"), { recursive: true });
   const heavy = HEAVY_FOLDER_NAMES.filter((name) => name !== ".git");
   await writeFile(join(dir, "info/exclude"), heavy.map((name) => `${name}/\n`).join(""));

@@ -1,7 +1,7 @@
-import { realpath, rm } from "node:fs/promises";
+import { chmod, lstat, realpath, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
-import { type GitPath, terminated, textOf } from "../git-path.js";
+import { type GitPath, onDisk, terminated, textOf } from "../git-path.js";
 import type { Change } from "./changes.js";
 import { ignoredAmong, isIgnoreFile } from "./compare.js";
 import { looksInto } from "./look-at.js";
@@ -12,7 +12,8 @@ const RESTORE_MS = 60_000;
 const MAX_NAMES = 3;
 
 /**
- * Takes back what changed in the folder since a snapshot, and gives the changes that were the turn's to take back.
+ * Takes back what changed in the folder since a snapshot. Gives the changes that were the turn's to take back, and the
+ * files that stay.
  * They are listed by the ignore rules of now: a file that is ignored now is in no snapshot, and would be lost.
  */
 export async function takeBack(git: StoreGit, ref: string, changes: readonly Change[]): Promise<Change[]> {
@@ -25,7 +26,7 @@ export async function takeBack(git: StoreGit, ref: string, changes: readonly Cha
   }
 
   // What was ignored then is not the turn's either, so the rules come first, those of outer folders before others.
-  const rules = changes.filter(({ path }) => isIgnoreFile(path));
+  const rules = changes.filter(({ path, stays }) => isIgnoreFile(path) && !stays);
   await bringBack(rules.filter(({ status }) => status !== "A"));
   const added = rules.filter(({ status }) => status === "A");
   for (const rule of added.sort((a, b) => depthOf(a.path) - depthOf(b.path))) {
@@ -33,14 +34,29 @@ export async function takeBack(git: StoreGit, ref: string, changes: readonly Cha
   }
   const others = changes.filter((change) => !rules.includes(change));
   const ignored = rules.length > 0 ? await ignoredAmong(git, others) : new Set();
-  await bringBack(others.filter(({ path }) => !ignored.has(path)));
+  const known = others.filter(({ path }) => !ignored.has(path));
+  await bringBack(known.filter(({ stays }) => !stays));
 
   if (left.length > 0) {
     const names = left.slice(0, MAX_NAMES).map(textOf).join(", ");
     const more = left.length > MAX_NAMES ? ` and ${left.length - MAX_NAMES} more` : "";
     throw new SnapshotError(`Everything was restored except ${names}${more}`);
   }
-  return changes.filter((change) => taken.has(change));
+  // Those that stay are named too: the folder is not quite as it was.
+  return changes.filter((change) => taken.has(change) || (change.stays && known.includes(change)));
+}
+
+export async function bringFileBack(
+  git: StoreGit,
+  ref: string,
+  path: GitPath,
+  assertUnchanged: () => Promise<void>,
+): Promise<void> {
+  const found = await looksInto(git.workdir)(path);
+  if (found !== "nothing" && found !== "file")
+    throw new SnapshotError(`Something else stands in the place of ${textOf(path)}. Move it away first.`);
+  await assertUnchanged();
+  await writeFilesOf(git, ref, [{ status: found === "file" ? "M" : "D", path }]);
 }
 
 const depthOf = (path: GitPath) => path.split("/").length;
@@ -69,6 +85,8 @@ async function undo(
 async function writeFilesOf(git: StoreGit, ref: string, changes: readonly Change[]): Promise<void> {
   if (changes.length === 0) return;
   const index = "index-then";
+  const files = changes.filter(({ status }) => status === "M").map(({ path }) => onDisk(git.workdir, path));
+  const before = await mapSideBySide(files, FILES_AT_ONCE, modeOf);
   await git.step("restore", ["read-tree", ref], { index });
   await git.step("restore", ["checkout-index", "-f", "-z", "--stdin"], {
     index,
@@ -77,4 +95,19 @@ async function writeFilesOf(git: StoreGit, ref: string, changes: readonly Change
     input: terminated(changes.map(({ path }) => path)),
   });
   await rm(join(git.dir, index));
+  await mapSideBySide(files, FILES_AT_ONCE, (file, at) => givePermissions(file, before[at] ?? null));
+}
+
+/** Null for what is no plain file. */
+async function modeOf(file: string | Buffer): Promise<number | null> {
+  const stats = await lstat(file).catch(() => null);
+  return stats?.isFile() ? stats.mode & 0o777 : null;
+}
+
+/** Git records only whether a file can be run. Who may read it stays as it was: it may hold a key. */
+async function givePermissions(file: string | Buffer, before: number | null): Promise<void> {
+  const now = await modeOf(file);
+  if (before === null || now === null) return;
+  const mode = now & 0o100 ? before | ((before & 0o444) >> 2) : before & ~0o111;
+  if (mode !== now) await chmod(file, mode);
 }

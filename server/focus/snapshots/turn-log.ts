@@ -37,7 +37,7 @@ export class TurnLog {
 
   /** The oldest first. */
   list(): Promise<FocusTurn[]> {
-    return jobs.run(this.file, async () => structuredClone(await this.turns().catch(() => [])));
+    return jobs.run(this.file, async () => structuredClone(await this.turns()));
   }
 
   /** Records the folder and gives the number of the new turn. */
@@ -127,7 +127,9 @@ export class TurnLog {
     const [start, end] = snapshotsOf(entry.n);
     entry.end = (await this.store.capture(end)).ok;
     entry.endedAt = endedAt;
-    entry.files = entry.start && entry.end ? await this.store.changedBetween(start, end) : null;
+    // What can't be learnt now is not known. An empty list would say that the turn changed nothing.
+    const isRecorded = entry.start && entry.end;
+    entry.files = isRecorded ? await this.store.changedBetween(start, end).catch(() => null) : null;
   }
 
   /** An agent goes on in a folder while its session has another: then two objects write the file in turn. */

@@ -3,12 +3,28 @@ import type { GitPath } from "../git-path.js";
 
 const LOOK_MS = 5_000;
 const IGNORED_MS = 10_000;
+const NO_REPOSITORY = /not a git repository/i;
 
 /** Fails for a folder that git may not be asked about before the user allows it. */
 export async function isInsideWorkTree(folder: string): Promise<boolean> {
   const args = ["rev-parse", "--is-inside-work-tree"];
-  const { code, stdout } = await gitRead(folder, args, { timeoutMs: LOOK_MS });
+  const { code, stdout, stderr } = await gitRead(folder, args, { timeoutMs: LOOK_MS });
+  if (code !== 0 && !NO_REPOSITORY.test(stderr))
+    throw new Error(stderr.trim() || "Git did not answer in time.");
   return code === 0 && stdout.trim() === "true";
+}
+
+/**
+ * Whether a repository says which files of the folder count. One that ignores the whole folder says nothing about the
+ * files in it.
+ */
+export async function isRuledByGit(folder: string): Promise<boolean> {
+  if (!(await isInsideWorkTree(folder))) return false;
+  if (await isTopOfWorkTree(folder)) return true;
+  const result = await gitRead(folder, CHECK_IGNORE, { timeoutMs: IGNORED_MS, input: ignoreQuestion([""]) });
+  if (result.code !== 0 && result.code !== 1)
+    throw new Error(result.stderr.trim() || "git check-ignore failed");
+  return result.code === 1;
 }
 
 export const CHECK_IGNORE = ["check-ignore", "-z", "--stdin"];
@@ -30,13 +46,15 @@ export function ignoreAnswer(output: string): Set<GitPath> {
 interface IgnoredOptions {
   /** A file that git tracks counts as ignored too, if a rule names it. */
   evenTracked?: boolean;
+  /** Fails when git can't answer. Without this, nothing is ignored then. */
+  mustAnswer?: boolean;
 }
 
-/** The paths that the repository around a folder ignores; none when git can't say. */
+/** The paths that the repository around a folder ignores; none where git may not be asked. */
 export async function ignoredPaths(
   folder: string,
   paths: readonly GitPath[],
-  { evenTracked = false }: IgnoredOptions = {},
+  { evenTracked = false, mustAnswer = false }: IgnoredOptions = {},
 ): Promise<Set<GitPath>> {
   if (paths.length === 0) return new Set();
   const options = {
@@ -44,19 +62,24 @@ export async function ignoredPaths(
     encoding: "latin1",
     input: ignoreQuestion(["", ...paths]),
   } as const;
+  let failure = "";
   // With its index, git refuses the whole question for one path in a submodule.
   for (const more of evenTracked ? [["--no-index"]] : [[], ["--no-index"]]) {
     const result = await gitRead(folder, [...CHECK_IGNORE, ...more], options).catch(() => null);
     if (result?.code === 1) break;
+    if (result && result.code !== 0) failure = result.stderr.trim() || "Git did not answer in time.";
     if (result?.code !== 0) continue;
     const ignored = ignoreAnswer(result.stdout);
     // A repository that ignores the whole folder says nothing about the files in it.
-    return ignored.delete("") && !(await isTopOfWorkTree(folder)) ? new Set() : ignored;
+    if (!ignored.delete("")) return ignored;
+    const isTop = isTopOfWorkTree(folder);
+    return (await (mustAnswer ? isTop : isTop.catch(() => false))) ? ignored : new Set();
   }
+  if (mustAnswer && failure && !NO_REPOSITORY.test(failure)) throw new Error(failure);
   return new Set();
 }
 
 async function isTopOfWorkTree(folder: string): Promise<boolean> {
-  const { code, stdout } = await gitRead(folder, ["rev-parse", "--show-prefix"], { timeoutMs: LOOK_MS });
-  return code === 0 && stdout.trim() === "";
+  const options = { timeoutMs: LOOK_MS, check: true };
+  return (await gitRead(folder, ["rev-parse", "--show-prefix"], options)).stdout.trim() === "";
 }

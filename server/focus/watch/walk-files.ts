@@ -21,6 +21,8 @@ export async function walkFiles(folder: string, cap: number): Promise<FileList> 
   for (const above of folders) {
     const entries = await readdir(join(folder, above), { withFileTypes: true }).catch(() => []);
     for (const entry of entries.sort((a, b) => byName(a.name, b.name))) {
+      // In a worktree it is a file, and no more the user's than the folder elsewhere.
+      if (entry.name === ".git") continue;
       const path = above ? `${above}/${entry.name}` : entry.name;
       if (entry.isDirectory()) {
         if (!isHeavy(entry.name)) folders.push(path);

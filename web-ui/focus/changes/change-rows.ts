@@ -1,6 +1,6 @@
 import type { GitFileChange, GitStatus } from "../../../common/focus/git.js";
 import type { DiffKind } from "../model/tab-keys.js";
-import { type FileStep, sectionSteps } from "./file-steps.js";
+import { type FileStep, repositorySteps, sectionSteps } from "./file-steps.js";
 
 export interface FileRow {
   kind: "file";
@@ -37,7 +37,10 @@ export function uncommittedRows(status: GitStatus): ChangeRow[] {
     return [
       { kind: "section", key, title, files, step: all },
       ...files.map(
-        (file): FileRow => ({ kind: "file", key: `${key}\0${file.path}`, file, opens, steps: each }),
+        (file): FileRow => ({
+          ...{ kind: "file", key: `${key}\0${file.path}`, file, opens },
+          steps: (file.isRepository && repositorySteps[key]) || each,
+        }),
       ),
     ];
   });

@@ -29,7 +29,7 @@ interface ChangedFileRowProps {
 
 export function ChangedFileRow({ sessionId, row, locked, isHeld, onOpen }: ChangedFileRowProps) {
   const { file, steps } = row;
-  const { path, status, from, added, removed } = file;
+  const { path, status, from, added, removed, isRepository } = file;
   const folder = folderOf(path);
   const tabIndex = isHeld ? 0 : -1;
   const whileUnused = steps.length > 0 && "group-hover:hidden group-has-focus-visible:hidden";
@@ -58,6 +58,7 @@ export function ChangedFileRow({ sessionId, row, locked, isHeld, onOpen }: Chang
         </span>
         <span className="min-w-0 truncate">
           {fileNameOf(path)}
+          {isRepository && <span className="ml-1.5 text-label text-muted">repository</span>}
           {folder && <span className="ml-1.5 text-label text-faint">{folder}</span>}
         </span>
       </button>

@@ -22,6 +22,8 @@ const views = [
   { view: "branch", label: "Branch", needsRepo: true },
 ] as const;
 
+const LOCK_POLL_MS = 2_000;
+
 type View = (typeof views)[number]["view"];
 
 export interface ChangesPanelProps {
@@ -29,6 +31,7 @@ export interface ChangesPanelProps {
   /** The agent works in the folder. */
   locked: boolean;
   onOpenDiff: (path: string, compare: DiffKind, base?: string) => void;
+  onOpenCommit: (hash: string) => void;
   onOpenFile: (path: string) => void;
   onOpenAt: (path: string, line: number) => void;
   /** Files whose text in an editor is not saved. */
@@ -39,7 +42,14 @@ export interface ChangesPanelProps {
 /** What has changed in the working folder, and the way from there to a commit and a pull request. */
 export function ChangesPanel(props: ChangesPanelProps) {
   const { sessionId, locked, onOpenAt, reviewTarget } = props;
-  const query = rpc.focus.git.status.useQuery({ sessionId }, { refetchOnWindowFocus: true });
+  const query = rpc.focus.git.status.useQuery(
+    { sessionId },
+    {
+      refetchOnWindowFocus: true,
+      // No file of the folder changes when the lock goes, so nothing else would tell.
+      refetchInterval: ({ state }) => (state.data?.lock ? LOCK_POLL_MS : false),
+    },
+  );
   const failure = useReadFailure(query);
   const [chosen, setChosen] = useState<View>("uncommitted");
   const [base, setBase] = useState<string>();
@@ -94,7 +104,7 @@ export function ChangesPanel(props: ChangesPanelProps) {
       </div>
       <ReviewTray sessionId={sessionId} target={reviewTarget} onOpenAt={onOpenAt} />
       {status?.isRepo && view === "uncommitted" && (
-        <CommitBox sessionId={sessionId} stagedCount={status.staged.length} locked={locked} />
+        <CommitBox sessionId={sessionId} status={status} locked={locked} onOpenCommit={props.onOpenCommit} />
       )}
     </>
   );

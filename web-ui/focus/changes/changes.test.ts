@@ -14,6 +14,7 @@ const change = (path: string, status: string, from?: string): GitFileChange => (
 it("lists the sections that have files, and never mixes up a file that is in two of them", () => {
   const status: GitStatus = {
     ...{ isRepo: true, branch: "main", upstream: null, ahead: 0, behind: 0, detached: false, lock: false },
+    ...{ merging: false, stagedOutside: 0 },
     staged: [change("a.txt", "M")],
     unstaged: [change("a.txt", "M")],
     untracked: [],

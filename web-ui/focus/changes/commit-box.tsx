@@ -1,10 +1,13 @@
 import { useEffect, useState } from "react";
+import type { GitStatus } from "../../../common/focus/git.js";
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
 import { Textarea } from "../../kit/input.js";
 import { rpc } from "../../kit/rpc.js";
 import { TickBox } from "../../kit/tick-box.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import {
+  chooseAmend,
   commit,
   draftMessage,
   messagePlace,
@@ -17,15 +20,20 @@ import { useCanDraft } from "./drafts.js";
 
 interface CommitBoxProps {
   sessionId: string;
-  stagedCount: number;
+  status: Pick<GitStatus, "staged" | "conflicted" | "merging" | "stagedOutside">;
   /** The agent works in the folder. */
   locked: boolean;
+  onOpenCommit: (hash: string) => void;
 }
 
-export function CommitBox({ sessionId, stagedCount, locked }: CommitBoxProps) {
+export function CommitBox({ sessionId, status, locked, onOpenCommit }: CommitBoxProps) {
+  const { stagedOutside } = status;
+  const stagedCount = status.staged.length;
+  // A merge that was settled with one's own text changes no file, and waits for its commit all the same.
+  const hasCommit = stagedCount > 0 || (status.merging && status.conflicted.length === 0);
   const place = messagePlace(sessionId);
   const message = useUnsentText(place);
-  const [amend, setAmend] = useAmend(sessionId);
+  const amend = useAmend(sessionId);
   const [refusal, setRefusal] = useState<string | null>(null);
   const isCommitting = useIsCommitting(sessionId);
   const isDrafting = useIsDrafting(sessionId);
@@ -33,20 +41,20 @@ export function CommitBox({ sessionId, stagedCount, locked }: CommitBoxProps) {
   const warning = rpc.focus.git.amendWarning.useQuery({ sessionId }, { enabled: amend });
   useEffect(() => showRefusals(sessionId, setRefusal), [sessionId]);
 
-  const canCommit = !locked && !isCommitting && message.trim() !== "" && (stagedCount > 0 || amend);
+  const canCommit = !locked && !isCommitting && message.trim() !== "" && (hasCommit || amend);
   const label = amend ? "Amend" : stagedCount > 0 ? `Commit ${stagedCount}` : "Commit";
   return (
     <form
       className="flex shrink-0 flex-col gap-2 border-t border-hairline p-2"
       onSubmit={(event) => {
         event.preventDefault();
-        if (canCommit) void commit(sessionId, amend);
+        if (canCommit) void commit(sessionId, amend, onOpenCommit);
       }}
     >
       <Textarea
         rows={3}
         aria-label="Commit message"
-        placeholder={stagedCount > 0 ? "Commit message" : "Stage changes to commit them"}
+        placeholder={hasCommit ? "Commit message" : "Stage changes to commit them"}
         value={message}
         onChange={({ target }) => keepUnsentText(place, target.value)}
         onKeyDown={(event) => {
@@ -57,7 +65,7 @@ export function CommitBox({ sessionId, stagedCount, locked }: CommitBoxProps) {
       />
       <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
         <label className="flex items-center gap-1.5 text-label text-muted">
-          <TickBox checked={amend} onChange={({ target }) => setAmend(target.checked)} />
+          <TickBox checked={amend} onChange={({ target }) => void chooseAmend(sessionId, target.checked)} />
           Amend
         </label>
         <span className="ml-auto flex flex-wrap justify-end gap-2">
@@ -72,6 +80,11 @@ export function CommitBox({ sessionId, stagedCount, locked }: CommitBoxProps) {
             >
               {isDrafting ? "Drafting…" : "Draft with Claude"}
             </Button>
+          )}
+          {stagedOutside > 0 && (hasCommit || amend) && (
+            <span className="self-center text-label text-warn">
+              {`and ${counted(stagedOutside, "file")} outside this folder`}
+            </span>
           )}
           <Button
             variant="primary"

@@ -1,4 +1,5 @@
 import { errorSentence } from "../../kit/error-sentence.js";
+import { keepOverReload } from "../../kit/forms/over-reload.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
@@ -10,12 +11,36 @@ import { refreshBranch, refreshChanges } from "./git-steps.js";
 /** Where the message waits that is being written. */
 export const messagePlace = (sessionId: string) => `focus ${sessionId} commit`;
 
-/** The sessions whose next commit is to take the place of the last one: a message for that is not one for a new one. */
-const amending = new KeptState<Record<string, boolean | undefined>>({});
+/**
+ * The sessions whose next commit is to take the place of the last one, each with the message that its field got from
+ * that: left as it is, it is none for a new commit. It outlives a reload, as the field's text does.
+ */
+const left = Object.entries(keepOverReload("voxbury:amending", () => amending.get()));
+const amending: KeptState<Record<string, string | undefined>> = new KeptState(
+  Object.fromEntries(left.filter((entry): entry is [string, string] => typeof entry[1] === "string")),
+);
 
-export function useAmend(sessionId: string): [isAmend: boolean, setAmend: (isAmend: boolean) => void] {
-  const isAmend = useKeptState(amending, (all) => all[sessionId] ?? false);
-  return [isAmend, (next) => amending.change({ [sessionId]: next })];
+export function useAmend(sessionId: string): boolean {
+  return useKeptState(amending, (all) => all[sessionId] !== undefined);
+}
+
+/** An empty field gets the message of the commit that is to be replaced, and gives it back. */
+export async function chooseAmend(sessionId: string, isAmend: boolean): Promise<void> {
+  const place = messagePlace(sessionId);
+  const given = amending.get()[sessionId];
+  amending.change({ [sessionId]: isAmend ? "" : undefined });
+  if (!isAmend) {
+    if (given) forgetSentText(place, given);
+    return;
+  }
+  try {
+    const { message } = await server.focus.git.lastMessage.query({ sessionId });
+    if (amending.get()[sessionId] === undefined || unsentText(place).trim() !== "") return;
+    amending.change({ [sessionId]: message });
+    keepUnsentText(place, message);
+  } catch (error) {
+    showToast(`Could not read the last message: ${errorSentence(error)}`, "error");
+  }
 }
 
 /** The boxes on the page: each shows the refusal of its session's commit. */
@@ -30,16 +55,22 @@ export function showRefusals(sessionId: string, show: (refusal: string | null) =
 }
 
 /** A hook can take minutes, and the user may be anywhere by then. */
-export async function commit(sessionId: string, amend: boolean): Promise<void> {
+export async function commit(
+  sessionId: string,
+  amend: boolean,
+  onOpenCommit: (hash: string) => void,
+): Promise<void> {
   const message = unsentText(messagePlace(sessionId));
   boxes.get(sessionId)?.(null);
   await onceAtATime(`commit ${sessionId}`, async () => {
     try {
-      const { ok, output } = await server.focus.git.commit.mutate({ sessionId, message, amend }, longCall);
+      const input = { sessionId, message, amend };
+      const { ok, output, hash } = await server.focus.git.commit.mutate(input, longCall);
       if (!ok) return refuse(sessionId, output || "Git refused the commit.");
       forgetSentText(messagePlace(sessionId), message);
-      amending.change({ [sessionId]: false });
-      showToast(amend ? "Commit amended" : "Committed", "success");
+      amending.change({ [sessionId]: undefined });
+      const actions = hash ? [{ label: "Show commit", run: () => onOpenCommit(hash) }] : [];
+      showToast(amend ? "Commit amended" : "Committed", "success", { actions });
     } catch (error) {
       refuse(sessionId, errorSentence(error));
     } finally {

@@ -14,6 +14,7 @@ const notes = {
   snapshot: null,
   git: "Claude has not run in this session yet, so this is Git's list.",
   none: "No turn has run yet.",
+  unrecorded: "This folder could not be recorded, so there is nothing to compare it with.",
 };
 
 /** What differs from a recorded state of the folder. */
@@ -22,7 +23,10 @@ export function SnapshotChanges({ since, ...list }: ChangesPanelProps & { since:
   const query = rpc.focus.git.changedSince.useQuery({ sessionId, ref: since });
   const failure = useReadFailure(query);
   const { data } = query;
-  const note = data && notes[data.source];
+  const isUnrecorded = data?.source === "unrecorded" && data.files.length > 0;
+  const note = isUnrecorded
+    ? "This folder could not be recorded, so this is Git's list."
+    : data && notes[data.source];
   // Another turn begins without a change of any file.
   useEffect(
     () =>
@@ -38,7 +42,10 @@ export function SnapshotChanges({ since, ...list }: ChangesPanelProps & { since:
       {note && <Note>{note}</Note>}
       {data?.source === "snapshot" && data.files.length === 0 && <Note>Nothing changed.</Note>}
       {data && data.files.length > 0 && (
-        <ChangeList {...list} rows={comparedRows(data.files, data.source === "git" ? "unstaged" : since)} />
+        <ChangeList
+          {...list}
+          rows={comparedRows(data.files, data.source === "snapshot" ? since : "unstaged")}
+        />
       )}
     </>
   );

@@ -20,9 +20,22 @@ export function withRenameSources(files: Files): string[] {
   return [...new Set(files.flatMap(namesOf))];
 }
 
-function stage(sessionId: string, files: Files, label = "Staging") {
-  const paths = files.map(({ path }) => path);
-  return runStep(sessionId, label, () => server.focus.git.stage.mutate({ sessionId, paths }, longCall));
+function stage(sessionId: string, files: Files, label = "Staging", withRepositories = false) {
+  const input = { sessionId, paths: files.map(({ path }) => path), withRepositories };
+  return runStep(sessionId, label, () => server.focus.git.stage.mutate(input, longCall));
+}
+
+/** Git says so too, but only to whoever stages it in a shell. */
+export function confirmRepository(path: string): Promise<boolean> {
+  return confirmDialog(
+    `${path} is a repository of its own. Only the name of its commit is staged: clones of this repository will not ` +
+      "contain its files, and will not know where to get them.",
+    { title: "Stage a repository", confirmLabel: "Stage anyway" },
+  );
+}
+
+async function stageRepository(sessionId: string, file: GitFileChange): Promise<void> {
+  if (await confirmRepository(file.path)) await stage(sessionId, [file], "Staging", true);
 }
 
 function unstage(sessionId: string, files: Files) {
@@ -60,7 +73,7 @@ async function remove(sessionId: string, { path }: GitFileChange): Promise<void>
   });
   if (!isSure) return;
   await runStep(sessionId, "Deleting", async () => {
-    await server.focus.files.delete.mutate({ sessionId, path });
+    await server.focus.files.deleteFile.mutate({ sessionId, path });
     return { ok: true, output: "" };
   });
 }
@@ -69,6 +82,20 @@ interface SectionSteps {
   each: readonly FileStep<GitFileChange>[];
   all?: FileStep<Files>;
 }
+
+/** What can be done with a repository inside the folder: nothing that would touch its files. */
+export const repositorySteps: Partial<Record<string, readonly FileStep<GitFileChange>[]>> = {
+  unstaged: [
+    {
+      label: "Stage",
+      title: "Add its present commit to the next commit",
+      run: (sessionId, file) => stage(sessionId, [file]),
+    },
+  ],
+  untracked: [
+    { label: "Stage", title: "Add the name of its commit, without its files", run: stageRepository },
+  ],
+};
 
 export const sectionSteps: Record<"conflicted" | "staged" | "unstaged" | "untracked", SectionSteps> = {
   conflicted: {

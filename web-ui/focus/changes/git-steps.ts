@@ -7,6 +7,7 @@ import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 interface Outcome {
   ok: boolean;
   output: string;
+  note?: string;
 }
 
 /** Whatever the panel shows of the folder and its repository. */
@@ -35,6 +36,7 @@ export async function runStep<Answer extends Outcome>(
   try {
     const answer = await step();
     if (!answer.ok) showToast(`${label} failed: ${answer.output || refusal}`, "error");
+    if (answer.note) showToast(answer.note, "warn");
     return answer;
   } catch (error) {
     showToast(`${label} failed: ${errorSentence(error)}`, "error");

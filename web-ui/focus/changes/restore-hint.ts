@@ -6,8 +6,25 @@ export interface DeletableEntry {
   ignored: boolean;
 }
 
-/** Whether a deleted entry can be brought back, as a sentence. */
-export function restoreHint({ kind, git, ignored }: DeletableEntry, isRepo: boolean): string {
+const MAX_NAMED = 5;
+
+/** Whether a deleted entry can be brought back, as a sentence. `repositories` are those that go with it. */
+export function restoreHint(
+  entry: DeletableEntry,
+  isRepo: boolean,
+  repositories: readonly string[] = [],
+): string {
+  if (repositories.length === 0) return hintFor(entry, isRepo);
+  const more = repositories.length - MAX_NAMED;
+  const named = repositories.slice(0, MAX_NAMED).join(", ") + (more > 0 ? ` and ${more} more` : "");
+  const [is, commits] =
+    repositories.length === 1
+      ? ["is a repository of its own", "Its commits"]
+      : ["are repositories of their own", "Their commits"];
+  return `${named} ${is}. ${commits} are deleted too, and cannot be restored. ${hintFor(entry, isRepo)}`;
+}
+
+function hintFor({ kind, git, ignored }: DeletableEntry, isRepo: boolean): string {
   if (!isRepo) {
     return kind === "dir"
       ? "This folder is not in a Git repository. Nothing inside can be restored."

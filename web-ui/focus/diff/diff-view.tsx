@@ -1,14 +1,15 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import type { GitOutcome } from "../../../common/focus/git.js";
 import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
-import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { useReadFailure } from "../../kit/read-failure.js";
-import { rpc, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
+import { longCall, rpc, server } from "../../kit/rpc.js";
 import { Waiting } from "../../shell/on-demand.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { confirmRepository } from "../changes/file-steps.js";
+import { runStep } from "../changes/git-steps.js";
 import { useLanguageSupport } from "../editor/compare-view.js";
 import { detectLanguage } from "../editor/languages.js";
 import { type ReviewBundle, reviewCommentExtension, setReviewComments } from "../editor/review-comments.js";
@@ -33,6 +34,14 @@ const labels: Record<DiffKind, (base?: string) => string> = {
   session: () => "This session",
   branch: (base) => (base ? `Branch (${base})` : "Branch"),
   turnAt: (base) => `Turn ${base}`,
+};
+
+const labelOf: Record<FileActionKind, string> = {
+  stage: "Staging",
+  unstage: "Unstaging",
+  discard: "Discarding",
+  delete: "Deleting",
+  restore: "Restoring",
 };
 
 export interface DiffViewProps {
@@ -70,34 +79,29 @@ export function DiffView(props: DiffViewProps) {
   const count = isShown ? hunks.changes.length : 0;
 
   /** Whatever it comes to, the texts are as they are by then. */
-  const act = (label: string, call: () => Promise<unknown>) =>
+  const act = (label: string, call: () => Promise<GitOutcome | { ok: true }>) =>
     onceAtATime(work, async () => {
-      try {
-        await call();
-      } catch (error) {
-        showToast(`Could not ${label}: ${errorSentence(error)}`, "error");
-      }
-      const { files, git } = pageCache.focus;
-      await Promise.all([git.texts, git.status, files.listDir].map((read) => read.invalidate({ sessionId })));
+      await runStep(sessionId, label, async () => ({ output: "", ...(await call()) }));
+      await pageCache.focus.git.texts.invalidate({ sessionId });
     });
 
   const runFile = async (kind: FileActionKind, state: DiffTexts) => {
     const question = questionOf(kind, compare, path);
     if (question && !(await confirmDialog(question.message, { ...question, danger: true }))) return;
-    const { git, files } = server.focus;
+    const isNewRepository = kind === "stage" && state.isRepository && state.indexId === null;
+    if (isNewRepository && !(await confirmRepository(path))) return;
+    const { git, files, turns } = server.focus;
     const paths = { sessionId, paths: [path] };
-    const restore = async () => {
-      const { original: content, workingHash: baseHash, workingEol: eol } = state;
-      if (content !== null) await files.writeFile.mutate({ sessionId, path, content, baseHash, eol });
-    };
+    const ref = compare === "turn" ? compare : "session";
     const calls = {
-      stage: () => git.stage.mutate(paths),
-      unstage: () => git.unstage.mutate(paths),
-      discard: () => git.discard.mutate(paths),
-      delete: () => files.delete.mutate({ sessionId, path }),
-      restore,
+      stage: () => git.stage.mutate({ ...paths, withRepositories: isNewRepository }, longCall),
+      unstage: () => git.unstage.mutate(paths, longCall),
+      discard: () => git.discard.mutate(paths, longCall),
+      delete: () => files.deleteFile.mutate({ sessionId, path }, longCall),
+      restore: () =>
+        turns.restoreFile.mutate({ sessionId, path, ref, baseHash: state.workingHash }, longCall),
     };
-    await act(`${kind} the file`, calls[kind]);
+    await act(labelOf[kind], calls[kind]);
   };
 
   const runHunk = async (kind: HunkActionKind, index: number) => {
@@ -107,11 +111,15 @@ export function DiffView(props: DiffViewProps) {
     // Of a side that doesn't exist, nothing is left to write: an empty file would come into being.
     const isGone = text === "" && !(kind === "stage" ? texts.modifiedExists : texts.originalExists);
     focusNext.current = index;
+    // All of a deleted file comes back, with its line ends, and as a program if it was one.
+    if (kind === "discard" && !texts.modifiedExists) {
+      return runFile(compare === "unstaged" ? "discard" : "restore", texts);
+    }
     if (isGone) return runFile(kind === "discard" ? "delete" : kind, texts);
     const { indexId: baseId, indexEol, workingHash: baseHash, workingEol } = texts;
     if (kind !== "discard") {
       const staged = { sessionId, path, text, baseId, eol: indexEol };
-      await act(`${kind} the change`, () => server.focus.git.setIndexText.mutate(staged));
+      await act(labelOf[kind], () => server.focus.git.setIndexText.mutate(staged));
       return;
     }
     const isSure = await confirmDialog(
@@ -119,7 +127,11 @@ export function DiffView(props: DiffViewProps) {
       { title: "Discard change", confirmLabel: "Discard", danger: true },
     );
     const file = { sessionId, path, content: text, baseHash, eol: workingEol };
-    if (isSure) await act("discard the change", () => server.focus.files.writeFile.mutate(file));
+    const save = async () => {
+      await server.focus.files.writeFile.mutate(file);
+      return { ok: true } as const;
+    };
+    if (isSure) await act(labelOf.discard, save);
   };
   /** The hunk that was dealt with last: the next one takes its number, and the focus. */
   const focusNext = useRef<number | null>(null);
@@ -213,7 +225,10 @@ export function DiffView(props: DiffViewProps) {
       {texts?.conflicted && (
         <Note>This file has a merge conflict. Resolve it in the file (Open file), then stage it.</Note>
       )}
-      {texts && isShown && hasBars && !texts.conflicted && !texts.writable && (
+      {texts?.isRepository && (
+        <Note>This is a repository of its own. Of it, only the name of a commit is kept here.</Note>
+      )}
+      {texts && isShown && hasBars && !texts.conflicted && !texts.writable && !texts.isRepository && (
         <Note>
           This file is not UTF-8 or mixes line endings, so its hunks are not changed from here. Stage or
           discard the whole file.
@@ -227,7 +242,8 @@ export function DiffView(props: DiffViewProps) {
           original={original}
           modified={modified}
           hunks={hunks}
-          isWritable={texts.writable}
+          // What was there before the agent began is not taken back in parts either.
+          isWritable={texts.writable && !texts.isOlder}
           onHunk={(kind, index) => void runHunk(kind, index)}
           focusNext={focusNext}
           onShown={setDiff}

@@ -20,17 +20,23 @@ const actions: Record<FileActionKind, FileAction> = {
 
 type FileState = Pick<
   DiffTexts,
-  "conflicted" | "indexId" | "originalExists" | "modifiedExists" | "binary" | "tooLarge" | "writable"
+  | ("conflicted" | "indexId" | "originalExists" | "modifiedExists" | "binary" | "tooLarge" | "writable")
+  | ("isRepository" | "isOlder")
 >;
 
 /** What can be done with the whole file of a diff. */
 export function diffFileActions(compare: DiffKind, state: FileState): FileAction[] {
   if (state.conflicted || compare === "branch" || compare === "turnAt") return [];
+  if (state.isRepository) {
+    if (compare === "unstaged") return [actions.stage];
+    return compare === "staged" ? [actions.unstage] : [];
+  }
   if (compare === "unstaged") {
     return [actions.stage, state.indexId === null ? actions.delete : actions.discard];
   }
   if (compare === "staged") return [actions.unstage];
-  if (!state.originalExists) return state.modifiedExists ? [actions.delete] : [];
+  // One that was there before the agent began is not the agent's.
+  if (!state.originalExists) return state.modifiedExists && !state.isOlder ? [actions.delete] : [];
   return state.writable && !state.binary && !state.tooLarge ? [actions.restore] : [];
 }
 

@@ -44,10 +44,12 @@ it.each([
   ["turn", { binary: true }, []],
   ["session", { originalExists: false }, ["Delete file"]],
   ["session", { originalExists: false, modifiedExists: false }, []],
+  ["session", { originalExists: false, isOlder: true }, []],
+  ["unstaged", { indexId: null, isRepository: true }, ["Stage file"]],
 ] as const)("offers for the whole file in %s with %j: %j", (compare, change, expected) => {
   const texts = {
     ...{ conflicted: false, indexId: "1", originalExists: true, modifiedExists: true },
-    ...{ binary: false, tooLarge: false, writable: true },
+    ...{ binary: false, tooLarge: false, writable: true, isRepository: false, isOlder: false },
     ...change,
   };
   expect(diffFileActions(compare, texts).map(({ label }) => label)).toEqual(expected);

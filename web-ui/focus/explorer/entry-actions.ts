@@ -61,12 +61,22 @@ export async function renameEntry(sessionId: string, { name, path }: Entry): Pro
 export async function deleteEntry(sessionId: string, entry: Entry): Promise<boolean> {
   const { kind, path } = entry;
   const isRepo = pageCache.focus.files.listDir.getData({ sessionId, path: "" })?.repo ?? false;
-  const isSure = await confirmDialog(`Delete ${path}? ${restoreHint(entry, isRepo)}`, {
+  let inside: string[];
+  try {
+    inside =
+      kind === "dir" ? await server.focus.files.repositoriesIn.query({ sessionId, path }, longCall) : [];
+  } catch (error) {
+    showToast(errorSentence(error), "error");
+    return false;
+  }
+  const isSure = await confirmDialog(`Delete ${path}? ${restoreHint(entry, isRepo, inside)}`, {
     title: kind === "dir" ? "Delete folder" : "Delete file",
     confirmLabel: "Delete",
     danger: true,
   });
-  return isSure && change(sessionId, () => server.focus.files.delete.mutate({ sessionId, path }, longCall));
+  const { files } = server.focus;
+  const remove = kind === "dir" ? files.delete : files.deleteFile;
+  return isSure && change(sessionId, () => remove.mutate({ sessionId, path }, longCall));
 }
 
 export async function copyPath({ path }: Entry): Promise<void> {

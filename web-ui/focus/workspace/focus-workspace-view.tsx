@@ -96,6 +96,7 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
               onOpenFile={(path) => workspace.openFile(path)}
               onOpenAt={(path, line) => workspace.openAt(path, line)}
               onOpenDiff={(path, compare, base) => workspace.openDiff(path, compare, base)}
+              onOpenCommit={(hash) => workspace.openCommit(hash)}
               onRenamed={(from, to) => workspace.renamed(from, to)}
               onDeleted={(path) => workspace.deleted(path)}
               unsavedPaths={() => workspace.dirtyPaths()}

@@ -120,9 +120,9 @@ function merge(sessionId: string, pr: PullRequest): Promise<void> {
 async function runOnGitHub(
   sessionId: string,
   label: string,
-  step: () => Promise<{ ok: boolean; output: string }>,
+  step: () => Promise<{ ok: boolean; output: string; note?: string }>,
 ): Promise<void> {
   const answer = await runStepOnce(sessionId, label, step, "gh refused.");
-  if (answer?.ok) showToast(`${label} done`, "success");
+  if (answer?.ok && !answer.note) showToast(`${label} done`, "success");
   refreshBranch(sessionId);
 }

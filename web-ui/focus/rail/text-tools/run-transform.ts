@@ -189,7 +189,7 @@ const transforms = new Map<string, Transform>([
   ["json-to-csv", jsonToCsv],
   ["query-to-json", queryToJson],
   ["json-to-query", jsonToQuery],
-  ["php-unserialize", (text) => JSON.stringify(unserializePhp(text), null, 2)],
+  ["php-unserialize", (text) => prettyJson(unserializePhp(text))],
   ["jwt-decode", decodeJwt],
   [
     "html-encode",

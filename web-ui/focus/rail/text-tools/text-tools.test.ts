@@ -23,8 +23,8 @@ it.each([
   ["php-unserialize", 'a:2:{i:0;s:2:"é";i:1;b:1;}', '[\n  "é",\n  true\n]'],
   [
     "php-unserialize",
-    'O:1:"C":2:{s:1:"b";N;i:3;d:1.5;}',
-    '{\n  "3": 1.5,\n  "__class": "C",\n  "b": null\n}',
+    'O:1:"C":3:{s:1:"b";N;i:3;d:1.10;s:2:"id";i:120330000123456789;}',
+    '{\n  "__class": "C",\n  "b": null,\n  "3": 1.10,\n  "id": 120330000123456789\n}',
   ],
   [
     "jwt-decode",

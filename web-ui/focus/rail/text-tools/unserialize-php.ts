@@ -1,7 +1,9 @@
+import { type JsonNode, jsonObject, jsonString, plainText } from "./json-text.js";
+
 const decoder = new TextDecoder();
 
 /** Reads what PHP's serialize() writes. Lengths count bytes. */
-export function unserializePhp(text: string): unknown {
+export function unserializePhp(text: string): JsonNode {
   const reader = new Reader(new TextEncoder().encode(text.trim()));
   const value = reader.value();
   reader.end();
@@ -17,22 +19,22 @@ class Reader {
     if (this.at < this.bytes.length) this.fail();
   }
 
-  value(): unknown {
+  value(): JsonNode {
     const type = String.fromCharCode(this.bytes[this.at] ?? 0);
     this.at += 1;
     if (type === "N") {
       this.expect(";");
-      return null;
+      return { raw: "null" };
     }
     this.expect(":");
     switch (type) {
       case "b":
-        return this.token(";") === "1";
+        return { raw: String(this.token(";") === "1") };
       case "i":
       case "d":
-        return this.number(";");
+        return this.numeral();
       case "s":
-        return this.string();
+        return jsonString(this.string());
       case "a":
         return this.array();
       case "O":
@@ -53,27 +55,33 @@ class Reader {
     return text;
   }
 
-  private array(): unknown {
+  private array(): JsonNode {
     const pairs = this.pairs();
-    const isList = pairs.every(([key], index) => key === index);
-    return isList ? pairs.map(([, value]) => value) : objectOf(pairs);
+    const isList = pairs.every(([key], index) => key === String(index));
+    return isList ? { items: pairs.map(([, value]) => value) } : jsonObject(pairs);
   }
 
-  private object(): unknown {
+  private object(): JsonNode {
     this.token(":");
     this.expect('"');
     const name = this.token('"');
     this.expect(":");
-    return objectOf([["__class", name], ...this.pairs()]);
+    return jsonObject([["__class", jsonString(name)], ...this.pairs()]);
   }
 
-  private pairs(): [key: unknown, value: unknown][] {
+  private pairs(): [key: string, value: JsonNode][] {
     const count = this.number(":");
     this.expect("{");
-    const pairs: [unknown, unknown][] = [];
-    while (pairs.length < count) pairs.push([this.value(), this.value()]);
+    const pairs: [string, JsonNode][] = [];
+    while (pairs.length < count) pairs.push([plainText(this.value()), this.value()]);
     this.expect("}");
     return pairs;
+  }
+
+  /** As it is written: read as a number, a long one would end in other digits. */
+  private numeral(): JsonNode {
+    const written = this.token(";");
+    return /^-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][-+]?\d+)?$/.test(written) ? { raw: written } : this.fail();
   }
 
   private number(end: string): number {
@@ -97,11 +105,4 @@ class Reader {
   private fail(): never {
     throw new Error(`Not PHP serialized data at byte ${this.at}`);
   }
-}
-
-/** Without a prototype, a key can have any name. */
-function objectOf(pairs: readonly (readonly [key: unknown, value: unknown])[]): unknown {
-  const object: Record<string, unknown> = Object.create(null);
-  for (const [key, value] of pairs) object[String(key)] = value;
-  return object;
 }

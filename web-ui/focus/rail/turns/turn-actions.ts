@@ -12,6 +12,7 @@ import {
   reviewResultText,
   type SnapshotRef,
   snapshotLabel,
+  staysSentence,
 } from "./turn-rows.js";
 
 const RESTORE = "restore a turn ";
@@ -37,7 +38,13 @@ export async function restoreTurn(
   try {
     const files = await server.focus.turns.preview.query({ sessionId, ...to });
     if (!files) return showToast("That snapshot is gone.", "error");
-    if (files.length === 0) return showToast(`The folder already matches ${label}.`, "info");
+    if (files.every(({ stays }) => stays)) {
+      const isSame = files.length === 0;
+      const rest = isSame
+        ? `The folder already matches ${label}.`
+        : `Nothing to restore. ${staysSentence(files)}`;
+      return showToast(rest, "info");
+    }
     const { title, message } = restoreQuestion(files, label);
     if (!(await confirmDialog(message, { title, confirmLabel: "Restore", danger: true }))) return;
     const answer = await onceAtATime(RESTORE + sessionId, () =>
@@ -48,9 +55,14 @@ export async function restoreTurn(
     const told =
       `I restored the files in this folder to how they were ${label}. Read a file again before you edit it; what you ` +
       "read earlier may be out of date.";
-    showToast(`Restored ${counted(answer.paths.length, "file")} to ${label}.`, "success", {
-      actions: onSend ? [{ label: "Tell Claude", run: () => onSend(told) }] : [],
-    });
+    const count = answer.paths.filter(({ stays }) => !stays).length;
+    showToast(
+      `Restored ${counted(count, "file")} to ${label}. ${staysSentence(answer.paths)}`.trim(),
+      "success",
+      {
+        actions: onSend ? [{ label: "Tell Claude", run: () => onSend(told) }] : [],
+      },
+    );
   } catch (error) {
     showToast(errorSentence(error), "error");
   } finally {

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { FocusTurn } from "../../../../common/focus/snapshots.js";
-import { durationText, restoreQuestion, reviewResultText, turnRows } from "./turn-rows.js";
+import { durationText, restoreQuestion, reviewResultText, snapshotLabel, turnRows } from "./turn-rows.js";
 
 const turn = (n: number, more: Partial<FocusTurn> = {}): FocusTurn => ({
   n,
@@ -40,6 +40,14 @@ it("tells what a restore does to the first five files", () => {
   const { title, message } = restoreQuestion(files, "before turn 4");
   expect(title).toBe("Restore 7 files to before turn 4?");
   expect(message).toMatch(/^0 is deleted, .*4 is deleted, and 2 more\. Ignored/);
+  const restore = turn(3, { kind: "restore", restoredTo: { turn: 1, at: "start" } });
+  const label = snapshotLabel({ turn: 3, at: "start" }, [restore], new Date(2026, 2, 4, 12));
+  const old = { path: "settings.env", status: "A", stays: true } as const;
+  const undo = restoreQuestion([{ path: "a", status: "M" }, old], label);
+  expect(undo.title).toBe("Undo the restore of 09:05?");
+  expect(undo.message).toMatch(
+    /^a is rewritten\. settings\.env was there before, though not recorded, and stays\./,
+  );
 });
 
 it.each([

@@ -33,7 +33,7 @@ export function turnRows(turns: readonly FocusTurn[], now: Date): TurnRow[] {
     return {
       n,
       kind,
-      title: isRestored ? `Restored to ${snapshotLabel(restoredTo, turns)}` : `Turn ${n}`,
+      title: isRestored ? `Restored to ${snapshotLabel(restoredTo, turns, now)}` : `Turn ${n}`,
       prompt: kind === "turn" ? prompt : null,
       when: whenText(new Date(startedAt), now),
       took: endedAt === null ? null : durationText(Date.parse(endedAt) - Date.parse(startedAt)),
@@ -50,9 +50,15 @@ function countOf(files: readonly ChangedPath[], status: ChangedPath["status"]): 
   return files.filter((file) => file.status === status).length;
 }
 
-export function snapshotLabel({ turn, at }: SnapshotRef, turns: readonly FocusTurn[]): string {
-  const kind = turns.find(({ n }) => n === turn)?.kind ?? "turn";
-  return `${at === "start" ? "before" : "after"} ${kind} ${turn}`;
+/** A restore has no number that anybody knows, so it goes by its time. */
+export function snapshotLabel(
+  { turn, at }: SnapshotRef,
+  turns: readonly FocusTurn[],
+  now = new Date(),
+): string {
+  const restore = turns.find(({ n, kind }) => n === turn && kind === "restore");
+  const name = restore ? `the restore of ${whenText(new Date(restore.startedAt), now)}` : `turn ${turn}`;
+  return `${at === "start" ? "before" : "after"} ${name}`;
 }
 
 const MONTHS = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"];
@@ -73,17 +79,29 @@ export function durationText(ms: number): string {
 const MAX_NAMED = 5;
 const verbs = { M: "is rewritten", A: "is deleted", D: "comes back" };
 
+/** Names the files that a restore leaves although the older state lacks them. Empty where there are none. */
+export function staysSentence(paths: readonly ChangedPath[]): string {
+  const names = paths.filter(({ stays }) => stays).map(({ path }) => path);
+  if (names.length === 0) return "";
+  const more = names.length > MAX_NAMED ? ` and ${names.length - MAX_NAMED} more` : "";
+  const [were, stay] = names.length === 1 ? ["was", "stays"] : ["were", "stay"];
+  return `${names.slice(0, MAX_NAMED).join(", ")}${more} ${were} there before, though not recorded, and ${stay}.`;
+}
+
 /** What a restore is about to do. */
 export function restoreQuestion(
-  files: readonly ChangedPath[],
+  paths: readonly ChangedPath[],
   label: string,
 ): { title: string; message: string } {
+  const files = paths.filter(({ stays }) => !stays);
+  const undone = /^before (the restore .*)/.exec(label)?.[1];
+  const stays = staysSentence(paths);
   const named = files.slice(0, MAX_NAMED).map(({ path, status }) => `${path} ${verbs[status]}`);
   const more = files.length - named.length;
   return {
-    title: `Restore ${counted(files.length, "file")} to ${label}?`,
+    title: undone ? `Undo ${undone}?` : `Restore ${counted(files.length, "file")} to ${label}?`,
     message:
-      `${named.join(", ")}${more > 0 ? `, and ${more} more` : ""}. Ignored files, node_modules and .git stay as they ` +
+      `${named.join(", ")}${more > 0 ? `, and ${more} more` : ""}. ${stays && `${stays} `}Ignored files, node_modules and .git stay as they ` +
       "are. What the folder holds now stays on the timeline, so you can undo this.",
   };
 }

@@ -1,0 +1,35 @@
+import { lstat, readdir } from "node:fs/promises";
+import { join, posix } from "node:path";
+import { comparePaths } from "../../../common/focus/compare-paths.js";
+import { isMissing } from "../../lib/file-error.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { toFileOpError } from "./read-file.js";
+import { resolveInWorkspace } from "./workspace-path.js";
+
+/** What a repository without files of its own holds at its top. */
+const BARE = ["HEAD", "objects", "refs"];
+
+/**
+ * The repositories that lie in a folder, however deep, and the folder itself if it is one. Those whose commits are kept
+ * elsewhere, as of worktrees and submodules, are none.
+ */
+export async function repositoriesIn(folder: string, path: string): Promise<string[]> {
+  const { realRoot, abs, rel } = await resolveInWorkspace(folder, path, { followFinal: false });
+  // Of a link only the link goes.
+  if (!(await lstat(abs)).isDirectory()) return [];
+  const found: string[] = [];
+  for (let level = [rel]; level.length > 0; ) {
+    const below = await mapSideBySide(level, FILES_AT_ONCE, async (each) => {
+      const entries = await readdir(join(realRoot, each), { withFileTypes: true }).catch((error: unknown) => {
+        if (isMissing(error)) return [];
+        throw toFileOpError(error);
+      });
+      const folders = entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+      const isBare = BARE.every((name) => entries.some((entry) => entry.name === name));
+      if (isBare || folders.includes(".git")) found.push(each);
+      return isBare ? [] : folders.filter((name) => name !== ".git").map((name) => posix.join(each, name));
+    });
+    level = below.flat();
+  }
+  return found.sort(comparePaths);
+}

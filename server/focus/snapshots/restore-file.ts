@@ -1,0 +1,45 @@
+import type { FocusContext } from "../context.js";
+import { FileConflictError, FileOpError } from "../errors.js";
+import { contentHash, readRegular } from "../files/read-file.js";
+import { withFiles } from "../files/with-files.js";
+import { resolveInWorkspace } from "../files/workspace-path.js";
+import { focusSession, withFileErrors } from "../guards.js";
+
+interface RestoreFileInput {
+  sessionId: string;
+  path: string;
+  ref: "session" | "turn";
+  baseHash: string | null;
+}
+
+/** Puts one file back, unless it is no longer the one that the user saw. */
+export async function restoreFile(
+  ctx: FocusContext,
+  { sessionId, path, ref, baseHash }: RestoreFileInput,
+): Promise<{ ok: true }> {
+  const session = await focusSession(ctx, sessionId);
+  const workspace = await ctx.getFocusWorkspace();
+  const folder = session.workingProjectDir;
+  return withFileErrors(async () => {
+    const { abs, rel } = await resolveInWorkspace(folder, path, { forWrite: true, followFinal: false });
+    const assertUnchanged = async () => {
+      const hash = await hashOf(abs);
+      if (hash !== baseHash) throw new FileConflictError(hash);
+      await workspace.assertFileWritable(folder, [rel]);
+    };
+    await withFiles([abs], () => workspace.restoreFile(session, ref, rel, assertUnchanged));
+    return { ok: true };
+  });
+}
+
+/** Null where there is no file. */
+async function hashOf(abs: string): Promise<string | null> {
+  try {
+    const found = await readRegular(abs);
+    if ("bytes" in found) return contentHash(found.bytes);
+  } catch (error) {
+    if (error instanceof FileOpError && ["NOT_FOUND", "NOT_A_DIRECTORY"].includes(error.code)) return null;
+    throw error;
+  }
+  throw new FileOpError("NOT_EDITABLE", "The file is too large to be changed from Focus");
+}
