@@ -9,6 +9,7 @@ import type { AgentsContext } from "./context.js";
 import { allLanded } from "./git/landed-upstream.js";
 import { ingestHook } from "./session/hook-procedure.js";
 import { listAgents } from "./session/list-agents.js";
+import { stopSession } from "./session/pause-session.js";
 import { resumeSession } from "./session/resume-session.js";
 import {
   compactSession,
@@ -17,7 +18,6 @@ import {
   listSessions,
   prepareRevision,
   renameCard,
-  stopSession,
 } from "./session/session-procedures.js";
 import { startAllSessions } from "./session/start-all.js";
 import { startSession } from "./session/start-session.js";

@@ -39,8 +39,8 @@ it("finds the agents that went on, and changes nothing else about them", async (
   await leaveSession("a2", "review", { folder: join(place.root, "gone") });
   await leaveSession("a3", "running", { lives: false });
   await leaveSession("a4", "completed");
+  await leaveSession("a5", "review", { lives: false });
   const sessions = await ctx.getSessionManager("site");
-  await checkpointRunningSessions(ctx);
   const attach = vi.spyOn(ctx.terminalManager, "attachExisting");
   await reattachTmuxSessions(ctx);
 
@@ -57,6 +57,7 @@ it("finds the agents that went on, and changes nothing else about them", async (
     ["a2", "review", false],
     ["a3", "running", true],
     ["a4", "completed", false],
+    ["a5", "review", false],
   ]);
 });
 

@@ -97,6 +97,38 @@ describe("a card", () => {
     expect(await site.card(id)).toMatchObject({ columnId: "done" });
   });
 
+  it("is told what its moves don't do, and keeps its work through all of them", async () => {
+    const site = await openSite();
+    const id = await site.addCard({ title: "Add a file", prompt: "write: a.txt hello\ncommit: Add a" });
+    const server = await startServer(site.place);
+    const page = await openBoard(server.url);
+    const press = async (...keys: string[]) => {
+      await cardOf(page, "Add a file").focus();
+      for (const key of keys) await page.keyboard.press(key);
+    };
+    await press("Space", "ArrowRight", "Space");
+    await page.getByText("Moved. No agent works on it yet.").waitFor();
+    await page.getByRole("button", { name: "Start Task" }).click();
+    await reaches(site, id, "review");
+    await columnOf(page, "Review").getByRole("button", { name: "Complete" }).waitFor();
+
+    await press("Shift+F10");
+    await page.getByRole("menuitem", { name: "Move to Trash" }).click();
+    await page.getByText("Moved to the trash.").waitFor();
+    await reaches(site, id, "trash");
+    await page.getByRole("button", { name: "Undo" }).click();
+    await reaches(site, id, "review");
+
+    await press("Space", "ArrowLeft", "ArrowLeft", "Space");
+    await reaches(site, id, "backlog");
+    expect(await site.record(id)).toMatchObject({ state: "paused" });
+    await press("Enter");
+    await page.getByRole("button", { name: "Start Task" }).waitFor();
+    await page.getByRole("button", { name: "Resume" }).waitFor();
+    await page.getByRole("combobox", { name: "Column" }).selectOption("Done");
+    await page.getByText(`Moved to Done without merging. Its work is on plenara/${id}.`).waitFor();
+  });
+
   it("says why it can't start, and is put back when the server stops while it is in the air", async () => {
     const site = await openSite();
     await site.addCard({ title: "Nowhere", baseRef: "no-such-branch" });

@@ -158,6 +158,32 @@ describe("after a crash of the server", () => {
   });
 });
 
+describe("after the power was cut", () => {
+  it.each([
+    ["an agent in the middle of its task is told to go on", true],
+    ["one that was told nothing yet gets its task", false],
+  ])("%s", async (_, hasBegun) => {
+    const site = await openSite();
+    // Its agents end with the server.
+    hideTmux(site.place);
+    const prompt = "until: go\nreply: Fixed.";
+    const id = await site.addCard({ prompt, autoComplete: true });
+    const first = await site.serve();
+    if (!hasBegun) steerAgent(site.place.agentDir, { startDelayMs: 3_000 });
+    await first.api.session.start.mutate({ slug: "site", cardId: id });
+    const owed = async () => (await site.record(id))?.pendingPrompt;
+    if (hasBegun) await eventually(owed).toBeUndefined();
+    await first.crash();
+
+    await site.serve();
+    const told = hasBegun ? [prompt, "Continue with the task."] : [prompt];
+    await eventually(() => promptsOf(site.place)).toEqual(told);
+    if (!hasBegun) expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
+    releaseAgent(site.place.agentDir, "go");
+    await reaches(site, id, "done");
+  });
+});
+
 describe("an agent that ended", () => {
   it.each([
     ["in tmux", true],

@@ -86,15 +86,16 @@ describe("the terminal on a card's screen", () => {
     await expect.poll(text).not.toMatch(both);
   });
 
-  it("tells that the agent went with the server, and brings it back", async () => {
+  it("tells that no agent works on the card any more, and brings it back", async () => {
     const site = await openSite();
     hideTmux(site.place);
-    const { server, id } = await startAgent(site, "until: never");
+    const { server, id, api } = await startAgent(site, "until: never");
+    await api.session.stop.mutate({ slug: "site", taskId: id });
     await server.kill();
     rmSync(join(site.place.dataDir, "buffers"), { recursive: true, force: true });
     const next = await startServer(site.place);
     const page = await openCard(next.url, id);
-    await page.getByRole("heading", { name: "Session interrupted" }).waitFor();
+    await page.getByRole("heading", { name: "Session ended" }).waitFor();
     await page.getByRole("button", { name: "Resume Session" }).click();
     const text = terminalText(page.getByRole("region", { name: "Terminal", exact: true }));
     await expect.poll(text, { timeout: 30_000 }).toContain("for shortcuts");

@@ -9,7 +9,7 @@ import { Select } from "../kit/select.js";
 import { showToast } from "../kit/toast-store.js";
 import { useAction } from "../kit/use-action.js";
 import { refreshCards } from "../shell/cards/card-lists.js";
-import { trashCard } from "../shell/cards/move-card.js";
+import { trashCards } from "../shell/cards/move-card.js";
 import type { ListedCard } from "../shell/cards/types.js";
 import { useBoard } from "./board-context.js";
 import { MarksContext, useMarks } from "./board-marks.js";
@@ -43,7 +43,10 @@ function OpenBar({ cards, selected, source }: OpenBarProps) {
   useLayer({ isOpen: true, element: bar, onEscape: () => marks.clear() });
   const sourceTitle = cards.find(({ id }) => id === source)?.title ?? source;
   const trashAll = () => {
-    for (const card of cards) if (selected.includes(card.id)) void trashCard(slug, card);
+    void trashCards(
+      slug,
+      cards.filter(({ id }) => selected.includes(id)),
+    );
     marks.unselect();
   };
   return (

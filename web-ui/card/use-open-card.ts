@@ -29,7 +29,7 @@ export function useOpenCard(slug: string, cardId: string): OpenCard {
   const edited = useCard(slug, cardId);
   const [listed] = useState(() => findListedCard(slug, cardId));
   // The frame polls them.
-  const session = rpc.session.list.useQuery({ slug }, { select: (sessions) => sessions[cardId] }).data;
+  const session = rpc.session.list.useQuery({ slug }, { select: (all) => all[cardId] ?? null }).data;
   const project = rpc.project.get.useQuery({ slug }).data;
   const focus = rpc.focus.list.useQuery(undefined, {
     select: (sessions) => sessions.find(({ cardLink }) => cardLink?.cardId === cardId),
@@ -43,11 +43,12 @@ export function useOpenCard(slug: string, cardId: string): OpenCard {
     cardId,
     title,
     columnId,
-    session,
+    session: session ?? undefined,
     project,
     hasFolder: project?.repoPath !== "",
     focus,
     ticketNotice: notices?.[cardId]?.message,
-    isLive: isLiveView(session, columnId),
+    // A session in Focus works in a terminal of its own.
+    isLive: !focus && isLiveView(session, columnId),
   };
 }

@@ -134,6 +134,27 @@ describe("a card that waits", () => {
   });
 });
 
+it("loses its agent in the backlog, and only once it is there", async () => {
+  await open(await makeRepo());
+  const board = await ctx.getBoardManager(slug);
+  const { id: cardId } = await createCard(ctx, {
+    slug,
+    origin: "form",
+    card: { title: "Tax", prompt: "until: never" },
+  });
+  await app.session.start({ slug, cardId });
+  const seen = async () => [
+    ctx.terminalManager.isAlive(cardId),
+    (await (await ctx.getSessionManager(slug)).get(cardId))?.state,
+  ];
+  const putBack = () => app.board.moveCard({ slug, cardId, toColumnId: "backlog" });
+  vi.spyOn(board, "moveCard").mockRejectedValueOnce(new Error("offline"));
+  await expect(putBack()).rejects.toThrow("offline");
+  expect(await seen()).toEqual([true, "running"]);
+  await putBack();
+  expect(await seen()).toEqual([false, "paused"]);
+});
+
 it("ends the agents of a column's cards before the column goes", async () => {
   await open(await makeRepo());
   const board = await ctx.getBoardManager(slug);

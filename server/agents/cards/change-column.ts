@@ -6,12 +6,14 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
+import { findCardWork } from "../completion/find-work.js";
 import { branchWithOpenWork } from "../completion/open-work.js";
 import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
-import { withCard } from "../session/card-queue.js";
-import { slugOf } from "../session/card-session.js";
+import { stopCardTurns, withCard } from "../session/card-queue.js";
+import { sessionPlace, slugOf } from "../session/card-session.js";
 import { reportColumnChange } from "../session/move-card.js";
+import { pauseAgent } from "../session/pause-session.js";
 import { assertNotFocusManaged } from "./focus-check.js";
 import { type DoneCard, followDone } from "./reach-done.js";
 import { trashCard } from "./trash-card.js";
@@ -46,8 +48,8 @@ export async function changeColumn(
     return { card };
   }
   if (card && toColumnId === DONE_COLUMN) await assertDesignCardClosable(ctx, slug, cardId);
-  if (toColumnId === BACKLOG_COLUMN) await pauseSession(ctx, slug, cardId).catch(() => undefined);
   if (card?.columnId === TRASH_COLUMN) await takeOutOfTrash(board, cardId, toColumnId);
+  else if (toColumnId === BACKLOG_COLUMN) await putBack(ctx, board, cardId);
   else await board.moveCard(cardId, toColumnId);
 
   const project = await ctx.registry.get(slug);
@@ -72,10 +74,10 @@ function takeOutOfTrash(board: BoardStore, cardId: string, columnId: string): Pr
   });
 }
 
-async function pauseSession(ctx: AgentsContext, slug: string, cardId: string): Promise<void> {
-  const sessions = await ctx.getSessionManager(slug);
-  const record = await sessions.get(cardId);
-  if (record && record.state !== "paused") await sessions.setState(cardId, "paused");
+/** What waits in the backlog has no agent at work, nor one that is just being started. */
+async function putBack(ctx: AgentsContext, board: BoardStore, cardId: string): Promise<void> {
+  stopCardTurns(cardId);
+  await pauseAgent(ctx, board.slug, cardId, () => board.moveCard(cardId, BACKLOG_COLUMN));
 }
 
 /** Null also when that can't be told: the card is where it was wanted. */
@@ -85,8 +87,10 @@ async function unmergedBranchOf(
 ): Promise<string | null> {
   if (!project || !card) return null;
   try {
-    const session = await (await ctx.getSessionManager(slug)).get(card.id);
-    return await branchWithOpenWork(project, card, session?.workspacePath);
+    const found = await findCardWork(ctx, await sessionPlace(ctx, slug, project, card.id), card);
+    if (found.kind !== "here") return null;
+    const { workspace, earlier } = found;
+    return await branchWithOpenWork(project, card, earlier ?? workspace);
   } catch (error) {
     logFailure("board", `could not look for work of ${card.id} that was not merged`, error);
     return null;

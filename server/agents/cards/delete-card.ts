@@ -35,13 +35,16 @@ export async function deleteCard(ctx: AgentsContext, card: CardPlace): Promise<v
 
 async function deleteInTurn(ctx: AgentsContext, { slug: key, cardId }: CardPlace): Promise<void> {
   const slug = await slugOf(ctx, key);
-  const state = await openSessionState(ctx, slug, cardId);
+  const board = wholeBoard(await ctx.getBoardManager(slug));
+  const card = await board.getCard(cardId);
+  // Nobody goes on with a session in the trash.
+  const isTrashed = card?.columnId === TRASH_COLUMN;
+  const state = isTrashed ? null : await openSessionState(ctx, slug, cardId);
   if (state) {
     throw new RpcError("CONFLICT", `This card's session is ${state}. Finish it before deleting the card.`);
   }
-  const board = wholeBoard(await ctx.getBoardManager(slug));
-  const card = await board.getCard(cardId);
   await board.deleteCard(cardId);
+  if (isTrashed) await endSession(ctx, slug, cardId);
   await forgetActiveCards(ctx, slug);
   if (card) inBackground("board", `the run's files of ${cardId} stay`, removeChipFiles(ctx, card));
 }

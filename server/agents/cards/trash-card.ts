@@ -8,6 +8,7 @@ import type { AgentsContext } from "../context.js";
 import { withCard } from "../session/card-queue.js";
 import { slugOf } from "../session/card-session.js";
 import { stopCardEmulator } from "../session/emulator.js";
+import { pauseAgent } from "../session/pause-session.js";
 import { assertNotFocusManaged } from "./focus-check.js";
 
 export interface CardPlace {
@@ -16,7 +17,7 @@ export interface CardPlace {
   cardId: string;
 }
 
-/** Puts a card into the trash, and ends its agent. */
+/** Puts a card into the trash, and ends its agent. Its session stays for as long as somebody may take it out again. */
 export async function trashCard(
   ctx: AgentsContext,
   { isFocus = false, ...card }: CardPlace & { isFocus?: boolean },
@@ -30,13 +31,15 @@ async function trashInTurn(ctx: AgentsContext, { slug: key, cardId }: CardPlace)
   const slug = await slugOf(ctx, key);
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const card = await board.getCard(cardId);
-  await board.trashCard(cardId);
+  await pauseAgent(ctx, slug, cardId, () => board.trashCard(cardId));
   if (card) {
     const event = { cardTitle: card.title, cardPrompt: card.prompt, action: "trashed" };
     const noted = logHistory(slug, { projectSlug: slug, ...event });
     inBackground("board", `${cardId} is missing in the project's history`, noted);
   }
-  await endSession(ctx, slug, cardId);
+  inBackground("board", `emulator of ${cardId}`, stopCardEmulator(cardId));
+  // It holds keys, and a resume writes it anew.
+  await removeTaskMcpConfig(cardId);
   await forgetActiveCards(ctx, slug);
   sweepBrowsersSoon(ctx.terminalManager, cardId, "trash");
 }

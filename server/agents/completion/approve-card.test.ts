@@ -10,6 +10,7 @@ import {
 } from "../../../test/flows/card-work.fixture.js";
 import { getHistory } from "../../store/projects/task-history.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { changeColumn } from "../cards/change-column.js";
 import { approveCard } from "./approve-card.js";
 import { completionProgressOf } from "./progress.js";
 import { pushAgain } from "./push-again.js";
@@ -110,6 +111,57 @@ describe("work that would stay behind", () => {
       ok: true,
       leftBehind: { path: empty.workspace, files: ["sub/x.txt"] },
     });
+  });
+});
+
+describe("a card whose session tells nothing of its work", () => {
+  const slug = "shop";
+  const move = ({ ctx }: CardPlace, cardId: string, toColumnId: string) =>
+    changeColumn(ctx, { slug, cardId, toColumnId });
+
+  it.each<
+    [string, "merged" | "unlanded", (place: CardPlace, id: string, folder: string) => Promise<unknown>]
+  >([
+    [
+      "was in the trash for a moment",
+      "merged",
+      async (place, id) => {
+        await move(place, id, "trash");
+        await move(place, id, "review");
+      },
+    ],
+    ["is gone", "merged", async ({ ctx }, id) => (await ctx.getSessionManager(slug)).remove(id)],
+    [
+      "is gone with the worktree",
+      "unlanded",
+      async ({ ctx, folder }, id, workspace) => {
+        await commit(workspace, "Mine");
+        await git(folder, "worktree", "remove", workspace);
+        await (await ctx.getSessionManager(slug)).remove(id);
+      },
+    ],
+  ])("since it %s, has its work %s", async (_, outcome, lose) => {
+    const place = await openCardPlace();
+    const { id, workspace } = await place.leave();
+    await appendFile(join(workspace, "a.txt"), "mine\n");
+    await lose(place, id, workspace);
+    const branch = `plenara/${id}`;
+    const [where, answer] =
+      outcome === "merged"
+        ? ["main", { merged: [{ branch: "main" }] }]
+        : [branch, { unlanded: { branch, base: "main" } }];
+    expect(await approveCard(place.ctx, slug, id)).toMatchObject(answer);
+    expect(await git(place.folder, "show", `${where}:a.txt`)).toBe("one\nmine");
+  });
+
+  it("is told of the branch that it had before its agent went on in the project's folder", async () => {
+    const place = await openCardPlace();
+    const { id, workspace } = await place.leave();
+    await appendFile(join(workspace, "a.txt"), "mine\n");
+    await (await place.ctx.getSessionManager(slug)).create(id, place.folder);
+    const branch = `plenara/${id}`;
+    expect(await approveCard(place.ctx, slug, id)).toEqual({ ok: true, unlanded: { branch, base: "main" } });
+    expect(await readFile(join(workspace, "a.txt"), "utf8")).toBe("one\nmine\n");
   });
 });
 

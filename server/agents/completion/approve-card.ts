@@ -1,8 +1,10 @@
 import type { Card } from "../../../common/records/board.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { hasNothingToLand } from "../../store/cowork/cowork-cards.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { assertNoFocusSession } from "../cards/focus-check.js";
 import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
 import { conflictsDir } from "../memory/clear-synced-files.js";
@@ -10,12 +12,14 @@ import { type SessionPlace, sessionPlace } from "../session/card-session.js";
 import { syncBrainAtCompletion } from "../session/project-cloud.js";
 import { cardWorkOf } from "./card-work.js";
 import { closeCard } from "./close-card.js";
+import { findCardWork, workIsElsewhere } from "./find-work.js";
 import { returnToReview } from "./hand-back.js";
 import type { Landing, Merge } from "./landing.js";
 import { mergeRepositories } from "./merge-repositories.js";
 import { mergeRepository } from "./merge-repository.js";
 import { settleNewFiles } from "./new-files.js";
 import { completeOnce } from "./once-per-card.js";
+import { branchWithOpenWork } from "./open-work.js";
 import {
   beginCompletion,
   completionProgressOf,
@@ -23,8 +27,7 @@ import {
   setCompletionStep,
 } from "./progress.js";
 import { repairWorktreeHeads } from "./repair-heads.js";
-import type { ApproveOptions, ApproveResult, Blocked, Completed, LeftBehind } from "./results.js";
-import { assertNobodyElsesWork } from "./work-elsewhere.js";
+import type { ApproveOptions, ApproveResult, Blocked, Completed, LeftBehind, Unlanded } from "./results.js";
 
 /**
  * Completes a card: brings its work onto the base, closes the session and moves the card to Done. A blocked result
@@ -52,6 +55,7 @@ function wishOf(options: ApproveOptions): string {
 export async function openPlace(ctx: AgentsContext, slugOrId: string, taskId: string): Promise<SessionPlace> {
   // Its settings say where the work belongs. Without them it would be closed, and forgotten.
   const { slug, project } = await requireProjectWithSlug(ctx, slugOrId);
+  await assertNoFocusSession(ctx, taskId);
   return sessionPlace(ctx, slug, project, taskId);
 }
 
@@ -82,20 +86,21 @@ async function landAndClose(
   place: SessionPlace,
   options: ApproveOptions,
 ): Promise<ApproveResult> {
-  const { cardId, board, project, sessions } = place;
-  const workspace = (await sessions.get(cardId))?.workspacePath;
-  const hasOwnWorkspace = Boolean(workspace) && workspace !== project.repoPath;
+  const { cardId, board, project } = place;
   // Only the card says where its work belongs. While it can't be read, nothing may be merged anywhere.
-  const unreadable = (error: unknown) => {
-    if (hasOwnWorkspace) throw error;
+  const unreadable = async (error: unknown) => {
+    const found = await findCardWork(ctx, place, null);
+    if (found.kind === "here" && found.workspace !== project.repoPath) throw error;
     return null;
   };
   const card = options.card ?? (await board.getCard(cardId).catch(unreadable));
-
-  if (card && !workspace) await assertNobodyElsesWork(ctx, project, card);
+  const found = await findCardWork(ctx, place, card);
+  if (found.kind === "elsewhere") throw workIsElsewhere(found.owner);
+  const { workspace, earlier } = found.kind === "here" ? found : {};
 
   const landing = await land(ctx, place, card, workspace, options);
   if ("blocked" in landing) return landing;
+  if (earlier && card) landing.unlanded ??= await earlierWork(project, card, earlier);
   const closing = {
     card: card ?? (await board.getCard(cardId).catch(() => null)),
     commits: landing.commits,
@@ -104,6 +109,16 @@ async function landAndClose(
   await closeCard(ctx, place, closing);
   finishCompletionStep(cardId);
   return answerOf(landing, cardId, workspace);
+}
+
+/** What the card made on a branch of its own before its agent went on in the project's folder. */
+async function earlierWork(
+  project: Readonly<ProjectMeta>,
+  card: Readonly<Card>,
+  workspace: string,
+): Promise<Unlanded | undefined> {
+  const branch = await branchWithOpenWork(project, card, workspace);
+  return branch ? { branch, base: card.baseRef } : undefined;
 }
 
 function answerOf(landing: Landing, cardId: string, workspace: string | undefined): Completed {

@@ -36,8 +36,9 @@ it("publishes nothing of a card that it can't finish", async () => {
     blocked: "branchMoved",
     published: { worktrees: 0, warning: null },
   });
-  await (await ctx.getSessionManager(slug)).remove(id);
-  await expect(finishCard(ctx, slug, id)).rejects.toMatchObject({
+  const direct = await leave("direct");
+  await (await ctx.getSessionManager(slug)).remove(direct.id);
+  await expect(finishCard(ctx, slug, direct.id)).rejects.toMatchObject({
     code: "NOT_FOUND",
     message: "This card has no session, so there is nothing to finish.",
   });

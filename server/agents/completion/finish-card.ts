@@ -13,6 +13,7 @@ import { syncBrainAtCompletion } from "../session/project-cloud.js";
 import { complete, openPlace } from "./approve-card.js";
 import { type CardWork, cardWorkOf } from "./card-work.js";
 import { commitSessionWork, pushSummary, type SessionWorkResult } from "./commit-session-work.js";
+import { findCardWork, workIsElsewhere } from "./find-work.js";
 import { completeOnce } from "./once-per-card.js";
 import { beginCompletion } from "./progress.js";
 import { repairWorktreeHeads } from "./repair-heads.js";
@@ -46,13 +47,14 @@ export async function finishCard(
 
 async function finish(ctx: AgentsContext, place: SessionPlace): Promise<FinishResult> {
   const { slug, project, cardId, board, sessions } = place;
-  const record = await sessions.get(cardId);
-  if (!record) {
+  const card = await board.getCard(cardId).catch(() => null);
+  const found = await findCardWork(ctx, place, card);
+  if (found.kind === "elsewhere") throw workIsElsewhere(found.owner);
+  if (found.kind === "nowhere") {
     throw new RpcError("NOT_FOUND", "This card has no session, so there is nothing to finish.");
   }
   await assertDesignCardClosable(ctx, slug, cardId);
-  const { workspacePath } = record;
-  const card = await board.getCard(cardId).catch(() => null);
+  const { workspace: workspacePath } = found;
   if (hasNothingToLand(project, card)) {
     return { ...(await complete(ctx, place, { card, isMemorySynced: true })), published: NOTHING };
   }

@@ -1,5 +1,5 @@
 import type { Card } from "../../../common/records/board.js";
-import { REVIEW_COLUMN } from "../../../common/records/columns.js";
+import { IN_PROGRESS_COLUMN, REVIEW_COLUMN } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
@@ -65,12 +65,20 @@ export function hookEventKind(event: string): HookEventKind | null {
   return KINDS.get(event) ?? null;
 }
 
-/** What a finished turn does to a card. */
+/** What a finished turn does to a card in progress. */
 export function stopOutcome(
   card: Pick<Card, "autoComplete" | "autoReview">,
 ): "approve" | "review" | "paused" {
   if (card.autoComplete) return "approve";
   return card.autoReview ? "review" : "paused";
+}
+
+/** The state of a session whose agent has nothing to do, wherever its card stands. */
+export function restingState({
+  columnId,
+  ...card
+}: Pick<Card, "columnId" | "autoComplete" | "autoReview">): "review" | "paused" {
+  return columnId !== REVIEW_COLUMN && stopOutcome(card) === "paused" ? "paused" : "review";
 }
 
 type Sessions = Pick<
@@ -94,15 +102,13 @@ export async function ingestHookEvent(
   const { taskId, cwd } = event;
   const session = await sessions.get(taskId);
   if (cwd !== undefined && !(session && (await runsInside(cwd, session.workspacePath)))) return;
+  if (session && !(await isOwnConversation(sessions, session, event.sessionId, kind))) return;
 
   if (event.event === "PreToolUse" && isGitCommitCommand(event.bashCommand) && session?.workspacePath) {
     const card = await board.getCard(taskId).catch(() => null);
     await options.beforeCommit?.(session.workspacePath, card?.baseRef ?? null);
   }
 
-  if (session && (event.event === "UserPromptSubmit" || event.event === "Stop")) {
-    await followConversation(sessions, session, event.sessionId);
-  }
   if (kind === "activity") {
     const { toolName, toolInput = "", message = "" } = event;
     await sessions.updateActivity(taskId, toolName ? `${toolName}: ${toolInput}` : message, toolName ?? null);
@@ -117,16 +123,24 @@ export async function ingestHookEvent(
   }
 }
 
-/** The agent may go on in a new conversation, as after /clear. One that somebody began by hand here is not the card's. */
-async function followConversation(
+/**
+ * Others may ask an agent of their own something in the same folder, and so may the card's agent. But the card's may
+ * also go on in a new conversation, as after /clear, and some releases do so whenever they are resumed.
+ */
+async function isOwnConversation(
   sessions: Sessions,
-  { taskId, claudeSessionId, workspacePath }: Readonly<SessionRecord>,
+  { taskId, claudeSessionId, workspacePath, awaitingFirstTurn }: Readonly<SessionRecord>,
   current: string | undefined,
-): Promise<void> {
-  if (!current || !claudeSessionId || current === claudeSessionId) return;
+  kind: HookEventKind,
+): Promise<boolean> {
+  if (!current || !claudeSessionId || current === claudeSessionId) return true;
   const { isSuccessor } = await import("../conversation/successor.js");
-  if (await isSuccessor(workspacePath, claudeSessionId, current))
+  if (await isSuccessor(workspacePath, claudeSessionId, current)) {
     await sessions.setClaudeSession(taskId, current);
+    return true;
+  }
+  // The agent may write the new conversation down only after its first prompt, for which the card waits.
+  return kind === "to_in_progress" && awaitingFirstTurn === true;
 }
 
 async function beginTurn(sessions: Sessions, session: Readonly<SessionRecord>): Promise<void> {
@@ -154,10 +168,11 @@ async function finishTurn(
   onAutoComplete: IngestOptions["onAutoComplete"],
 ): Promise<void> {
   const card = await board.getCard(taskId);
-  // A short answer is over before the upkeep has brought its card back to In Progress. Of a card that completes itself
-  // the session stays "running": by that the upkeep knows it, and tries the completion again.
-  const isInReview = card?.columnId === REVIEW_COLUMN && !card.autoComplete && session?.state === "running";
-  if (!card || (card.columnId !== "in-progress" && !isInReview)) return;
+  if (!card) return;
+  const isInProgress = card.columnId === IN_PROGRESS_COLUMN;
+  if (!isInProgress && session?.state !== "running") return;
+  // By that the upkeep knows it, and tries the completion again.
+  if (card.columnId === REVIEW_COLUMN && card.autoComplete) return;
   // That was a command before the card's prompt: its work is still to come.
   if (session && isOwedText(session)) return;
 
@@ -176,11 +191,11 @@ async function finishTurn(
   const isPaused = session?.state === "running" && (await sessions.get(taskId))?.state === "paused";
   if (isPaused) return;
 
-  const outcome = isInReview ? "review" : stopOutcome(card);
-  if (outcome === "approve") await onAutoComplete?.(taskId);
+  if (isInProgress && stopOutcome(card) === "approve") await onAutoComplete?.(taskId);
   else {
-    if (outcome === "review" && !isInReview) await board.moveCard(taskId, REVIEW_COLUMN);
-    await sessions.setState(taskId, outcome);
+    const state = restingState(card);
+    if (isInProgress && state === "review") await board.moveCard(taskId, REVIEW_COLUMN);
+    await sessions.setState(taskId, state);
   }
   void reportUsage(sessions, board, taskId);
 }

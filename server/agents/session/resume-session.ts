@@ -5,6 +5,7 @@ import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
+import { assertNoFocusSession } from "../cards/focus-check.js";
 import type { AgentsContext } from "../context.js";
 import { bringConversation } from "../conversation/bring-conversation.js";
 import {
@@ -21,7 +22,7 @@ import { assertWorkingFolder, type CardSession, sessionPlace, slugOf } from "./c
 import { launchAgent } from "./launch-agent.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
 import { prepareWorkspace } from "./prepare-workspace.js";
-import { stampTeamworkPerson } from "./primary-stamp.js";
+import { otherOwnerOf, stampTeamworkPerson } from "./primary-stamp.js";
 import { assertNothingUnsent, writeToLiveTerminal } from "./prompt-delivery.js";
 import { assertAgentIsFree, makeWayForRevision, type Revision } from "./revision.js";
 
@@ -34,8 +35,6 @@ export interface ResumeInput {
   revision?: Revision;
 }
 
-type Earlier = Exclude<Conversation, { kind: "new" }>;
-
 /** Goes on with a card's conversation: nudges its living agent, or starts one that remembers it. */
 export async function resumeSession(
   ctx: AgentsContext,
@@ -44,6 +43,7 @@ export async function resumeSession(
   assertPlainName(taskId, "task id");
   return withCard(taskId, async () => {
     const session = await openCard(ctx, slug, taskId);
+    await assertNoFocusSession(ctx, taskId);
     if (revision) await assertAgentIsFree(ctx, session);
     const isLive = !revision && (await hasLivingAgent(ctx, session));
     const { repoPath } = session.project;
@@ -95,24 +95,23 @@ async function restart(
     );
   }
   const record = await sessions.get(cardId);
+  const ownFolder = await cardWorktreeDir(cardId);
+  const folder = record?.workspacePath ?? ownFolder;
   // Before any folder is made: in another folder, another conversation would be the newest.
-  const conversation = record && (await findConversation(record));
-  if (!record || !conversation) {
-    throw noTranscript(
-      "This card's chat lives on another machine. Start a fresh session here (primed with synced context)?",
-    );
-  }
+  const conversation = record ? await findConversation(record) : await lastOf(ownFolder);
+  if (!conversation) throw noTranscript(await whereChatIs(ctx, opened));
 
-  const workspace = (await findWorkspace(opened, record)) ?? (await prepareWorkspace(ctx, opened));
-  const candidates = [await cardWorktreeDir(cardId), record.workspacePath];
-  if (card.tools && !(await isOwnWorktree(workspace, candidates, project.repoPath))) {
+  const workspace =
+    (await findWorkspace(opened, [folder, ownFolder])) ?? (await prepareWorkspace(ctx, opened));
+  if (card.tools && !(await isOwnWorktree(workspace, [ownFolder, folder], project.repoPath))) {
     throw new RpcError("PRECONDITION_FAILED", "A chip run has to start in a worktree of its own.");
   }
   await prepareFolder(opened, workspace, "session.resume");
   const session = revision ? await makeWayForRevision(ctx, opened, workspace, revision) : opened;
-  const brought = await bring(conversation, record.workspacePath, workspace);
+  const brought = await bring(conversation, folder, workspace);
   const command = await buildAgentCommand(ctx, session, workspace, brought, "resume");
-  const owed = record.awaitingFirstTurn ? (record.pendingPrompt ?? []) : [];
+  if (!record) await sessions.create(cardId, workspace, card.totalTimeMs ?? 0);
+  const owed = record ? owedPrompts(record) : [];
   const prompts = feedback?.trim() ? [...owed, feedback] : owed;
   await launchAgent(ctx, session, {
     workspace,
@@ -128,29 +127,49 @@ function noTranscript(sentence: string): RpcError {
   return new RpcError("PRECONDITION_FAILED", sentence, { type: "NO_LOCAL_TRANSCRIPT" });
 }
 
+async function whereChatIs(ctx: AgentsContext, { card }: CardSession): Promise<string> {
+  const isElsewhere = (await otherOwnerOf(ctx, card)) !== null;
+  const reason = isElsewhere
+    ? "This card's chat lives on another machine."
+    : "No earlier chat of this card was found on this machine.";
+  return `${reason} Start a fresh session here (primed with synced context)?`;
+}
+
+/** What the agent was to be told first, and has not been. */
+export function owedPrompts({
+  awaitingFirstTurn,
+  pendingPrompt = [],
+}: Pick<SessionRecord, "awaitingFirstTurn" | "pendingPrompt">): readonly string[] {
+  return awaitingFirstTurn ? pendingPrompt : [];
+}
+
 /** Null when this machine has nothing to go on with. */
-async function findConversation(record: Readonly<SessionRecord>): Promise<Earlier | null> {
+async function findConversation(record: Readonly<SessionRecord>): Promise<Conversation | null> {
   const { claudeSessionId: sessionId, workspacePath } = record;
-  if (sessionId) return (await findTranscriptById(sessionId)) ? { kind: "resume", sessionId } : null;
-  return (await conversationsOf(workspacePath)).length > 0 ? { kind: "continue" } : null;
+  const isThere = sessionId ? await findTranscriptById(sessionId) : (await conversationsOf(workspacePath))[0];
+  if (isThere) return sessionId ? { kind: "resume", sessionId } : { kind: "continue" };
+  // It was cut off before anything was said, so nothing is missing in a new one.
+  return owedPrompts(record).length > 0 ? { kind: "new" } : null;
+}
+
+async function lastOf(folder: string): Promise<Conversation | null> {
+  const sessionId = (await newestConversation(folder))?.id;
+  return sessionId ? { kind: "resume", sessionId } : null;
 }
 
 /** To where the agent will look for it, when the session goes on in another folder than before. */
-async function bring(conversation: Earlier, from: string, workspace: string): Promise<Earlier> {
-  if (conversation.kind === "continue" && workspace === from) return conversation;
-  const sessionId =
-    conversation.kind === "resume" ? conversation.sessionId : (await newestConversation(from))?.id;
+async function bring(conversation: Conversation, from: string, workspace: string): Promise<Conversation> {
+  const { kind } = conversation;
+  if (kind === "new" || (kind === "continue" && workspace === from)) return conversation;
+  const sessionId = kind === "resume" ? conversation.sessionId : (await newestConversation(from))?.id;
   await bringConversation(sessionId, workspace);
   return sessionId ? { kind: "resume", sessionId } : conversation;
 }
 
 /** Where the session worked, as far as that is still there. */
-async function findWorkspace(
-  { card, cardId }: CardSession,
-  { workspacePath }: Readonly<SessionRecord>,
-): Promise<string | null> {
+async function findWorkspace({ card }: CardSession, folders: readonly string[]): Promise<string | null> {
   const isSingleWorktree = card.isolation === "worktree" && !card.repos?.length;
-  for (const folder of [workspacePath, await cardWorktreeDir(cardId)]) {
+  for (const folder of folders) {
     if (await entryExists(isSingleWorktree ? join(folder, ".git") : folder)) return folder;
   }
   return null;

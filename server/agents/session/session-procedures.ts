@@ -2,14 +2,12 @@ import { cardDesignLink } from "../../../common/design-link.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { designRevisionPrompt } from "../../../common/reviews/prompt-text.js";
-import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import { isTokenRejected, tokenFingerprint, tokenFingerprintState } from "../../store/cloud/token-outcome.js";
 import { getBrainToken } from "../../store/tokens/minted-tokens.js";
 import { cleanAgentTitle } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
-import { stopCardTurns, whileStopping } from "./card-queue.js";
 import { slugOf } from "./card-session.js";
 import { reviewThreadIdsOf } from "./context-files/review-files.js";
 import { assertNothingUnsent, contextWarning, deliverPrompt, typePromptsInOrder } from "./prompt-delivery.js";
@@ -87,35 +85,6 @@ export async function compactSession(ctx: AgentsContext, task: Task & { tokens?:
     throw new RpcError("INTERNAL_SERVER_ERROR", "Could not reach that session's terminal to compact it.");
   }
   return OK;
-}
-
-/** Ends the agent for good, or its start. Its conversation can be resumed. */
-export async function stopSession(ctx: AgentsContext, { slug, taskId }: Task) {
-  const isAtWork = stopCardTurns(taskId);
-  await whileStopping(taskId, async () => {
-    // First, since upkeep and the agent's last hook would take its end for the end of its work.
-    await notePause(ctx, slug, taskId).catch(() => undefined);
-    await ctx.terminalManager.killSession(taskId);
-    const sessions = await ctx.getSessionManager(slug);
-    // A card whose worktree is still being made has no session yet.
-    if (!isAtWork || (await sessions.get(taskId))) await sessions.setState(taskId, "paused");
-  });
-  void followPause(ctx, slug, taskId);
-  return OK;
-}
-
-async function notePause(ctx: AgentsContext, slug: string, taskId: string): Promise<void> {
-  const sessions = await ctx.getSessionManager(slug);
-  if (await sessions.get(taskId)) await sessions.setState(taskId, "paused");
-}
-
-async function followPause(ctx: AgentsContext, project: string, taskId: string): Promise<void> {
-  try {
-    const slug = await slugOf(ctx, project);
-    ctx.ticketSync.sessionPaused(slug, await ctx.getBoardManager(slug), taskId);
-  } catch (error) {
-    logWarning("marrowby-sync", `pause of ${taskId}: ${errorMessage(error)}`);
-  }
 }
 
 /** Also renames the conversation of a living agent, without waiting for it. */

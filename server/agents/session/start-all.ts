@@ -9,6 +9,7 @@ import {
   isFolderTrusted,
 } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.js";
+import { assertNoFocusSession } from "../cards/focus-check.js";
 import type { AgentsContext, TeamworkPerson } from "../context.js";
 import { cardWorktreeDir } from "../git/worktrees.js";
 import { adoptSession } from "./adopt-session.js";
@@ -22,6 +23,7 @@ import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
 import { type BaseFetch, fetchEachBaseOnce, prepareWorkspace } from "./prepare-workspace.js";
 import { isAssignedTo } from "./primary-stamp.js";
 import { fetchTeamKnowledge, matchToScope, type TeamKnowledge } from "./project-cloud.js";
+import { shownState } from "./shown-state.js";
 
 export interface StartAllResult {
   started: string[];
@@ -88,7 +90,7 @@ async function openBatch(
   cards: readonly Readonly<Card>[],
 ): Promise<Batch> {
   const sessions = await (await ctx.getSessionManager(place.slug)).list();
-  const running = Object.values(sessions).filter(({ state }) => state === "running").length;
+  const running = Object.values(sessions).filter((record) => shownState(ctx, record) === "running").length;
   const withScope = cards.some(
     ({ agent }) => isRegisteredAgent(agent) && getAgentDescriptor(agent).id === "claude",
   );
@@ -114,7 +116,7 @@ async function startOne(
   if (await board.hasUnmetDependencies(cardId)) return { reason: "unmet dependencies" };
   if (!isAssignedTo(card, batch.person)) return { reason: "not assigned to you" };
   if (batch.freeSlots === 0) return { reason: "concurrency limit reached" };
-  const problem = await findAgentProblem(card);
+  const problem = (await findAgentProblem(card)) ?? (await findFocusSession(ctx, cardId));
   if (problem) return problem;
   const { trustScope } = getAgentDescriptor(card.agent);
   const agent = trustScope === "cursor" ? "Cursor" : "Claude";
@@ -153,6 +155,13 @@ async function startOne(
   }
   batch.freeSlots -= 1;
   return null;
+}
+
+async function findFocusSession(ctx: AgentsContext, cardId: string): Promise<Skip | null> {
+  return assertNoFocusSession(ctx, cardId).then(
+    () => null,
+    (error: unknown) => ({ reason: errorMessage(error) }),
+  );
 }
 
 async function start(

@@ -5,10 +5,12 @@ import type { Card } from "../../../common/records/board.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, makeRepo, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
 import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
+import { approveCard } from "../completion/approve-card.js";
+import { finishCard } from "../completion/finish-card.js";
 import { withRepoLock } from "../git/run-git.js";
 import { isCardInTurn, withCard } from "./card-queue.js";
+import { stopSession } from "./pause-session.js";
 import { resumeSession } from "./resume-session.js";
-import { stopSession } from "./session-procedures.js";
 import { startAllSessions } from "./start-all.js";
 import { startSession } from "./start-session.js";
 
@@ -34,7 +36,7 @@ async function addCard(changes: Partial<Card> = {}, project = "site"): Promise<s
   return id;
 }
 
-const noTranscript = "This card's chat lives on another machine. Start a fresh session here";
+const noTranscript = "No earlier chat of this card was found on this machine. Start a fresh session here";
 
 describe("a card that may not start", () => {
   it.each<[string, Partial<Card>, string, string]>([
@@ -96,13 +98,25 @@ describe("a card that may not start", () => {
     const board = await ctx.getBoardManager("site");
     await board.addDependency(await addCard(), cardId);
     await expect(start("site")).rejects.toThrow(`Card "${cardId}" has unmet dependencies`);
+  });
+
+  it("is worked on in Focus, which also keeps it from being completed", async () => {
+    const cardId = await addCard();
     const getFocusStore = async () => ({
       list: async () => [{ id: "f", name: "F", cardLink: { projectSlug: "site", cardId } }],
     });
-    await expect(startSession({ ...ctx, getFocusStore }, { slug: "site", cardId })).rejects.toMatchObject({
-      code: "FORBIDDEN",
-      message: "This card is tracked by a Focus session and is read-only on the board.",
-    });
+    const inFocus = { ...ctx, getFocusStore };
+    const message = "This card is tracked by a Focus session and is read-only on the board.";
+    for (const attempt of [
+      () => startSession(inFocus, { slug: "site", cardId }),
+      () => resumeSession(inFocus, { slug: "site", taskId: cardId }),
+      () => approveCard(inFocus, "site", cardId),
+      () => finishCard(inFocus, "site", cardId),
+    ]) {
+      await expect(attempt()).rejects.toMatchObject({ code: "FORBIDDEN", message });
+    }
+    const { skipped } = await startAllSessions(inFocus, { slug: "site" });
+    expect(skipped).toEqual([{ cardId, reason: message }]);
   });
 
   it("belongs to somebody else", async () => {

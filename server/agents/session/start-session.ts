@@ -5,6 +5,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
+import { assertNoFocusSession } from "../cards/focus-check.js";
 import type { AgentsContext } from "../context.js";
 import { adoptSession, hasLivingAgent } from "./adopt-session.js";
 import { buildAgentCommand } from "./agent-command.js";
@@ -70,10 +71,7 @@ async function openCard(ctx: AgentsContext, { slug: name, cardId }: StartInput):
 async function assertMayStart(ctx: AgentsContext, { card, cardId, board }: CardSession): Promise<void> {
   const problem = await findAgentProblem(card);
   if (problem) throw new RpcError("PRECONDITION_FAILED", problem.refusal);
-  const focusSessions = await (await ctx.getFocusStore()).list();
-  if (focusSessions.some(({ cardLink }) => cardLink?.cardId === cardId)) {
-    throw new RpcError("FORBIDDEN", "This card is tracked by a Focus session and is read-only on the board.");
-  }
+  await assertNoFocusSession(ctx, cardId);
   if (await board.hasUnmetDependencies(cardId)) {
     throw new RpcError("PRECONDITION_FAILED", `Card "${cardId}" has unmet dependencies`);
   }

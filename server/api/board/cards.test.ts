@@ -201,7 +201,7 @@ describe("cards that go", () => {
     await site.call.trashCard({ slug, cardId });
     await starting;
     expect(site.ctx.terminalManager.isAlive(cardId)).toBe(false);
-    expect(await sessionOf(cardId)).toBeNull();
+    expect(await sessionOf(cardId)).toMatchObject({ state: "paused" });
     expect(existsSync(taskMcpConfigPath(cardId))).toBe(false);
     expect(await site.board.getCard(cardId)).toMatchObject({
       columnId: "trash",
@@ -213,6 +213,7 @@ describe("cards that go", () => {
 
     await site.call.emptyTrash({ slug });
     expect(await site.board.getCards()).toEqual([]);
+    expect(await sessionOf(cardId)).toBeNull();
     expect(await git(repo, "worktree", "list")).not.toContain(cardId);
     expect(await git(repo, "branch", "--list", "plenara/*")).toBe("");
   });

@@ -4,6 +4,7 @@ import type { FocusCardLink, FocusSession } from "../../../common/records/focus-
 import { changeColumn } from "../../agents/cards/change-column.js";
 import { createCard } from "../../agents/cards/create-card.js";
 import { withCard } from "../../agents/session/card-queue.js";
+import { shownState } from "../../agents/session/shown-state.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CardChanges } from "../../store/board/board-store.js";
@@ -97,7 +98,8 @@ async function assertAdoptable(
     .getSessionManager(slug)
     .then((records) => records.get(card.id))
     .catch(() => null);
-  if (record?.state === "running") throw new RpcError("BAD_REQUEST", "Card has a running board session");
+  if (record && shownState(ctx, record) === "running")
+    throw new RpcError("BAD_REQUEST", "Card has a running board session");
   return card;
 }
 
@@ -105,15 +107,15 @@ async function assertAdoptable(
 export async function completeTrackedCard(
   ctx: FocusContext,
   { sessionId }: { sessionId: string },
-): Promise<{ ok: true }> {
+): Promise<{ ok: true; unmergedBranch?: string }> {
   const { cardLink } = await existing(ctx, sessionId, "Session not found");
   if (!cardLink) throw noCard();
   return withCard(cardLink.cardId, async () => {
     // Another window may have completed it meanwhile.
     const session = await existing(ctx, sessionId, "Session not found");
     if (session.cardLink?.cardId !== cardLink.cardId) throw noCard();
-    await complete(ctx, session, cardLink);
-    return { ok: true };
+    const unmergedBranch = await complete(ctx, session, cardLink);
+    return { ok: true, ...(unmergedBranch && { unmergedBranch }) };
   });
 }
 
@@ -121,17 +123,18 @@ function noCard(): RpcError {
   return new RpcError("BAD_REQUEST", "Session has no tracked card");
 }
 
+/** Gives the branch with work of the card that is not merged: an agent of its own may have begun it. */
 async function complete(
   ctx: FocusContext,
   session: FocusSession,
   { projectSlug, cardId }: FocusCardLink,
-): Promise<void> {
+): Promise<string | undefined> {
   const board = await ctx.getBoardManager(projectSlug);
   const card = await board.getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", "Tracked card not found");
   const toDone = () =>
     changeColumn(ctx, { slug: projectSlug, cardId, toColumnId: DONE_COLUMN, isFocus: true });
-  await toDone();
+  const { unmergedBranch } = await toDone();
   await note(board.slug, card, `Focus session "${nameOf(session)}" completed card ${cardId}`, "completed");
   await board
     .updateCard(cardId, { focusSessionId: undefined })
@@ -146,6 +149,7 @@ async function complete(
   } catch (error) {
     logFailure("focus", `done-move verification failed for card ${cardId}`, error);
   }
+  return unmergedBranch;
 }
 
 async function existing(ctx: FocusContext, sessionId: string, otherwise: string): Promise<FocusSession> {

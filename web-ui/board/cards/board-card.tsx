@@ -1,4 +1,5 @@
 import { Children, memo, type ReactNode, useContext, useRef, useState } from "react";
+import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import { Avatar } from "../../kit/avatar.js";
 import { Badge } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
@@ -39,7 +40,10 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
   const element = useRef<HTMLDivElement>(null);
   useFocusHeir(element);
   const [menuAt, setMenuAt] = useState<Point | null>(null);
-  const menu = useCardMenu(card, { isReadOnly: !!focus, hasSession: !!session });
+  const menu = useCardMenu(card, {
+    isReadOnly: !!focus,
+    isTakenUp: !!session && card.columnId !== BACKLOG_COLUMN,
+  });
 
   const state = cardState(props);
   const line = statusLine(props);

@@ -1,6 +1,7 @@
 import { memo, useContext } from "react";
 import { MonoText } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
+import { StatusDot } from "../../kit/status-dot.js";
 import { SurfaceCard } from "../../kit/surface-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { useBoard } from "../board-context.js";
@@ -14,10 +15,12 @@ interface DoneCardProps {
   card: ListedCard;
   /** Most of the time that was not logged is that of completed cards. */
   notice: TicketNotice | undefined;
+  /** It was only put here, and its agent works on. */
+  isRunning: boolean;
 }
 
 /** A completed card: enough to find it again. */
-export const DoneCard = memo(function DoneCard({ card, notice }: DoneCardProps) {
+export const DoneCard = memo(function DoneCard({ card, notice, isRunning }: DoneCardProps) {
   const board = useBoard();
   const marks = useContext(MarksContext);
   const isMarked = useMarks(({ selected, source }) => source === card.id || selected.includes(card.id));
@@ -49,6 +52,12 @@ export const DoneCard = memo(function DoneCard({ card, notice }: DoneCardProps) 
         <MonoText>{card.id}</MonoText>
         <UpdatedAgo updatedAt={card.updatedAt} />
       </p>
+      {isRunning && (
+        <p className="flex items-center gap-1.5 text-label text-muted">
+          <StatusDot tone="running" pulse />
+          Running
+        </p>
+      )}
       {notice && (
         <p className="mt-1 flex">
           <NoticeBadge notice={notice} />

@@ -1,6 +1,6 @@
 import type { MenuItem } from "../../kit/dropdown-menu.js";
 import { BlockingCardPicker } from "../../shell/cards/blocking-card-picker.js";
-import { trashCard } from "../../shell/cards/move-card.js";
+import { trashCards } from "../../shell/cards/move-card.js";
 import { startCard } from "../../shell/cards/start-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
@@ -9,17 +9,18 @@ import { useBoard } from "../board-context.js";
 interface Situation {
   /** Focus works on it, and alone changes it. */
   isReadOnly: boolean;
-  hasSession: boolean;
+  /** Whether there is work to go on with, so that nobody would begin anew. */
+  isTakenUp: boolean;
 }
 
-export function useCardMenu(card: ListedCard, { isReadOnly, hasSession }: Situation): MenuItem[] {
+export function useCardMenu(card: ListedCard, { isReadOnly, isTakenUp }: Situation): MenuItem[] {
   const { slug } = useBoard();
   if (isReadOnly) return [];
   const start = { label: "Start Task", onSelect: () => void startCard({ slug, cardId: card.id }) };
   return [
-    ...(hasSession ? [] : [start]),
+    ...(isTakenUp ? [] : [start]),
     { label: "Set as blocked by…", onSelect: () => void askForBlocker(slug, card.id) },
-    { label: "Move to Trash", danger: true, onSelect: () => void trashCard(slug, card) },
+    { label: "Move to Trash", danger: true, onSelect: () => void trashCards(slug, [card]) },
   ];
 }
 

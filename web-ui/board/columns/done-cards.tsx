@@ -13,12 +13,15 @@ export function DoneCards({ cards, factsOf }: { cards: readonly ListedCard[]; fa
   const shown = hidden > 0 && !isExpanded ? newestCards(cards) : cards;
   return (
     <>
-      {shown.map((card) => (
-        // It stays there, but one that was brought by keys keeps the focus.
-        <DragItem key={card.id} id={card.id} label={card.title} disabled data-card={card.id}>
-          <DoneCard card={card} notice={factsOf(card).notice} />
-        </DragItem>
-      ))}
+      {shown.map((card) => {
+        const { notice, session } = factsOf(card);
+        return (
+          // It stays there, but one that was brought by keys keeps the focus.
+          <DragItem key={card.id} id={card.id} label={card.title} disabled data-card={card.id}>
+            <DoneCard card={card} notice={notice} isRunning={session?.state === "running"} />
+          </DragItem>
+        );
+      })}
       {hidden > 0 && (
         <Button
           type="button"

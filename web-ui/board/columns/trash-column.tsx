@@ -1,7 +1,8 @@
 import { memo, useState } from "react";
-import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import { BACKLOG_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
+import { ContextMenu, isMenuKey, menuPoint, type Point } from "../../kit/context-menu.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { useDragHint } from "../../kit/drag/drag-context.js";
 import { DragItem } from "../../kit/drag/drag-item.js";
@@ -11,6 +12,7 @@ import { rpc } from "../../kit/rpc.js";
 import { SurfaceCard } from "../../kit/surface-card.js";
 import { useAction } from "../../kit/use-action.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
+import { takeOutOfTrash } from "../../shell/cards/move-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { useAge } from "../../shell/clock.js";
 import { useBoard } from "../board-context.js";
@@ -85,8 +87,11 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount }: Trash
 function TrashedCard({ card }: { card: ListedCard }) {
   const { trashedAt } = card;
   const age = useAge((now) => (trashedAt ? `Trashed ${ageOf(trashedAt, now)}` : ""));
+  const { slug } = useBoard();
   const hint = useDragHint();
+  const [menuAt, setMenuAt] = useState<Point | null>(null);
   const name = card.title || card.id;
+  const putBack = () => void takeOutOfTrash(slug, card, BACKLOG_COLUMN);
   return (
     <DragItem id={card.id} label={name} data-card={card.id}>
       <SurfaceCard
@@ -94,6 +99,15 @@ function TrashedCard({ card }: { card: ListedCard }) {
         tabIndex={0}
         aria-label={name}
         aria-describedby={hint}
+        onKeyDown={(event) => {
+          if (!isMenuKey(event)) return;
+          setMenuAt(menuPoint(event.currentTarget));
+          event.preventDefault();
+        }}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          setMenuAt({ x: event.clientX, y: event.clientY });
+        }}
         className="cursor-grab px-3 py-2 select-none"
       >
         <p title={name} className="truncate text-muted">
@@ -101,6 +115,14 @@ function TrashedCard({ card }: { card: ListedCard }) {
         </p>
         {age && <p className="digits text-label text-faint">{age}</p>}
       </SurfaceCard>
+      {menuAt && (
+        <ContextMenu
+          at={menuAt}
+          label={name}
+          items={[{ label: "Move to Backlog", onSelect: putBack }]}
+          onClose={() => setMenuAt(null)}
+        />
+      )}
     </DragItem>
   );
 }

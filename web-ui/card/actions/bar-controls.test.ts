@@ -31,6 +31,12 @@ it.each<[string, Partial<BarSituation>, string[]]>([
   ["in the trash", { columnId: "trash" }, []],
   ["without a folder", { hasFolder: false }, ["start"]],
   ["that Focus works on", { isFocusManaged: true }, ["start"]],
+  [
+    "that Focus works on after an agent",
+    { isFocusManaged: true, columnId: "review", sessionState: "paused" },
+    ["start"],
+  ],
+  ["that was put back into Backlog", { sessionState: "paused" }, ["start", "resume", "finish", "design"]],
 ])("a card %s", (_, change, shown) => {
   const { session, ...controls } = barControls({ ...backlog, ...change });
   const names = Object.entries({ ...controls, ...(session && { [session]: true }) })

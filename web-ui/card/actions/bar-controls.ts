@@ -23,18 +23,21 @@ export interface BarControls {
 
 /** Which buttons a card has. */
 export function barControls(situation: BarSituation): BarControls {
-  const { columnId, sessionState, isLive, hasFolder } = situation;
+  const { columnId, sessionState, isLive, hasFolder, isFocusManaged } = situation;
   const isOver = columnId === DONE_COLUMN || columnId === TRASH_COLUMN;
+  if (isFocusManaged) return { start: !isOver, complete: false, session: null, finish: false, design: false };
   const { canPause, canFinish } = sessionActionRules(sessionState ?? "");
+  // A start would begin a new conversation.
+  const canResume = isLive || (sessionState !== undefined && sessionState !== "idle");
   return {
     start: !isLive && !isOver,
     complete:
       sessionState === "review" ||
       columnId === REVIEW_COLUMN ||
       (columnId !== undefined && isInProgress(columnId)),
-    session: canPause ? "pause" : isLive && !isOver ? "resume" : null,
+    session: canPause ? "pause" : canResume && !isOver ? "resume" : null,
     finish: canFinish && situation.pushesOnComplete,
-    design: columnId !== TRASH_COLUMN && hasFolder && !situation.isFocusManaged,
+    design: columnId !== TRASH_COLUMN && hasFolder,
   };
 }
 

@@ -8,6 +8,8 @@ import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
+import { trashCards } from "../../shell/cards/move-card.js";
+import type { ListedCard } from "../../shell/cards/types.js";
 import { TURN_INTO_SKILL_LABEL } from "../../shell/session-actions.js";
 import { useCanTurnIntoSkill, useStartBuildYourOwn } from "../../shell/session-procedures.js";
 import type { OpenDesign } from "../card-props.js";
@@ -53,6 +55,7 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
   const { slug, cardId, edits, title } = open;
   const card = { slug, cardId };
   const [isMoving, setMoving] = useState(false);
+  const [isTrashing, setTrashing] = useState(false);
   const duplicate = useAction(rpc.board.duplicateCard, {
     onDone: ({ id }) => {
       void refreshCards();
@@ -67,12 +70,6 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
     },
     onFailed: (error) => showToast(`Remove failed: ${errorSentence(error)}`, "error"),
   });
-  const trash = useAction(rpc.board.trashCard, {
-    onDone: () => {
-      void refreshCards();
-      leave();
-    },
-  });
 
   /** What copies the card takes what is stored of it. */
   const onceStored = async (go: () => unknown) => {
@@ -84,6 +81,13 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
     setMoving(true);
     if (await moveToProject(slug, cardId, title)) leave();
     setMoving(false);
+  };
+  const trash = async (listed: ListedCard) => {
+    setTrashing(true);
+    const [trashed] = await trashCards(slug, [listed]);
+    setTrashing(false);
+    void refreshCards();
+    if (trashed) leave();
   };
   const askToRemove = async () => {
     const question =
@@ -113,9 +117,9 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
     },
     {
       label: "Move to Trash",
-      disabled: trash.isBusy,
+      disabled: isTrashing || !open.card,
       danger: true,
-      onSelect: () => trash.run(card),
+      onSelect: () => open.card && void trash(open.card),
     },
   ];
 }

@@ -49,7 +49,8 @@ export function CardTerminal({ taskId, slug, focusTrigger, onCopy }: CardTermina
   }, [focusTrigger, taskId]);
 
   if (isInterrupted) {
-    return <InterruptedSession slug={slug} taskId={taskId} onResumed={() => setState(null)} />;
+    const hasRestarted = session?.interruptedAt !== undefined;
+    return <GoneSession {...{ slug, taskId, hasRestarted }} onResumed={() => setState(null)} />;
   }
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
@@ -77,13 +78,15 @@ export function CardTerminal({ taskId, slug, focusTrigger, onCopy }: CardTermina
   );
 }
 
-interface InterruptedSessionProps {
+interface GoneSessionProps {
   slug: string;
   taskId: string;
+  /** The agent ended because the server did. */
+  hasRestarted: boolean;
   onResumed: () => void;
 }
 
-function InterruptedSession({ slug, taskId, onResumed }: InterruptedSessionProps) {
+function GoneSession({ slug, taskId, hasRestarted, onResumed }: GoneSessionProps) {
   const isResuming = useIsResuming(taskId);
   const resume = async () => {
     if (!(await resumeCard(slug, taskId))) return;
@@ -92,8 +95,12 @@ function InterruptedSession({ slug, taskId, onResumed }: InterruptedSessionProps
   };
   return (
     <div className="flex min-h-0 flex-1 flex-col items-center justify-center gap-3 p-6 text-center">
-      <h2 className="text-title">Session interrupted</h2>
-      <p className="text-muted">The previous Claude session ended when the server restarted.</p>
+      <h2 className="text-title">{hasRestarted ? "Session interrupted" : "Session ended"}</h2>
+      <p className="text-muted">
+        {hasRestarted
+          ? "The previous Claude session ended when the server restarted."
+          : "No agent works on this card now. Its conversation can go on."}
+      </p>
       <Button type="button" variant="primary" disabled={isResuming} onClick={() => void resume()}>
         {isResuming ? "Resuming..." : "Resume Session"}
       </Button>

@@ -26,13 +26,14 @@ it("has a tab for each card that matters now, with what waits for the user first
     paused: session("paused", "2026-01-01"),
     done: session("completed"),
     idle: session("idle"),
+    trash: session("paused"),
     elsewhere: session("running"),
   };
   const cards = Object.keys(sessions)
     .filter((id) => id !== "elsewhere")
-    .map((id) => ({ id, title: id === "late" ? "" : `The ${id}` }));
+    .map((id) => ({ id, columnId: id, title: id === "late" ? "" : `The ${id}` }));
   expect(
-    sessionTabs(sessions, [...cards, { id: "constructor", title: "No session" }]).map(
+    sessionTabs(sessions, [...cards, { id: "constructor", columnId: "", title: "No session" }]).map(
       ({ title, label, tone }) => `${title}: ${label}, ${tone}`,
     ),
   ).toEqual([

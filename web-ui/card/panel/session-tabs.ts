@@ -1,3 +1,4 @@
+import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { Tone } from "../../kit/tone.js";
 import type { ProjectCards, SessionMap } from "../../shell/project-records.js";
 import { sessionStatusGroup, sessionStatusOrder } from "../../shell/session-order.js";
@@ -5,7 +6,7 @@ import { isShellId } from "../../shell/terminal/terminal-id.js";
 
 type Session = Pick<SessionMap[string], "state" | "needsInput" | "startedAt" | "updatedAt">;
 type Sessions = Readonly<Record<string, Session>>;
-type Card = Pick<NonNullable<ProjectCards>[number], "id" | "title">;
+type Card = Pick<NonNullable<ProjectCards>[number], "id" | "title" | "columnId">;
 
 /** Their agent is at work, or somebody has to see to it. */
 const SHOWN_STATES = ["running", "review", "paused", "failed"];
@@ -28,7 +29,9 @@ export interface SessionTab {
 
 /** A tab for each card on the board whose session matters now. What waits for the user comes first. */
 export function sessionTabs(sessions: Sessions = {}, cards: readonly Card[] = []): SessionTab[] {
-  const shown = cards.flatMap(({ id, title }) => {
+  const shown = cards.flatMap(({ id, title, columnId }) => {
+    // Its session waits there in case the card is taken out again.
+    if (columnId === TRASH_COLUMN) return [];
     const session = Object.hasOwn(sessions, id) ? sessions[id] : undefined;
     return session && SHOWN_STATES.includes(session.state) ? [{ id, title, session }] : [];
   });

@@ -3,7 +3,10 @@ import { unloggedTime } from "../../../common/time/entries.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { largeAnswer, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import { aboutCard } from "../../shell/cards/about-card.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
+import { completeCard } from "../../shell/completion/complete-card.js";
+import { tellUnmergedMove } from "../../shell/completion/unmerged-move.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
@@ -45,8 +48,15 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
     }
     const isOpen = hasUnlogged(time.session);
     const willOfferLog = isOpen && (await isTeamworkConfigured());
-    await whileShowing(willOfferLog, () => server.focus.completeTrackedCard.mutate({ sessionId }));
-    showToast("Card completed", "success");
+    const answer = await whileShowing(willOfferLog, () =>
+      server.focus.completeTrackedCard.mutate({ sessionId }),
+    );
+    const { cardContext } = time;
+    if (answer.unmergedBranch && cardContext) {
+      const { projectSlug, cardId } = cardContext;
+      const { about } = aboutCard(projectSlug, cardId);
+      tellUnmergedMove(answer, about, () => completeCard(projectSlug, cardId, { gate: async () => false }));
+    } else showToast("Card completed", "success");
     void pageCache.focus.get.invalidate({ sessionId });
     void pageCache.focus.list.invalidate();
     void refreshCards();
@@ -74,14 +84,14 @@ async function isTeamworkConfigured(): Promise<boolean> {
   return answer?.configured ?? false;
 }
 
-async function whileShowing(willOfferLog: boolean, complete: () => Promise<unknown>): Promise<void> {
+async function whileShowing<Answer>(willOfferLog: boolean, complete: () => Promise<Answer>): Promise<Answer> {
   let close = () => {};
   void askInDialog<void>((answer) => {
     close = answer;
     return <CompletingCardDialog willOfferLog={willOfferLog} />;
   });
   try {
-    await complete();
+    return await complete();
   } finally {
     close();
   }

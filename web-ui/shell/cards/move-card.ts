@@ -3,6 +3,7 @@ import { type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { readListsAnew } from "./card-lists.js";
 import { addChange, type ListChange, removeChange } from "./change-store.js";
+import { tellIdleCard } from "./idle-card-notice.js";
 import type { ListedCard } from "./types.js";
 
 export type MoveAnswer = RpcOutputs["board"]["moveCard"];
@@ -33,11 +34,31 @@ export async function moveCard(
   return answer;
 }
 
-/** A refusal tells nothing: the card comes back. */
-export function trashCard(slug: string, card: ListedCard): Promise<unknown> {
-  return changeLists(slug, { kind: "move", card, toColumnId: TRASH_COLUMN }, () =>
-    server.board.trashCard.mutate({ slug, cardId: card.id }),
+/** A refusal tells nothing: the card comes back. Gives the ids of those that are in the trash. */
+export async function trashCards(slug: string, cards: readonly ListedCard[]): Promise<string[]> {
+  const answers = await Promise.all(
+    cards.map((card) =>
+      changeLists(slug, { kind: "move", card, toColumnId: TRASH_COLUMN }, () =>
+        server.board.trashCard.mutate({ slug, cardId: card.id }),
+      ),
+    ),
   );
+  const trashed = cards.filter((_, at) => answers[at]);
+  if (trashed.length > 0) {
+    const about = trashed.length === 1 ? trashed[0]?.title : undefined;
+    const what = about === undefined ? `Moved ${trashed.length} cards` : "Moved";
+    const undo = () => {
+      for (const card of trashed) void takeOutOfTrash(slug, card, card.columnId);
+    };
+    showToast(`${what} to the trash.`, "info", { about, actions: [{ label: "Undo", run: undo }] });
+  }
+  return trashed.map(({ id }) => id);
+}
+
+export async function takeOutOfTrash(slug: string, card: ListedCard, toColumnId: string): Promise<void> {
+  const answer = await moveCard(slug, { ...card, columnId: TRASH_COLUMN }, toColumnId);
+  // Its agent has ended with the move into the trash.
+  if (answer) await tellIdleCard(slug, card.id, toColumnId);
 }
 
 /** Takes all cards of the column. A refusal tells nothing: the old order comes back. */

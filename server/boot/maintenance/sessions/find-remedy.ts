@@ -9,7 +9,7 @@ import {
 } from "../../../../common/records/columns.js";
 import type { SessionRecord, SessionState } from "../../../../common/records/session.js";
 import type { WorkColumn } from "../../../agents/cards/move-with-session.js";
-import { isBackgroundWorkLive, stopOutcome } from "../../../agents/session/hook-events.js";
+import { isBackgroundWorkLive, restingState, stopOutcome } from "../../../agents/session/hook-events.js";
 import { isTrashedForGood } from "../own-board.js";
 
 /** What a terminal says of a session's agent. */
@@ -99,13 +99,15 @@ async function followAgent(
   now: number,
 ): Promise<Remedy | null> {
   const { columnId } = card;
-  if (columnId === REVIEW_COLUMN || columnId === BACKLOG_COLUMN) {
-    return (await agent.isIdle()) ? null : { kind: "follow", columnId: "in-progress" };
+  if (!(await agent.isIdle())) {
+    const isElsewhere = columnId === REVIEW_COLUMN || columnId === BACKLOG_COLUMN;
+    return isElsewhere ? { kind: "follow", columnId: "in-progress" } : null;
   }
-  if (!isInProgress(columnId) || isBackgroundWorkLive(backgroundWork, now) || !(await agent.isIdle()))
-    return null;
+  if (isBackgroundWorkLive(backgroundWork, now)) return null;
   if (awaitingFirstTurn) return latestActivity?.text === FIRST_TURN_NOTICE ? null : { kind: "remind" };
-  const outcome = stopOutcome(card);
-  if (outcome === "approve") return { kind: "complete" };
-  return { kind: "follow", state: outcome, ...(outcome === "review" && { columnId: REVIEW_COLUMN }) };
+  const isAtWork = isInProgress(columnId);
+  if (stopOutcome(card) === "approve" && (isAtWork || columnId === REVIEW_COLUMN))
+    return { kind: "complete" };
+  const state = restingState(card);
+  return { kind: "follow", state, ...(isAtWork && state === "review" && { columnId: REVIEW_COLUMN }) };
 }

@@ -46,7 +46,7 @@ describe("agents and their board", () => {
     await site.tick(2);
     expect([isAlive(kept.pid), isAlive(gone.pid)]).toEqual([true, false]);
     expect([await site.record(kept.id), await site.record(gone.id)]).toEqual([
-      expect.objectContaining({ state: "running" }),
+      expect.objectContaining({ taskId: kept.id }),
       null,
     ]);
   });

@@ -1,0 +1,68 @@
+import type { SessionRecord } from "../../../common/records/session.js";
+import { inBackground } from "../../lib/in-background.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import type { SessionManager } from "../../store/sessions/session-manager.js";
+import type { AgentsContext } from "../context.js";
+import { reportSessionUsage } from "../usage/report-session-usage.js";
+import { stopCardTurns, whileStopping } from "./card-queue.js";
+import { slugOf } from "./card-session.js";
+
+/** Ends the agent for good, or its start. Its conversation can be resumed. */
+export async function stopSession(ctx: AgentsContext, { slug, taskId }: { slug: string; taskId: string }) {
+  const isAtWork = stopCardTurns(taskId);
+  const isPaused = await pauseAgent(ctx, slug, taskId);
+  // A card whose worktree is still being made has no session yet.
+  if (!isPaused && !isAtWork) throw new Error(`Session not found: ${taskId}`);
+  void followPause(ctx, slug, taskId);
+  return { ok: true } as const;
+}
+
+/**
+ * Ends a card's agent and keeps its session, so that the card can be gone on with. `move` puts the card elsewhere for
+ * which its agent has to end; when that fails, the agent works on. False for a card without a session.
+ */
+export function pauseAgent(
+  ctx: AgentsContext,
+  slug: string,
+  cardId: string,
+  move: () => Promise<unknown> = async () => undefined,
+): Promise<boolean> {
+  return whileStopping(cardId, async () => {
+    const sessions = await ctx.getSessionManager(slug);
+    const before = await notePause(sessions, cardId).catch(() => null);
+    try {
+      await move();
+    } catch (error) {
+      if (before) await sessions.setState(cardId, before.state);
+      throw error;
+    }
+    const hadAgent = ctx.terminalManager.isAlive(cardId);
+    await ctx.terminalManager.killSession(cardId);
+    const record = await notePause(sessions, cardId);
+    if (hadAgent) {
+      const board = await ctx.getBoardManager(slug);
+      inBackground("session", `usage of ${cardId}`, reportSessionUsage(sessions, board, cardId));
+    }
+    return record !== null;
+  });
+}
+
+/**
+ * Before the agent ends, since upkeep and its last hook would take that for the end of its work; and after, since a
+ * start may have written meanwhile. Gives the record as it was.
+ */
+async function notePause(sessions: SessionManager, cardId: string): Promise<Readonly<SessionRecord> | null> {
+  const record = await sessions.get(cardId);
+  const isOpen = record && record.state !== "paused" && record.state !== "completed";
+  if (isOpen) await sessions.setState(cardId, "paused");
+  return record;
+}
+
+async function followPause(ctx: AgentsContext, project: string, taskId: string): Promise<void> {
+  try {
+    const slug = await slugOf(ctx, project);
+    ctx.ticketSync.sessionPaused(slug, await ctx.getBoardManager(slug), taskId);
+  } catch (error) {
+    logWarning("marrowby-sync", `pause of ${taskId}: ${errorMessage(error)}`);
+  }
+}

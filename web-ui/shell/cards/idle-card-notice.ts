@@ -1,0 +1,19 @@
+import { isInProgress } from "../../../common/records/columns.js";
+import { showToast, type ToastAction } from "../../kit/toast-store.js";
+import { pageCache } from "../page-cache.js";
+import { aboutCard } from "./about-card.js";
+import { resumeCard } from "./resume-card.js";
+import { startCard } from "./start-card.js";
+
+/** A card that was put into In Progress looks like one at work, and a move starts no agent. */
+export async function tellIdleCard(slug: string, cardId: string, toColumnId: string): Promise<void> {
+  if (!isInProgress(toColumnId)) return;
+  const sessions = await pageCache.session.list.fetch({ slug }, { staleTime: 0 }).catch(() => null);
+  const session = sessions?.[cardId];
+  if (!sessions || session?.alive || session?.state === "running") return;
+  const action: ToastAction =
+    session && session.state !== "idle"
+      ? { label: "Resume", run: () => void resumeCard(slug, cardId) }
+      : { label: "Start Task", run: () => void startCard({ slug, cardId }) };
+  showToast("Moved. No agent works on it yet.", "info", { actions: [action], ...aboutCard(slug, cardId) });
+}

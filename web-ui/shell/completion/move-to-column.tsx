@@ -1,0 +1,42 @@
+import { DONE_COLUMN } from "../../../common/records/columns.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { showToast } from "../../kit/toast-store.js";
+import { refreshCards } from "../cards/card-lists.js";
+import { tellIdleCard } from "../cards/idle-card-notice.js";
+import { moveCard } from "../cards/move-card.js";
+import type { ListedCard } from "../cards/types.js";
+import { askInDialog } from "../page-dialogs.js";
+import { LogTimeDialog } from "../time/log-time-dialog.js";
+import type { TimeLogResult } from "../time/types.js";
+import { completeCard } from "./complete-card.js";
+import { mustLogTime } from "./time-log-gate.js";
+import { tellUnmergedMove } from "./unmerged-move.js";
+
+/**
+ * Puts a card into another column, as a person does who drags it or chooses one, and tells what that has not done.
+ * What follows a card into Done is its time, which is asked for here and only once.
+ */
+export async function moveToColumn(slug: string, card: ListedCard, toColumnId: string): Promise<void> {
+  const answer = await moveCard(slug, card, toColumnId);
+  if (!answer) return;
+  void refreshCards();
+  void tellIdleCard(slug, card.id, toColumnId);
+  if (toColumnId !== DONE_COLUMN) return;
+  tellUnmergedMove(answer, card.title, () => completeCard(slug, card.id, { gate: async () => false }));
+  if (!(await mustLogTime(slug, card))) return;
+  const logged = await askInDialog<TimeLogResult | null>((answer) => (
+    <LogTimeDialog
+      slug={slug}
+      cardId={card.id}
+      onSubmitted={answer}
+      onSkipped={() => answer(null)}
+      onCancel={() => answer(null)}
+    />
+  ));
+  try {
+    await logged?.work;
+  } catch (error) {
+    const text = `Time logging failed: ${errorSentence(error)}. The card stays in Done.`;
+    showToast(text, "error", { sticky: true, about: card.title });
+  }
+}
