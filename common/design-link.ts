@@ -1,4 +1,4 @@
-import { parseJson } from "./json.js";
+import { isObject, parseJson } from "./json.js";
 import type { Card } from "./records/board.js";
 
 /** The design, and its version, that a feedback card revises. */
@@ -29,4 +29,10 @@ const BLANK_LINE = /\n[^\S\n]*\n/;
 export function notesData(notes: string | null | undefined): Record<string, unknown> {
   const [data = ""] = (notes ?? "").trimStart().split(BLANK_LINE, 1);
   return Object(parseJson(data));
+}
+
+/** Notes as the text of `notesData`, which only programs change and which counts as a whole, and all behind it. */
+export function splitNotes(notes: string): { data: string; words: string } {
+  const [data = ""] = notes.split(BLANK_LINE, 1);
+  return isObject(parseJson(data)) ? { data, words: notes.slice(data.length) } : { data: "", words: notes };
 }

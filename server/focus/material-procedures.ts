@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { focusColorSchema, MAX_CLIP_CHARS } from "../../common/records/focus-session.js";
+import { beganSchema } from "../lib/edits/began.js";
 import { edited } from "./guards.js";
 import { onSession } from "./input.js";
 
@@ -34,10 +35,11 @@ export const materialProcedures = {
           body: z.string().optional(),
           images: z.array(z.string()).optional(),
         }),
+        began: beganSchema,
       }),
     )
-    .mutation(({ ctx, input }) =>
-      edited(ctx, (store) => store.updateInjection(input.sessionId, input.injectionId, input.patch)),
+    .mutation(({ ctx, input: { sessionId, injectionId, patch, began } }) =>
+      edited(ctx, (store) => store.updateInjection(sessionId, injectionId, patch, began)),
     ),
   deleteInjection: onInjection.mutation(({ ctx, input }) =>
     edited(ctx, (store) => store.deleteInjection(input.sessionId, input.injectionId)),
@@ -49,9 +51,14 @@ export const materialProcedures = {
       edited(ctx, (store) => store.addNote(sessionId, fields)),
     ),
   updateNote: onNote
-    .input(z.object({ patch: z.object({ title: word.optional(), text: z.string().optional() }) }))
-    .mutation(({ ctx, input }) =>
-      edited(ctx, (store) => store.updateNote(input.sessionId, input.noteId, input.patch)),
+    .input(
+      z.object({
+        patch: z.object({ title: word.optional(), text: z.string().optional() }),
+        began: beganSchema,
+      }),
+    )
+    .mutation(({ ctx, input: { sessionId, noteId, patch, began } }) =>
+      edited(ctx, (store) => store.updateNote(sessionId, noteId, patch, began)),
     ),
   deleteNote: onNote.mutation(({ ctx, input }) =>
     edited(ctx, (store) => store.deleteNote(input.sessionId, input.noteId)),

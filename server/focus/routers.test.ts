@@ -307,6 +307,33 @@ it("lists attached files, the newest first, and deletes only those", async () =>
   expect((await focus.listFiles({ sessionId })).map(({ name }) => name)).toEqual(["old.txt"]);
 });
 
+it("keeps what others have changed in a text or a list meanwhile, and refuses what can't stand beside it", async () => {
+  const sessionId = await open();
+  const noteId = (await focus.addNote({ sessionId, title: "Plan", text: "a\nb\nc" })).notes[0]?.id ?? "";
+  const injectionId =
+    (await focus.addInjection({ sessionId, name: "Ask", body: "a\nb\nc" })).injections[0]?.id ?? "";
+  await focus.updateSetup({ sessionId, patch: { frontloadedContext: "a\nb\nc", skills: ["x"] } });
+  const saveAll = async (text: string, skills: string[]) => {
+    const began = "a\nb\nc";
+    await focus.updateNote({ sessionId, noteId, patch: { text }, began: { text: began } });
+    await focus.updateInjection({ sessionId, injectionId, patch: { body: text }, began: { body: began } });
+    return focus.updateSetup({
+      sessionId,
+      patch: { frontloadedContext: text, skills },
+      began: { frontloadedContext: began, skills: ["x"] },
+    });
+  };
+  await saveAll("A\nb\nc", ["x", "theirs"]);
+  expect(await saveAll("a\nb\nC", ["x", "mine"])).toMatchObject({
+    notes: [{ title: "Plan", text: "A\nb\nC" }],
+    injections: [{ name: "Ask", body: "A\nb\nC" }],
+    frontloadedContext: "A\nb\nC",
+    skills: expect.arrayContaining(["x", "mine", "theirs"]),
+  });
+  const clash = { sessionId, noteId, patch: { text: "other\nb\nc" }, began: { text: "a\nb\nc" } };
+  await expect(focus.updateNote(clash)).rejects.toMatchObject({ code: "CONFLICT" });
+});
+
 it("refuses unknown fields only where a change lists its own", async () => {
   const sessionId = await open();
   const { notes } = await focus.addNote({ sessionId, title: "To do", kind: "checklist" });

@@ -69,9 +69,9 @@ export const focusRouter = router({
   create: procedure.mutation(async ({ ctx }) => (await ctx.getFocusStore()).create()),
   duplicate: onSession.mutation(({ ctx, input }) => edited(ctx, (store) => store.duplicate(input.sessionId))),
   updateSetup: onSession
-    .input(z.object({ patch: focusSetupPatchSchema }))
-    .mutation(({ ctx, input }) =>
-      edited(ctx, async (store) => store.updateSetup(input.sessionId, await withFoundFolder(input.patch))),
+    .input(z.object({ patch: focusSetupPatchSchema, began: focusSetupPatchSchema.optional() }))
+    .mutation(({ ctx, input: { sessionId, patch, began } }) =>
+      edited(ctx, async (store) => store.updateSetup(sessionId, await withFoundFolder(patch), began)),
     ),
   save: onSession.mutation(({ ctx, input }) => edited(ctx, (store) => store.setSaved(input.sessionId))),
   saveAsTemplate: onSession.mutation(({ ctx, input }) =>

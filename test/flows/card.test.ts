@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { agentEvent, apiOf, type PageOptions, startServer } from "../bench/index.js";
 import { openSite, startsOf } from "./session-server.js";
-import { openBoard } from "./terminal-page.js";
+import { openBoard, openProject } from "./terminal-page.js";
 
 /** Opens the board of a project with two cards, and the first of them. */
 async function openCard(options: PageOptions = {}) {
@@ -117,4 +117,41 @@ it("leaves the keyboard to the board that it came from, not to the agent below",
   await page.keyboard.press("Escape");
   const card = page.getByRole("group", { name: /^Fix the login/ });
   await expect.poll(() => card.evaluate((element) => element === document.activeElement)).toBe(true);
+});
+
+it("brings the texts of two windows together, and shows both where that can't be, also after a reload", async () => {
+  const { site, api, id, page } = await openCard();
+  const prompt = async () => (await site.card(id))?.prompt;
+  /** What is typed here reaches the server after what another window has sent. */
+  const typeBoth = async (mine: string, theirs: string) => {
+    let release = () => {};
+    const held = new Promise<void>((done) => {
+      release = done;
+    });
+    await page.route(/board\.updateCard/, async (route) => {
+      await held;
+      await route.continue();
+    });
+    await promptField(page).fill(mine);
+    await api.board.updateCard.mutate({ slug: "site", cardId: id, updates: { prompt: theirs } });
+    release();
+  };
+  const first = await prompt();
+  await typeBoth(`${first}\n\nMine`, `${first}\n\nTheirs`);
+  const both = `${first}\n\nMine\n\nTheirs`;
+  await expect.poll(prompt).toBe(both);
+  await expect.poll(() => promptField(page).inputValue()).toBe(both);
+
+  await typeBoth("My line", "Another line");
+  const clash = page.getByRole("region", { name: "Prompt, changed elsewhere" });
+  await clash.getByText("Another line").waitFor();
+  await page.reload();
+  await openProject(page);
+  await page.getByText("open the card to see both").waitFor();
+  await page.getByRole("group", { name: /^Fix the login/ }).click();
+  await clash.getByText("Another line").waitFor();
+  expect(await promptField(page).inputValue()).toBe("My line");
+  await clash.getByRole("button", { name: "Keep mine" }).click();
+  await expect.poll(prompt).toBe("My line");
+  await expect.poll(() => clash.count()).toBe(0);
 });

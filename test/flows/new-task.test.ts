@@ -22,9 +22,13 @@ async function openForm(site: Site): Promise<{ page: Page; server: RunningServer
   return { page, server };
 }
 
-async function showForm(page: Page): Promise<void> {
+async function showBoard(page: Page): Promise<void> {
   await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
   await page.getByRole("region", { name: "Board" }).waitFor();
+}
+
+async function showForm(page: Page): Promise<void> {
+  await showBoard(page);
   await page.keyboard.press("c");
   await form(page).waitFor();
 }
@@ -158,6 +162,13 @@ describe("a new task", () => {
     await page.getByRole("switch", { name: "Start in plan mode" }).click();
     await page.keyboard.press("Escape");
     await page.getByText("Task discarded.", { exact: true }).waitFor();
+    // Offered or open, it is there after a reload.
+    await page.reload();
+    await showBoard(page);
+    await page.getByRole("button", { name: "Bring it back" }).press("Enter");
+    await form(page).waitFor();
+    await page.reload();
+    await showBoard(page);
 
     await page.getByRole("button", { name: "Back to All Projects" }).click();
     await page.getByRole("button", { name: "Bring it back" }).press("Enter");

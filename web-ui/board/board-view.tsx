@@ -12,6 +12,7 @@ import { BoardMarks, MarksContext } from "./board-marks.js";
 import { BoardWaiting } from "./board-waiting.js";
 import { useCardFacts, useOwners } from "./card-facts.js";
 import { BoardColumns } from "./columns/board-columns.js";
+import { hasLeftTasks } from "./new-task/kept-tasks.js";
 import { PushOnCompleteNotice, TicketLinkPrompt } from "./notices.js";
 import { SelectionBar } from "./selection-bar.js";
 import { startBacklog } from "./start-all.js";
@@ -51,6 +52,13 @@ export interface BoardViewProps {
   memoryReview?: ReactNode;
 }
 
+/** The form's files are fetched only for who needs them. When that fails, the next visit tries again. */
+const offerLeftTasks = (slug: string) =>
+  import("./new-task/new-task-dialog.js").then(
+    (file) => file.offerLeftTasks(slug),
+    () => {},
+  );
+
 const POLL = { refetchInterval: 5000 };
 const PROJECTS_FRESH_MS = 10_000;
 
@@ -71,6 +79,10 @@ export function BoardView(props: BoardViewProps) {
     };
   }, [onOpenTask, onSelectTerminal]);
   const board = useMemo(() => ({ slug, openCard: (cardId: string) => openBoth.current(cardId) }), [slug]);
+
+  useEffect(() => {
+    if (hasLeftTasks(slug)) void offerLeftTasks(slug);
+  }, [slug]);
 
   const columnsQuery = rpc.board.getColumns.useQuery({ slug }, POLL);
   const dependencies = rpc.board.getDependencies.useQuery({ slug }, POLL).data;

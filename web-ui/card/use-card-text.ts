@@ -11,6 +11,7 @@ type TextElement = HTMLInputElement | HTMLTextAreaElement;
 export function useCardText<Element extends TextElement>(edits: CardEdits, field: TextField, stored: string) {
   const text = useKeptState(edits, ({ texts }) => texts[field]?.text) ?? stored;
   const error = useKeptState(edits, ({ failures }) => failures[field]);
+  const isClash = useKeptState(edits, ({ clashes }) => clashes[field] === true);
   const element: RefObject<Element | null> = useRef(null);
   const [defaultValue] = useState(text);
   useLayoutEffect(() => {
@@ -18,7 +19,11 @@ export function useCardText<Element extends TextElement>(edits: CardEdits, field
   }, [text]);
   return {
     text,
-    error,
+    error: isClash ? undefined : error,
+    /** Given when the same words were changed elsewhere, for a `ClashNote`. */
+    clash: isClash
+      ? { stored, onKeep: () => edits.insist(field), onGiveUp: () => edits.giveUp(field) }
+      : undefined,
     element,
     control: {
       ref: element,

@@ -99,6 +99,51 @@ describe("updateCard", () => {
     expect(replaced.notes).toBe("New");
   });
 
+  it.each<[string, { began: string; stored: string; typed: string; sent?: string }, string | null]>([
+    [
+      "a paragraph from each side",
+      { began: "Fix it", stored: "Fix it\n\nTheirs", typed: "Fix it\n\nMine" },
+      "Fix it\n\nMine\n\nTheirs",
+    ],
+    [
+      "a word beside a paragraph",
+      { began: "Fix it", stored: "Fix it now", typed: "Fix it\n\nMine" },
+      "Fix it now\n\nMine",
+    ],
+    ["other lines", { began: "a\nb\nc\nd", stored: "A\nb\nc\nd", typed: "a\nb\nc\nD" }, "A\nb\nc\nD"],
+    ["a text that is as it began", { began: "Old", stored: "Theirs", typed: "Old" }, "Theirs"],
+    [
+      "a text typed on from one whose answer got lost",
+      { began: "Old", stored: "Older", typed: "Oldest", sent: "Older" },
+      "Oldest",
+    ],
+    ["nothing of one line with two changes", { began: "Old", stored: "Theirs", typed: "Mine" }, null],
+    [
+      "nothing of data that both have changed",
+      { began: '{"a":1}\n\nx', stored: '{"a":2}\n\nx', typed: '{"a":3}\n\nx' },
+      null,
+    ],
+    [
+      "words behind data that a program has changed",
+      { began: '{"a":1}', stored: '{"a":2}\n\nTheirs', typed: '{"a":1}\n\nMine' },
+      '{"a":2}\n\nMine\n\nTheirs',
+    ],
+  ])(
+    "merges %s into a text that was changed elsewhere",
+    async (_, { began, stored, typed, sent }, merged) => {
+      const cardId = await site.add("One");
+      for (const name of ["prompt", "notes"]) {
+        await site.board.updateCard(cardId, { [name]: stored });
+        const update = { slug, cardId, updates: { [name]: typed }, began: { [name]: began } };
+        const saved = site.call.updateCard({ ...update, ...(sent && { sent: { [name]: sent } }) });
+        if (merged === null) {
+          await expect(saved).rejects.toMatchObject({ code: "CONFLICT" });
+          expect(await site.board.getCard(cardId)).toMatchObject({ [name]: stored });
+        } else expect(await saved).toMatchObject({ [name]: merged });
+      }
+    },
+  );
+
   it.each(["Acme", "a b", "a--b", ""])("takes %j for no build folder", async (dnaOutputSlug) => {
     const cardId = await site.add("One");
     await expect(site.call.updateCard({ slug, cardId, updates: { dnaOutputSlug } })).rejects.toThrow(

@@ -1,6 +1,5 @@
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { withAddedNotes } from "../../../common/note-additions.js";
 import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import { changeColumn } from "../../agents/cards/change-column.js";
@@ -16,6 +15,7 @@ import { copiedFields, type PageChanges } from "../../store/board/card-fields.js
 import { getCardAssetsDir } from "../../store/paths.js";
 import type { ServerContext } from "../context.js";
 import type { CardView, ListedCard } from "./card-view.js";
+import { mergeCardTexts, splitTyped, type TextOrigins } from "./merge-card-texts.js";
 import { OK } from "./ok.js";
 
 export type CardPlace = doors.CardPlace;
@@ -66,11 +66,13 @@ export async function updateCard(
     cardId,
     updates,
     notesBase,
+    began = { notes: notesBase },
+    sent = {},
   }: CardPlace & {
     updates: PageChanges;
-    /** The stored notes that an edit of them began from: what others have added since then is kept. */
+    /** What `began` has for notes, from pages that know of no other text. */
     notesBase?: string;
-  },
+  } & Partial<TextOrigins>,
 ): Promise<CardView> {
   // Focus itself links the card to the task that its time is logged on.
   const isTaskLink = Object.keys(updates).join() === "teamworkTicketId";
@@ -83,9 +85,9 @@ export async function updateCard(
     await changeColumn(ctx, { slug, cardId, toColumnId: columnId });
   }
 
-  const { notes, ...others } = fields;
-  if (notes === undefined || notesBase === undefined) return board.updateCard(cardId, fields);
-  const changed = await board.changeNotes(cardId, (stored) => withAddedNotes(notes, notesBase, stored));
+  const { typed, others } = splitTyped(fields, began);
+  if (Object.keys(typed).length === 0) return board.updateCard(cardId, fields);
+  const changed = await board.changeTexts(cardId, (stored) => mergeCardTexts(stored, typed, { began, sent }));
   return Object.keys(others).length > 0 ? board.updateCard(cardId, others) : changed;
 }
 

@@ -112,7 +112,14 @@ const changes = {
   marrowbyIssueTitle: issueTitle,
 } satisfies Record<PageFieldName, z.ZodType>;
 
-export const cardUpdate = card.extend({ updates: z.object(changes), notesBase: text });
+const cardTexts = z.object({ title: text, prompt: text, notes: text }).optional();
+
+export const cardUpdate = card.extend({
+  updates: z.object(changes),
+  notesBase: text,
+  began: cardTexts,
+  sent: cardTexts,
+});
 
 export const primaryAssignee = card.extend({ userId: z.number().nullable(), name: z.string().nullable() });
 

@@ -15,6 +15,7 @@ import {
   type LocalChatMessage,
   MAX_CHILDREN,
 } from "../../../common/records/focus-session.js";
+import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { ensureDir } from "../../store/json-file.js";
 import { getFocusMcpConfigPath, getFocusSessionDir } from "../../store/paths.js";
@@ -33,6 +34,7 @@ import * as notes from "./notes.js";
 import * as reviews from "./review-comments.js";
 import * as prompts from "./saved-prompts.js";
 import { SessionFiles } from "./session-files.js";
+import { mergeSetup, setUp } from "./setup.js";
 import * as times from "./time-entries.js";
 
 const MAX_EARLIER_CONVERSATIONS = 20;
@@ -101,18 +103,13 @@ export class FocusSessionStore {
     return session;
   }
 
-  /** A null takes a field away. */
-  async updateSetup(id: string, patch: FocusSetupPatch): Promise<FocusSession> {
-    const name = patch.name?.trim();
+  /** A null takes a field away. What is in `began` too is merged into what others have made of it since. */
+  async updateSetup(id: string, typed: FocusSetupPatch, began?: FocusSetupPatch): Promise<FocusSession> {
+    const name = typed.name?.trim();
     if (name) await this.assertNameFree(name, id);
-    return this.mutate(id, (session) => {
-      const { mcpServers, ...rest } = patch;
-      // What says when an agent was started would say that a chat runs.
-      if (rest.runtime && rest.runtime !== session.runtime) session.lastSpawnedAt = null;
-      const set = Object.entries(rest).filter(([, value]) => value !== undefined && value !== null);
-      for (const key of Object.keys(rest) as (keyof typeof rest)[])
-        if (rest[key] === null) delete session[key];
-      Object.assign(session, Object.fromEntries(set), mcpServers && { mcpServers });
+    return this.serialize(id, async () => {
+      const patch = began ? await mergeSetup(await this.existing(id), typed, began) : typed;
+      return this.edit(id, (session) => setUp(session, patch));
     });
   }
 
@@ -196,16 +193,24 @@ export class FocusSessionStore {
   addInjection = (id: string, fields: prompts.SavedPromptFields) =>
     this.mutate(id, (session, now) => prompts.addInjection(session, fields, now));
 
-  updateInjection(id: string, injectionId: string, change: Partial<prompts.SavedPromptFields>) {
+  /** `began` is what the changed fields held when their editing began: what others have changed since then stays. */
+  updateInjection(
+    id: string,
+    injectionId: string,
+    typed: Partial<prompts.SavedPromptFields>,
+    began?: object,
+  ) {
     return this.serialize(id, async () => {
       let dropped: string[] = [];
+      const { injections: stored } = await this.existing(id);
+      const change = await mergeEdits(findMember(stored, injectionId, "Injection"), typed, began);
       const session = await this.edit(id, ({ injections }) => {
         const injection = findMember(injections, injectionId, "Injection");
-        const { images = injection.images } = change;
+        const { images } = change;
         if (!injection.isGiven) dropped = injection.images.filter((name) => !images.includes(name));
-        injection.name = change.name ?? injection.name;
-        injection.description = change.description ?? injection.description;
-        injection.body = change.body ?? injection.body;
+        injection.name = change.name;
+        injection.description = change.description;
+        injection.body = change.body;
         injection.images = images;
       });
       await prompts.pruneAssets(id, dropped, session.injections);
@@ -233,8 +238,19 @@ export class FocusSessionStore {
   addNote = (id: string, note: notes.NewNote) =>
     this.mutate(id, (session, now) => notes.addNote(session, note, now));
 
-  updateNote = (id: string, noteId: string, change: Partial<Pick<FocusNote, "title" | "text">>) =>
-    this.mutate(id, (session) => notes.updateNote(session, noteId, change));
+  /** As for saved prompts. */
+  updateNote(
+    id: string,
+    noteId: string,
+    typed: Partial<Pick<FocusNote, "title" | "text">>,
+    began?: object,
+  ): Promise<FocusSession> {
+    return this.serialize(id, async () => {
+      const { notes: stored } = await this.existing(id);
+      const change = await mergeEdits(findMember(stored, noteId, "Note"), typed, began);
+      return this.edit(id, (session) => notes.updateNote(session, noteId, change));
+    });
+  }
 
   deleteNote = (id: string, noteId: string) =>
     this.mutate(id, (session) => void removeMember(session.notes, noteId));

@@ -15,9 +15,11 @@ import {
   selectCards,
 } from "./board-edits.js";
 import { boardFrom } from "./board-file.js";
-import type { BoardStore, CardInput, CardQuery } from "./board-store.js";
+import type { BoardStore, CardInput, CardQuery, CardTexts } from "./board-store.js";
 import { drawCardId } from "./draw-card-id.js";
 import { newCard } from "./new-card.js";
+
+type Edited = undefined | typeof UNCHANGED;
 
 /** Keeps a project's board in its `board.json`, beside other processes that do the same. */
 export class BoardManager implements BoardStore {
@@ -131,6 +133,10 @@ export class BoardManager implements BoardStore {
     return this.changeCard(cardId, ({ notes }) => ({ notes: change(notes ?? "") }));
   }
 
+  changeTexts(cardId: string, change: (card: Readonly<Card>) => Promise<CardTexts>): Promise<Readonly<Card>> {
+    return this.changeCard(cardId, change);
+  }
+
   async reorderCards(columnId: string, cardIds: string[]): Promise<void> {
     await this.change((board) => {
       board.cards = orderColumn(board.cards, columnId, cardIds);
@@ -174,10 +180,13 @@ export class BoardManager implements BoardStore {
     );
   }
 
-  private async changeCard(cardId: string, change: (card: Card) => Partial<Card>): Promise<Readonly<Card>> {
-    const changed = await this.change((board) => {
+  private async changeCard(
+    cardId: string,
+    change: (card: Card) => Partial<Card> | Promise<Partial<Card>>,
+  ): Promise<Readonly<Card>> {
+    const changed = await this.change(async (board) => {
       const card = cardOf(board, cardId);
-      const next = { ...card, ...change(card), id: cardId, updatedAt: new Date().toISOString() };
+      const next = { ...card, ...(await change(card)), id: cardId, updatedAt: new Date().toISOString() };
       board.cards[board.cards.indexOf(card)] = asStored(next);
     });
     return cardOf(changed, cardId);
@@ -198,10 +207,10 @@ export class BoardManager implements BoardStore {
   }
 
   /** The edit may run again on a newer board, when the file's lock was lost meanwhile. */
-  private async change(edit: (board: Board) => undefined | typeof UNCHANGED): Promise<Board> {
-    const state = await updateProjectFile<Board>(this.slug, this.path, (stored) => {
+  private async change(edit: (board: Board) => Edited | Promise<Edited>): Promise<Board> {
+    const state = await updateProjectFile<Board>(this.slug, this.path, async (stored) => {
       const board = boardFrom(stored, this.path);
-      return edit(board) === UNCHANGED ? UNCHANGED : board;
+      return (await edit(board)) === UNCHANGED ? UNCHANGED : board;
     });
     const board = this.shared(state);
     this.known = state.signature ? { signature: state.signature, board: Promise.resolve(board) } : undefined;

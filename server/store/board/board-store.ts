@@ -9,6 +9,9 @@ export interface CardQuery {
   limit?: number;
 }
 
+/** What people write in a card, each in windows and on machines of their own. */
+export type CardTexts = Partial<Pick<Card, "title" | "prompt" | "notes">>;
+
 /**
  * One project's board, wherever it is kept.
  *
@@ -33,6 +36,8 @@ export interface BoardStore {
   updateCard(cardId: string, patch: Partial<Card>): Promise<Readonly<Card>>;
   /** For notes that depend on the stored ones: nobody else can change them in between. May run twice. */
   changeNotes(cardId: string, change: (notes: string) => string): Promise<Readonly<Card>>;
+  /** The same for all that people write in a card. */
+  changeTexts(cardId: string, change: (card: Readonly<Card>) => Promise<CardTexts>): Promise<Readonly<Card>>;
   reorderCards(columnId: string, cardIds: string[]): Promise<void>;
   trashCard(cardId: string): Promise<void>;
   emptyTrash(): Promise<void>;

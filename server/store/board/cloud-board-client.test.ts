@@ -1,5 +1,5 @@
 import { writeFile } from "node:fs/promises";
-import { beforeAll, describe, expect, it } from "vitest";
+import { beforeAll, describe, expect, it, vi } from "vitest";
 import type { Replacement } from "../../../test/bench/cloud-http.js";
 import { openTeamCloud, type TeamCloud } from "../../../test/bench/team-cloud.js";
 import { getConfigPath } from "../paths.js";
@@ -25,6 +25,18 @@ function openBoard(silenceLimitMs = 10_000) {
 }
 
 describe("CloudBoardClient", () => {
+  it("writes a text once more when another machine's took its place right after", async () => {
+    const { store } = openBoard();
+    const { id } = await store.createCard(cardInput("One", { prompt: "a" }));
+    const update = store.updateCard.bind(store);
+    vi.spyOn(store, "updateCard").mockImplementationOnce(async (...change) => {
+      await update(...change);
+      return update(id, { prompt: "theirs" });
+    });
+    const changed = await store.changeTexts(id, async ({ prompt }) => ({ prompt: `${prompt} and mine` }));
+    expect(changed.prompt).toBe("theirs and mine");
+  });
+
   it.each<[string, Replacement, number]>([
     ["an overloaded cloud", { status: 503, json: { error: "Busy" } }, 5],
     ["a reason in the message of a 500", { status: 500, json: { error: "D1 is overloaded" } }, 5],

@@ -9,7 +9,7 @@ import { askCloud, CLOUD_SILENCE_LIMIT_MS, type CloudRequest } from "../cloud/as
 import { isRefusal, type TellRefusal } from "../cloud/cloud-error.js";
 import type { CloudAccess } from "../context.js";
 import { freeColumnId } from "./board-edits.js";
-import type { BoardStore, CardInput, CardQuery } from "./board-store.js";
+import type { BoardStore, CardInput, CardQuery, CardTexts } from "./board-store.js";
 import { laterFields } from "./card-fields.js";
 import { cardChangesBody, cardFromRow, columnFromRow, dependencyFromRow, newCardBody } from "./cloud-rows.js";
 import { drawCardId } from "./draw-card-id.js";
@@ -147,9 +147,21 @@ export class CloudBoardClient implements BoardStore {
   /** The cloud has no such change, so only this process's own ones wait for each other. */
   changeNotes(cardId: string, change: (notes: string) => string): Promise<Card> {
     return this.noteChanges.run(cardId, async () => {
-      const card = await this.getCard(cardId);
-      if (!card) throw new Error(`Card "${cardId}" not found`);
+      const card = await this.cardOf(cardId);
       return this.updateCard(cardId, { notes: change(card.notes ?? "") });
+    });
+  }
+
+  /** Another machine may write between the look and the change, so that its text stands there afterwards: once more. */
+  changeTexts(cardId: string, change: (card: Card) => Promise<CardTexts>): Promise<Card> {
+    return this.noteChanges.run(cardId, async () => {
+      let card = await this.cardOf(cardId);
+      for (let looks = 0; looks < MAX_LOOKS; looks++) {
+        const texts = await change(card);
+        card = await this.updateCard(cardId, texts);
+        if (hasTexts(card, texts)) break;
+      }
+      return card;
     });
   }
 
@@ -189,6 +201,12 @@ export class CloudBoardClient implements BoardStore {
     const blockers = (await this.getDependencies()).filter(({ to }) => to === cardId);
     const cards = await Promise.all(blockers.map(({ from }) => this.getCard(from)));
     return cards.some((card) => card?.columnId !== DONE_COLUMN);
+  }
+
+  private async cardOf(cardId: string): Promise<Card> {
+    const card = await this.getCard(cardId);
+    if (!card) throw new Error(`Card "${cardId}" not found`);
+    return card;
   }
 
   private async deleteCards(cardIds: readonly string[]): Promise<void> {
@@ -251,6 +269,15 @@ export class CloudBoardClient implements BoardStore {
 }
 
 const TELL_REFUSAL: TellRefusal = (status, body) => formatApiError(body, status, "Cloud");
+
+const MAX_LOOKS = 3;
+
+/** Blanks don't count: the cloud may keep fewer of them. */
+function hasTexts(card: Card, { title, prompt, notes }: CardTexts): boolean {
+  const isThere = (text: string | undefined, now = "") =>
+    text === undefined || text.replace(/\s+/g, " ").trim() === now.replace(/\s+/g, " ").trim();
+  return isThere(title, card.title) && isThere(prompt, card.prompt) && isThere(notes, card.notes);
+}
 
 /** Waits for all of them, so that nothing goes on behind a failure; then tells the first. */
 async function allOf(tasks: Promise<unknown>[]): Promise<void> {

@@ -25,6 +25,7 @@ export function signedOutBoard(slug: string): BoardStore {
     deleteCard: refuse,
     updateCard: refuse,
     changeNotes: refuse,
+    changeTexts: refuse,
     reorderCards: refuse,
     trashCard: refuse,
     emptyTrash: refuse,

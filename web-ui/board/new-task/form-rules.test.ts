@@ -6,7 +6,7 @@ import { afterCancel, afterClose, afterCreate, isTyped, newForm, type TaskForm }
 import { choiceInProject, choiceOf } from "./marrowby-ticket.js";
 import { modelFamily, modelsByFamily } from "./model-families.js";
 import { type Answers, resolveForm } from "./resolve-form.js";
-import { applyTemplate, groupTemplates, mergeTemplateLists } from "./templates.js";
+import { applyTemplate, groupTemplates, mergeTemplateLists, revertForm } from "./templates.js";
 
 const place = { slug: "shop", columnId: "backlog" };
 const fill = (change: Partial<TaskForm> = {}, initial?: NewTaskInitialValues): TaskForm => ({
@@ -228,7 +228,10 @@ describe("templates", () => {
   it("leave a way back to what was typed, however many are tried", () => {
     const first = applyTemplate(fill({ prompt: "Mine" }), template("A"), undefined, []);
     const second = applyTemplate(first, template("B"), undefined, []);
-    expect(second).toMatchObject({ title: "B", prompt: "Do B", previousPrompt: "Mine" });
+    expect(second).toMatchObject({ title: "B", prompt: "Do B" });
+    expect(revertForm(second)).toMatchObject({ title: " Fix the login ", prompt: "Mine" });
+    const titled = applyTemplate(fill(), template("A"), undefined, []);
+    expect(revertForm(titled)).toMatchObject({ title: " Fix the login ", prompt: "" });
   });
 
   it.each([

@@ -25,6 +25,8 @@ export interface TaskForm {
   prompt: string;
   /** What "Revert" brings back. */
   previousPrompt: string | null;
+  /** The same for a title that a template has replaced. */
+  previousTitle: string | null;
   /** What the form began with, or got from a template: nobody typed it. */
   given: { title: string; prompt: string };
   /** What a template has put into the prompt. */
@@ -75,6 +77,7 @@ function withoutPrompt(form: TaskForm): TaskForm {
     ...form,
     prompt: "",
     previousPrompt: null,
+    previousTitle: null,
     given: { title: "", prompt: "" },
     templatePrompt: null,
     attachments: [],
@@ -91,6 +94,7 @@ export function newForm(initial: NewTaskInitialValues = {}): TaskForm {
     title,
     prompt,
     previousPrompt: null,
+    previousTitle: null,
     given: { title, prompt },
     templatePrompt: null,
     attachments: [],
@@ -109,9 +113,14 @@ export function newForm(initial: NewTaskInitialValues = {}): TaskForm {
 }
 
 /** Whether words would be lost with the form that exist nowhere else. */
-export function isTyped({ title, prompt, previousPrompt, given }: TaskForm): boolean {
+export function isTyped({ title, prompt, previousPrompt, previousTitle, given }: TaskForm): boolean {
   const isOwn = (text: string, givenText: string) => text.trim() !== "" && text !== givenText;
-  return previousPrompt !== null || isOwn(title, given.title) || isOwn(prompt, given.prompt);
+  return (
+    previousPrompt !== null ||
+    previousTitle !== null ||
+    isOwn(title, given.title) ||
+    isOwn(prompt, given.prompt)
+  );
 }
 
 /** The user gives up the card. How it would have run stays, for the next one. */

@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from "react";
-import { showToast } from "../../kit/toast-store.js";
+import { showToast, subscribeToasts, type ToastAction } from "../../kit/toast-store.js";
 import type { NewTaskInitialValues } from "../../shell/cards/types.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
 import { AddCardButton } from "./add-card-button.js";
 import type { CardPlace } from "./card-input.js";
+import { keepTask, takeLeftTasks } from "./kept-tasks.js";
 import { cancelTask, isDiscarded } from "./submit-task.js";
 import { TaskDraft } from "./task-draft.js";
 import { TaskModal } from "./task-modal.js";
@@ -34,8 +35,12 @@ function ProjectTaskDialog(props: NewTaskDialogProps) {
   const [isOpen, setOpen] = useState(alwaysOpen || startsOpen);
   const button = useRef<HTMLButtonElement>(null);
   const isMultiRepo = useIsMultiRepo(slug);
-  // Also when the whole board goes, with whoever follows a notice to another card.
-  useEffect(() => () => void offerBack(draft, { slug, columnId }), [draft, slug, columnId]);
+  useEffect(() => {
+    const place = { slug, columnId };
+    const forget = keepTask(place, draft);
+    // Also when the whole board goes, with whoever follows a notice to another card.
+    return () => void offerBack(draft, place).finally(forget);
+  }, [draft, slug, columnId]);
 
   const close = () => {
     // The button may have come after the press that opened the form.
@@ -67,8 +72,25 @@ async function offerBack(draft: TaskDraft, place: CardPlace): Promise<void> {
   if (!(await isDiscarded(draft))) return;
   const bringBack = () =>
     askInDialog<void>((close) => <NewTaskDialog alwaysOpen {...place} draft={draft} onClose={close} />);
-  showToast("Task discarded.", "info", {
-    sticky: true,
-    actions: [{ label: "Bring it back", run: () => void bringBack() }],
-  });
+  const action = { label: "Bring it back", run: () => void bringBack() };
+  keepTask(place, draft, () => isOffered(action));
+  showToast("Task discarded.", "info", { sticky: true, actions: [action] });
+}
+
+/** A notice that the user has removed, or followed, offers nothing any more. */
+function isOffered(action: ToastAction): boolean {
+  let isShown = false;
+  subscribeToasts((toasts) => {
+    isShown = toasts.some(({ actions }) => actions?.includes(action));
+  })();
+  return isShown;
+}
+
+/** What was being written when the page was reloaded is offered like what was given up. */
+export function offerLeftTasks(slug: string): void {
+  for (const { place, form } of takeLeftTasks(slug)) {
+    const draft = new TaskDraft();
+    draft.replace(form);
+    void offerBack(draft, place);
+  }
 }

@@ -9,6 +9,7 @@ import { AttachmentZone } from "./attachment-zone.js";
 import { enhancePrompt } from "./enhance-prompt.js";
 import { attachFiles } from "./prompt-files.js";
 import { type TaskDraft, useDraftState } from "./task-draft.js";
+import { revertForm } from "./templates.js";
 
 interface PromptFieldProps {
   draft: TaskDraft;
@@ -19,7 +20,8 @@ interface PromptFieldProps {
 export function PromptField({ draft, slug, onStart }: PromptFieldProps) {
   const id = useId();
   const { form, progress } = useDraftState(draft);
-  const { prompt, previousPrompt, isPromptExpanded } = form;
+  const { prompt, isPromptExpanded } = form;
+  const reverted = revertForm(form);
   const attach = (files: readonly File[]) => attachFiles(draft, slug, files);
   const drop = useFileDrop(attach);
   const sizeLabel = isPromptExpanded ? "Collapse prompt" : "Expand prompt";
@@ -42,11 +44,7 @@ export function PromptField({ draft, slug, onStart }: PromptFieldProps) {
           canEnhance={prompt.trim() !== ""}
           enhanceNote="You review before saving."
           onEnhance={() => void enhancePrompt(draft, slug)}
-          onRevert={
-            previousPrompt === null
-              ? undefined
-              : () => draft.change({ prompt: previousPrompt, previousPrompt: null })
-          }
+          onRevert={reverted ? () => draft.change(reverted) : undefined}
         />
       </div>
       {progress.enhanceError && <EnhanceFailure message={progress.enhanceError} />}

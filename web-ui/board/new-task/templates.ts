@@ -61,6 +61,8 @@ export function applyTemplate(
     .replaceAll("{{criticalPaths}}", () => project?.e2eCriticalPaths || NO_PATHS);
   // One template after another: what the user typed is still what they get back.
   const isTyped = form.prompt.trim() !== "" && form.prompt !== form.templatePrompt;
+  const isTitleTyped =
+    form.title.trim() !== "" && (form.templatePrompt === null || form.title !== form.given.title);
   const skills = template.skills.filter((id) => availableSkills?.some((skill) => skill.id === id) ?? true);
   const options = { ...form.options, ...runOptionsOf(template.options) };
   if (form.isFromOutside && options.skipPermissions) options.skipPermissions = form.options.skipPermissions;
@@ -69,10 +71,24 @@ export function applyTemplate(
     title: template.name,
     prompt,
     previousPrompt: isTyped ? form.prompt : form.previousPrompt,
+    previousTitle: isTitleTyped ? form.title : form.previousTitle,
     given: { title: template.name, prompt },
     templatePrompt: prompt,
     options,
     skills: skills.length > 0 ? skills : form.skills,
+  };
+}
+
+/** What "Revert" does; null when there is nothing to bring back. */
+export function revertForm(form: TaskForm): Partial<TaskForm> | null {
+  const { title, prompt, previousTitle, previousPrompt, templatePrompt } = form;
+  if (previousTitle === null && previousPrompt === null) return null;
+  return {
+    title: previousTitle ?? title,
+    // The user had typed a title alone when the template came.
+    prompt: previousPrompt ?? (prompt === templatePrompt ? "" : prompt),
+    previousTitle: null,
+    previousPrompt: null,
   };
 }
 

@@ -1,4 +1,5 @@
 import { Field } from "../../kit/field.js";
+import { ClashNote } from "../../kit/forms/clash-note.js";
 import { Input, Textarea } from "../../kit/input.js";
 import type { CardRecord } from "../../shell/cards/card-edits.js";
 import { RepoPicker } from "../../shell/cards/repo-picker.js";
@@ -58,19 +59,25 @@ export function CardFields({ open, card }: CardFieldsProps) {
 }
 
 function TitleField({ open: { edits }, card }: CardFieldsProps) {
-  const { error, control } = useCardText<HTMLInputElement>(edits, "title", card.title);
+  const { error, clash, control } = useCardText<HTMLInputElement>(edits, "title", card.title);
   return (
-    <Field label="Title" error={error}>
-      <Input {...control} />
-    </Field>
+    <>
+      <Field label="Title" error={error}>
+        <Input {...control} />
+      </Field>
+      {clash && <ClashNote label="Title" {...clash} />}
+    </>
   );
 }
 
 function NotesField({ open: { edits }, card }: CardFieldsProps) {
-  const { error, control } = useCardText<HTMLTextAreaElement>(edits, "notes", card.notes ?? "");
+  const { error, clash, control } = useCardText<HTMLTextAreaElement>(edits, "notes", card.notes ?? "");
   return (
-    <Field label="Notes" error={error}>
-      <Textarea {...control} rows={4} placeholder="Add notes about this task..." className="font-mono" />
-    </Field>
+    <>
+      <Field label="Notes" error={error}>
+        <Textarea {...control} rows={4} placeholder="Add notes about this task..." className="font-mono" />
+      </Field>
+      {clash && <ClashNote label="Notes" {...clash} />}
+    </>
   );
 }

@@ -1,4 +1,5 @@
 import { useId } from "react";
+import { ClashNote } from "../../kit/forms/clash-note.js";
 import { Textarea } from "../../kit/input.js";
 import type { CardEdits } from "../../shell/cards/card-edits.js";
 import {
@@ -31,7 +32,7 @@ interface PromptFieldProps {
 
 export function PromptField({ slug, edits, stored }: PromptFieldProps) {
   const id = useId();
-  const { text, error, element, control } = useCardText<HTMLTextAreaElement>(edits, "prompt", stored);
+  const { text, error, clash, element, control } = useCardText<HTMLTextAreaElement>(edits, "prompt", stored);
   const work = useKeptState(promptWorkOf(edits), (state) => state);
   const attach = (file: File) => void attachToPrompt(edits, slug, file, () => element.current);
   const drop = useFileDrop((files) => {
@@ -77,6 +78,7 @@ export function PromptField({ slug, edits, stored }: PromptFieldProps) {
         </p>
         <UploadNote status={work.upload} onDismiss={() => dismissUpload(edits)} />
       </div>
+      {clash && <ClashNote label="Prompt" {...clash} />}
     </div>
   );
 }

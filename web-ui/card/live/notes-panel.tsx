@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Failure } from "../../kit/failure.js";
+import { ClashNote } from "../../kit/forms/clash-note.js";
 import { Icon } from "../../kit/icon.js";
 import { Textarea } from "../../kit/input.js";
 import { useCardText } from "../use-card-text.js";
@@ -28,7 +29,7 @@ export function NotesPanel({ open }: { open: OpenCard }) {
 }
 
 function Notes({ open: { edits }, stored }: { open: OpenCard; stored: string }) {
-  const { error, control } = useCardText<HTMLTextAreaElement>(edits, "notes", stored);
+  const { error, clash, control } = useCardText<HTMLTextAreaElement>(edits, "notes", stored);
   return (
     <div className="px-3 pb-3">
       <Textarea
@@ -40,6 +41,7 @@ function Notes({ open: { edits }, stored }: { open: OpenCard; stored: string }) 
         className="block font-mono"
       />
       <Failure className="mt-1.5 text-label">{error}</Failure>
+      {clash && <ClashNote label="Notes" {...clash} />}
     </div>
   );
 }

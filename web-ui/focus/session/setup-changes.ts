@@ -4,7 +4,7 @@ import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { sendLastWords } from "../../shell/last-words.js";
-import { keepSession } from "./session-cache.js";
+import { keepSession, lastReadSession } from "./session-cache.js";
 
 /** What somebody types into the setup. It is sent when its field is left, or goes. */
 export interface TypedText {
@@ -28,13 +28,20 @@ class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
     super({ patches: [] });
   }
 
-  add(patch: FocusSetupPatch): Promise<void> {
+  add(patch: FocusSetupPatch, began = this.listsOf(patch)): Promise<void> {
     this.change({ patches: [...this.get().patches, patch] });
-    const sent = this.last.then(() => this.send(patch));
+    const sent = this.last.then(() => this.send(patch, began));
     this.unanswered.add(sent);
     const settle = () => this.unanswered.delete(sent);
     this.last = sent.then(settle, settle);
     return sent;
+  }
+
+  /** Lists as they were shown when they were changed: what another window has added to one stays. */
+  private listsOf(patch: FocusSetupPatch): FocusSetupPatch {
+    const shown = Object.assign({}, lastReadSession(this.sessionId), ...this.get().patches);
+    const lists = Object.keys(patch).filter((field) => Array.isArray(shown[field]));
+    return Object.fromEntries(lists.map((field) => [field, shown[field]]));
   }
 
   async store(): Promise<void> {
@@ -43,10 +50,10 @@ class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
     while (this.unanswered.size > 0) await Promise.all(this.unanswered);
   }
 
-  private async send(patch: FocusSetupPatch): Promise<void> {
+  private async send(patch: FocusSetupPatch, began: FocusSetupPatch): Promise<void> {
     const { sessionId } = this;
     try {
-      keepSession(await server.focus.updateSetup.mutate({ sessionId, patch }));
+      keepSession(await server.focus.updateSetup.mutate({ sessionId, patch, began }));
     } finally {
       this.change({ patches: this.get().patches.filter((each) => each !== patch) });
     }
@@ -68,8 +75,12 @@ export function useSetupChanges(sessionId: string): readonly FocusSetupPatch[] {
 }
 
 /** Shows at once. Throws when the server refuses it, which takes back this change only. */
-export function changeSetup(sessionId: string, patch: FocusSetupPatch): Promise<void> {
-  return changesOf(sessionId).add(patch);
+export function changeSetup(
+  sessionId: string,
+  patch: FocusSetupPatch,
+  began?: FocusSetupPatch,
+): Promise<void> {
+  return changesOf(sessionId).add(patch, began);
 }
 
 /** For a control, which goes back when the server refuses. */
@@ -101,8 +112,8 @@ function sendUnsent(): void {
 }
 
 /** Field by field, so that none is lost with another that the server refuses. */
-export function sendLastPatch(sessionId: string, patch: FocusSetupPatch): void {
+export function sendLastPatch(sessionId: string, patch: FocusSetupPatch, began?: FocusSetupPatch): void {
   for (const [field, value] of Object.entries(patch)) {
-    sendLastWords("focus", "updateSetup", { sessionId, patch: { [field]: value } });
+    sendLastWords("focus", "updateSetup", { sessionId, patch: { [field]: value }, began });
   }
 }

@@ -1,6 +1,7 @@
 import { isWorthKeeping } from "../../../common/focus/worth-keeping.js";
 import { largeAnswer, server } from "../../kit/rpc.js";
 import { hasUnsentText } from "../../shell/unsent-text.js";
+import { hasNoteDraft } from "../rail/notes/note-drafts.js";
 import { hasPromptDraft } from "../rail/prompts/prompt-drafts.js";
 import { storeSetup } from "./setup-changes.js";
 
@@ -16,6 +17,7 @@ export async function wayOut(sessionId: string): Promise<"leave" | "ask" | "disc
     server.focus.listFiles.query({ sessionId }),
   ]);
   if (!session || running || session.saved || session.isTemplate) return "leave";
-  const isWriting = hasUnsentText(`focus ${sessionId} `) || hasPromptDraft(sessionId);
+  const isWriting =
+    hasUnsentText(`focus ${sessionId} `) || hasPromptDraft(sessionId) || hasNoteDraft(sessionId);
   return isWriting || files.length > 0 || isWorthKeeping(session) ? "ask" : "discard";
 }

@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from "reac
 import { Field, type FieldProps } from "../field.js";
 import { Input, Textarea } from "../input.js";
 import { showToast } from "../toast-store.js";
+import { ClashNote } from "./clash-note.js";
 import { SavedText, type SavedTextRules } from "./saved-text.js";
 
 export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> {
@@ -20,9 +21,9 @@ export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> 
 /** A text that is saved when its field is left, or with Enter. Shows the server's sentence when it is refused. */
 export function SavedField(props: SavedFieldProps) {
   const { stored, onSave, isMultiline, placeholder, disabled, type, text, ...field } = props;
-  const { error, control } = useSavedText(stored, onSave, text);
+  const { error, clash, control } = useSavedText(stored, onSave, text);
   const common = { placeholder, disabled, ...control };
-  return (
+  const input = (
     <Field {...field} error={error}>
       {isMultiline ? (
         <Textarea rows={4} {...common} />
@@ -38,6 +39,13 @@ export function SavedField(props: SavedFieldProps) {
       )}
     </Field>
   );
+  if (!clash) return input;
+  return (
+    <div className="flex flex-col gap-2">
+      {input}
+      <ClashNote label={typeof field.label === "string" ? field.label : "This text"} {...clash} />
+    </div>
+  );
 }
 
 /** Without `kept`, the text goes with the component. */
@@ -45,7 +53,7 @@ export function useSavedText(stored: string, save: SavedTextRules["save"], kept?
   const [own] = useState(() => new SavedText());
   const text = kept ?? own;
   const read = () => text.state;
-  const { draft, error, isSaving } = useSyncExternalStore(text.subscribe, read, read);
+  const { draft, error, isSaving, isClash } = useSyncExternalStore(text.subscribe, read, read);
   // Only when it changes: a drawing between the answer of a save and the new value still has the old one.
   useLayoutEffect(() => {
     text.stored = stored;
@@ -60,6 +68,8 @@ export function useSavedText(stored: string, save: SavedTextRules["save"], kept?
   return {
     error,
     isSaving,
+    /** Given when the same words were changed elsewhere, for a `ClashNote`. */
+    clash: isClash ? { stored, onKeep: () => text.insist(), onGiveUp: () => text.takeBack() } : undefined,
     /** As if typed, and the field left: for a value that was picked. */
     choose(value: string): void {
       text.type(value);

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it } from "vitest";
+import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
 import { SavedText, TakenBack } from "./saved-text.js";
 
 /** A server that answers when it is told to. */
@@ -47,6 +48,28 @@ describe("a field that saves when it is left", () => {
     await calls[0]?.answer();
     field.stored = "changed in another window";
     expect(shown()).toBe("changed in another window");
+  });
+
+  it("says what the text began from, and takes the place of another one only once somebody insists", async () => {
+    const began: string[] = [];
+    const cause = { type: CHANGED_ELSEWHERE, fields: ["text"] };
+    const save = async (_: string, from: string) => {
+      began.push(from);
+      if (from === "old") throw Object.assign(new Error("Changed elsewhere."), { data: { cause } });
+    };
+    field.rules = { save, reportLost: () => {} };
+    write("mine");
+    field.stored = "theirs";
+    expect(await field.send()).toBe("Changed elsewhere.");
+    // Also on the page that comes after a reload.
+    const next = new SavedText();
+    next.rules = field.rules;
+    next.stored = "theirs";
+    if (field.left) next.resume(field.left);
+    expect(next.state).toMatchObject({ draft: "mine", isClash: true });
+    next.insist();
+    expect(await next.send()).toBeNull();
+    expect(began).toEqual(["old", "theirs"]);
   });
 
   it("sends nothing for blanks around the stored text", () => {

@@ -1,9 +1,12 @@
+import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
 import { errorSentence } from "../error-sentence.js";
 import { Listeners } from "../listeners.js";
+import { refusalCause } from "../refusal-cause.js";
+import { queryClient } from "../rpc.js";
 
 export interface SavedTextRules {
-  /** The text is trimmed. Resolves when `stored` has the new value. */
-  save: (text: string) => Promise<unknown>;
+  /** The text is trimmed. Resolves when `stored` has the new value. `began`: what was stored when the typing began. */
+  save: (text: string, began: string) => Promise<unknown>;
   /** A failure after the field has gone. */
   reportLost: (sentence: string) => void;
 }
@@ -13,6 +16,15 @@ export interface SavedTextState {
   draft: string | null;
   error: string | null;
   isSaving: boolean;
+  /** Refused because somebody else has changed the same words. */
+  isClash: boolean;
+}
+
+export interface LeftText {
+  draft: string;
+  error: string;
+  isClash: boolean;
+  began: string;
 }
 
 /** Thrown by a save that the user has thought better of: the field then shows again what is stored. */
@@ -24,11 +36,13 @@ export class TakenBack extends Error {}
  * this longer than the field finds a refused text here again, with the reason.
  */
 export class SavedText {
-  state: SavedTextState = { draft: null, error: null, isSaving: false };
+  state: SavedTextState = { draft: null, error: null, isSaving: false, isClash: false };
   stored = "";
   rules: SavedTextRules | null = null;
   private hasFocus = false;
   private isTyped = false;
+  /** What was stored when the typing began. */
+  began = "";
   private isGone = false;
   /** How many wait for it, and tell a failure themselves. */
   private waiting = 0;
@@ -54,6 +68,7 @@ export class SavedText {
   }
 
   type(text: string): void {
+    if (!this.isTyped) this.began = this.stored;
     this.isTyped = true;
     if (this.sent?.result === "stored") this.sent = null;
     this.change({ draft: text });
@@ -87,6 +102,20 @@ export class SavedText {
     return isSent && !this.isRefused ? null : draft.trim();
   }
 
+  /** A text that was refused, for the next page. */
+  get left(): LeftText | null {
+    const { draft, error, isClash } = this.state;
+    return draft !== null && error !== null ? { draft, error, isClash, began: this.began } : null;
+  }
+
+  /** Goes on with what the page before this one left. */
+  resume({ began, ...state }: LeftText): void {
+    this.isTyped = true;
+    this.began = began;
+    this.sent = { text: state.draft, result: "refused" };
+    this.change(state);
+  }
+
   /** Ends with the answer to what was typed last: why it is not stored, or null. */
   async send(): Promise<string | null> {
     const { draft } = this.state;
@@ -116,12 +145,14 @@ export class SavedText {
   }
 
   private async transmit(draft: string): Promise<string | null> {
+    // What is on its way will be there by then.
+    const began = this.sent?.result === "open" ? this.sent.text.trim() : this.began;
     const sent: NonNullable<typeof this.sent> = { text: draft, result: "open" };
     this.sent = sent;
-    this.change({ error: null, isSaving: true });
+    this.change({ error: null, isSaving: true, isClash: false });
     let reason: unknown = null;
     try {
-      await this.rules?.save(draft.trim());
+      await this.rules?.save(draft.trim(), began);
       sent.result = "stored";
     } catch (failure) {
       sent.result = "refused";
@@ -131,24 +162,34 @@ export class SavedText {
     if (this.sent !== sent) return null;
     const error = sent.result === "refused" ? errorSentence(reason) : null;
     if (reason instanceof TakenBack) this.takeBack();
-    else if (error !== null) this.refuse(error);
+    else if (error !== null) this.refuse(error, refusalCause(reason, CHANGED_ELSEWHERE) !== null);
     else {
       // The page learns of it a moment later, and the next text may be typed by then.
       this.stored = this.isSecret ? "" : draft.trim();
+      this.began = this.stored;
       this.change({ isSaving: false });
       if (this.state.draft === draft) this.follow();
     }
     return error;
   }
 
-  private refuse(error: string): void {
-    this.change({ error, isSaving: false });
+  /** What was typed takes the place of what is stored by now, since the user has seen both. */
+  insist(): void {
+    this.began = this.stored;
+    void this.send();
+  }
+
+  private refuse(error: string, isClash: boolean): void {
+    this.change({ error, isSaving: false, isClash });
+    // Both are shown, so the page needs what is stored by now.
+    if (isClash) void queryClient.invalidateQueries();
     if (this.isGone && this.waiting === 0) this.rules?.reportLost(error);
   }
 
-  private takeBack(): void {
+  /** The field shows what is stored. */
+  takeBack(): void {
     this.sent = null;
-    this.change({ draft: this.stored, isSaving: false });
+    this.change({ draft: this.stored, isSaving: false, isClash: false });
     this.follow();
   }
 

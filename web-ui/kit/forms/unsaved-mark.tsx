@@ -1,5 +1,6 @@
 import { Button } from "../button.js";
 import { confirmDialog } from "../dialog-queue.js";
+import { ClashNote } from "./clash-note.js";
 import { namesOf } from "./draft-entry.js";
 import type { Draft } from "./use-draft.js";
 
@@ -26,29 +27,15 @@ export function UnsavedMark<Fields extends object>({ draft, labels = {} }: Unsav
       <Button type="button" size="sm" variant="ghost" onClick={() => void discard()}>
         Discard
       </Button>
-      {namesOf(draft.clashes).map((name) => {
-        const label = labels[name] ?? wordsOf(String(name));
-        return (
-          <section
-            key={String(name)}
-            aria-label={`${label}, changed elsewhere`}
-            className="flex basis-full flex-col items-start gap-2 rounded-card border border-warn/40 p-3 text-left"
-          >
-            <p className="text-label text-warn">{`${label} was changed elsewhere meanwhile. By now it says:`}</p>
-            <div className="max-h-40 w-full overflow-y-auto whitespace-pre-wrap wrap-anywhere">
-              {textOf(draft.clashes[name]) || <span className="text-muted">Nothing</span>}
-            </div>
-            <div className="flex flex-wrap gap-2">
-              <Button type="button" size="sm" onClick={() => draft.insist(name)}>
-                Keep mine
-              </Button>
-              <Button type="button" size="sm" onClick={() => draft.discard([name])}>
-                Use this one
-              </Button>
-            </div>
-          </section>
-        );
-      })}
+      {namesOf(draft.clashes).map((name) => (
+        <ClashNote
+          key={String(name)}
+          label={labels[name] ?? wordsOf(String(name))}
+          stored={textOf(draft.clashes[name])}
+          onKeep={() => draft.insist(name)}
+          onGiveUp={() => draft.discard([name])}
+        />
+      ))}
     </>
   );
 }

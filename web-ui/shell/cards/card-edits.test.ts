@@ -1,7 +1,8 @@
 import { afterEach, expect, it, vi } from "vitest";
+import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
 import { queryClient } from "../../kit/rpc.js";
 import { dismissToast, subscribeToasts } from "../../kit/toast-store.js";
-import { answerCalls } from "../page-server.fixture.js";
+import { answerCalls, Refusal } from "../page-server.fixture.js";
 import { CardEdits, type CardRecord } from "./card-edits.js";
 
 afterEach(() => {
@@ -101,13 +102,43 @@ it("follows the server where nothing is unsaved", async () => {
   expect(site.sent).toEqual([{ prompt: "Mine" }]);
 });
 
-it("saves the text of before again when somebody has changed it meanwhile", async () => {
+it("changes nothing where the text is typed back to what it was", async () => {
   const { edits, site, read } = openCard();
   edits.type("title", "Login page");
   site.card.title = "Sign in";
   read();
   edits.type("title", "Login");
-  expect([await edits.save(), site.card.title]).toEqual([null, "Login"]);
+  expect([await edits.save(), site.card.title, edits.textOf("title")]).toEqual([null, "Sign in", "Sign in"]);
+});
+
+it("tells the server what a text began from, also after others have changed it, and what may have arrived", async () => {
+  const { edits, site, read } = openCard();
+  site.refuse = () => "No answer.";
+  edits.type("prompt", "Fix it now");
+  await edits.save();
+  site.card.prompt = "Theirs";
+  read();
+  edits.type("prompt", "Fix it now, please");
+  const update = { updates: { prompt: "Fix it now, please" }, began: { prompt: "Fix it" } };
+  expect(edits.unsaved()).toMatchObject([{ ...update, sent: { prompt: "Fix it now" } }]);
+});
+
+it("keeps a text that others have changed too, until the user chooses", async () => {
+  const { edits, site, read } = openCard();
+  const cause = { type: CHANGED_ELSEWHERE, fields: ["title"] };
+  site.refuse = () => {
+    throw new Refusal("Changed elsewhere.", cause);
+  };
+  edits.type("title", "Mine");
+  await edits.save();
+  site.card.title = "Theirs";
+  read();
+  expect([edits.textOf("title"), edits.get().clashes.title]).toEqual(["Mine", true]);
+  site.refuse = () => null;
+  edits.insist("title");
+  expect(edits.unsaved()).toMatchObject([{ updates: { title: "Mine" }, began: { title: "Theirs" } }]);
+  await edits.save();
+  expect([site.card.title, edits.get().clashes.title]).toEqual(["Mine", false]);
 });
 
 it("puts back only the choice that was refused", async () => {

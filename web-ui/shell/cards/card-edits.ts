@@ -1,4 +1,6 @@
+import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { refusalCause } from "../../kit/refusal-cause.js";
 import { type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState } from "../kept-state.js";
@@ -16,6 +18,8 @@ export interface EditsState {
   texts: { readonly [Field in TextField]?: TextDraft };
   /** Why a text could not be saved. */
   failures: { readonly [Field in TextField]?: string };
+  /** Refused because somebody else has changed the same words. */
+  clashes: { readonly [Field in TextField]?: boolean };
   /** What was chosen and is not answered yet. */
   choices: CardFields;
 }
@@ -34,15 +38,17 @@ export class CardEdits extends KeptState<EditsState> {
   private sending: Promise<void> | null = null;
   private screens = 0;
   /** Nobody types there any more. */
-  private readonly left = new Set<TextField>();
+  private readonly gone = new Set<TextField>();
   /** What the user was told to be unsaved. */
   private readonly told = new Map<TextField, string>();
 
   constructor(
     private readonly slug: string,
     private readonly cardId: string,
+    /** What a page before this one could not save. */
+    texts: EditsState["texts"] = {},
   ) {
-    super({ texts: {}, failures: {}, choices: {} });
+    super({ texts, failures: {}, clashes: {}, choices: {} });
   }
 
   textOf(field: TextField): string {
@@ -54,13 +60,13 @@ export class CardEdits extends KeptState<EditsState> {
     this.stored = card;
     for (const field of TEXT_FIELDS) {
       const draft = this.get().texts[field];
-      const next = draft && followStored(draft, card[field] ?? "", field === "notes");
+      const next = draft && followStored(draft, card[field] ?? "", field !== "title");
       if (next !== draft) this.keep(field, next);
     }
   };
 
   type(field: TextField, text: string): void {
-    this.left.delete(field);
+    this.gone.delete(field);
     this.keep(field, typeInto(this.get().texts[field], this.stored[field] ?? "", text));
     clearTimeout(this.timers.get(field));
     this.timers.set(
@@ -71,8 +77,22 @@ export class CardEdits extends KeptState<EditsState> {
 
   leave(field: TextField): void {
     if (!this.get().texts[field]) return;
-    this.left.add(field);
+    this.gone.add(field);
     void this.send(field);
+  }
+
+  /** What was typed takes the place of the stored text, since the user has seen both. */
+  insist(field: TextField): void {
+    const draft = this.get().texts[field];
+    const base = this.stored[field] ?? "";
+    if (draft) this.keep(field, { text: draft.text, saved: base, base });
+    this.leave(field);
+  }
+
+  /** The field then shows what is stored. */
+  giveUp(field: TextField): void {
+    clearTimeout(this.timers.get(field));
+    this.keep(field, undefined);
   }
 
   /** Shows at once. A refused choice goes back without a word; the others stay. */
@@ -100,9 +120,21 @@ export class CardEdits extends KeptState<EditsState> {
 
   /** What a page that closes at this moment would lose. */
   unsaved(): CardUpdate[] {
+    return this.unsavedTexts().map(([field, draft]) => this.updateOf(field, draft));
+  }
+
+  /** The same for the next page, should the server not take it. */
+  left(): { slug: string; cardId: string; texts: EditsState["texts"] } | null {
+    const texts = this.unsavedTexts().map(([field, draft]) => [field, { ...draft, sent: draft.text }]);
+    return texts.length > 0
+      ? { slug: this.slug, cardId: this.cardId, texts: Object.fromEntries(texts) }
+      : null;
+  }
+
+  private unsavedTexts(): [TextField, TextDraft][] {
     return TEXT_FIELDS.flatMap((field) => {
       const draft = this.get().texts[field];
-      return draft && isUnsaved(draft) && isStorable(field, draft) ? [this.updateOf(field, draft)] : [];
+      return draft && isUnsaved(draft) && isStorable(field, draft) ? [[field, draft]] : [];
     });
   }
 
@@ -130,9 +162,14 @@ export class CardEdits extends KeptState<EditsState> {
   private async sendText(field: TextField): Promise<boolean> {
     clearTimeout(this.timers.get(field));
     const draft = this.get().texts[field];
-    if (!draft || !isUnsaved(draft)) return false;
+    if (!draft) return false;
+    if (!isUnsaved(draft)) {
+      // Typed back to what it was, it is no change to what others have made of it.
+      if (this.gone.has(field) && (this.stored[field] ?? "") !== draft.base) this.keep(field, undefined);
+      return false;
+    }
     if (!isStorable(field, draft)) {
-      if (this.left.has(field)) this.keep(field, undefined);
+      if (this.gone.has(field)) this.keep(field, undefined);
       return false;
     }
     const { text } = draft;
@@ -143,11 +180,15 @@ export class CardEdits extends KeptState<EditsState> {
       const current = this.get().texts[field];
       // It stays until the card is read: a field that has not been told of the new one yet would show the old text.
       this.keep(field, current && settleDraft(current, text, card[field] ?? ""));
+      this.fail(field, undefined);
       return true;
     } catch (error) {
       const reason = errorSentence(error);
-      this.change({ failures: { ...this.get().failures, [field]: reason } });
-      if (this.left.has(field) && (hadFailed || this.screens === 0)) this.tellUnsaved(field, text, reason);
+      const isClash = refusalCause(error, CHANGED_ELSEWHERE) !== null;
+      this.fail(field, reason, isClash);
+      // Both are shown, so the page needs what is stored by now.
+      if (isClash) void pageCache.board.getCard.invalidate();
+      if (this.gone.has(field) && (hadFailed || this.screens === 0)) this.tellUnsaved(field, text, reason);
       return false;
     }
   }
@@ -176,20 +217,25 @@ export class CardEdits extends KeptState<EditsState> {
     return card;
   }
 
-  private updateOf(field: TextField, { text, base }: TextDraft): CardUpdate {
+  private updateOf(field: TextField, { text, base, sent }: TextDraft): CardUpdate {
     const { slug, cardId } = this;
-    const updates = only({ title: text, prompt: text, notes: text }, field);
-    return { slug, cardId, updates, ...(field === "notes" && { notesBase: base }) };
+    const update = { slug, cardId, updates: { [field]: text }, began: { [field]: base } };
+    return sent === undefined ? update : { ...update, sent: { [field]: sent } };
+  }
+
+  private fail(field: TextField, reason: string | undefined, isClash = false): void {
+    const { failures, clashes } = this.get();
+    this.change({
+      failures: { ...failures, [field]: reason },
+      clashes: { ...clashes, [field]: isClash },
+    });
   }
 
   private keep(field: TextField, draft: TextDraft | undefined): void {
-    const { texts, failures } = this.get();
-    const isSaved = !draft || !isUnsaved(draft);
-    if (isSaved) this.told.delete(field);
-    this.change({
-      texts: { ...texts, [field]: draft },
-      failures: isSaved ? { ...failures, [field]: undefined } : failures,
-    });
+    this.change({ texts: { ...this.get().texts, [field]: draft } });
+    if (draft && isUnsaved(draft)) return;
+    this.told.delete(field);
+    if (this.get().failures[field] !== undefined) this.fail(field, undefined);
   }
 
   private tellUnsaved(field: TextField, text: string, reason: string): void {
@@ -200,6 +246,11 @@ export class CardEdits extends KeptState<EditsState> {
       this.leave(field);
     };
     const name = this.stored.title ?? this.cardId;
+    if (this.get().clashes[field]) {
+      const sentence = `The ${field} of "${name}" changed elsewhere meanwhile. What you typed is kept: open the card to see both.`;
+      showToast(sentence, "warn", { sticky: true });
+      return;
+    }
     showToast(`The ${field} of "${name}" could not be saved: ${reason} What you typed is kept.`, "error", {
       sticky: true,
       actions: [{ label: "Try again", run: again }],

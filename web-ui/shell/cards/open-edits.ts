@@ -1,13 +1,17 @@
+import { isObject } from "../../../common/json.js";
+import { keepOverReload } from "../../kit/forms/over-reload.js";
+import { server } from "../../kit/rpc.js";
 import { sendLastWords } from "../last-words.js";
-import { CardEdits } from "./card-edits.js";
+import { CardEdits, type EditsState } from "./card-edits.js";
+import { readDraft } from "./text-draft.js";
 
 /** Those of the cards that were opened since the page loaded. */
 const edits = new Map<string, CardEdits>();
 
-export function editsOf(slug: string, cardId: string): CardEdits {
+export function editsOf(slug: string, cardId: string, texts?: EditsState["texts"]): CardEdits {
   const key = `${slug}/${cardId}`;
   if (edits.size === 0) globalThis.addEventListener?.("pagehide", sendUnsaved);
-  const known = edits.get(key) ?? new CardEdits(slug, cardId);
+  const known = edits.get(key) ?? new CardEdits(slug, cardId, texts);
   edits.set(key, known);
   return known;
 }
@@ -26,4 +30,24 @@ function sendUnsaved(): void {
   for (const update of [...edits.values()].flatMap((each) => each.unsaved())) {
     sendLastWords("board", "updateCard", update);
   }
+}
+
+/** Nobody hears of it when the server refuses these last words, or is not there: the next page sends them again. */
+const left = keepOverReload("plenara:cardTexts", () => ({
+  cards: [...edits.values()].flatMap((each) => each.left() ?? []),
+}));
+
+for (const card of Array.isArray(left.cards) ? left.cards : []) {
+  const { slug, cardId, texts } = Object(card);
+  if (typeof slug !== "string" || typeof cardId !== "string" || !isObject(texts)) continue;
+  const { title, prompt, notes } = texts;
+  const drafts = { title: readDraft(title), prompt: readDraft(prompt), notes: readDraft(notes) };
+  void resume(slug, cardId, drafts);
+}
+
+async function resume(slug: string, cardId: string, drafts: EditsState["texts"]): Promise<void> {
+  const card = editsOf(slug, cardId, drafts);
+  const stored = await server.board.getCard.query({ slug, cardId }).catch(() => null);
+  if (stored) card.take(stored);
+  await card.save();
 }

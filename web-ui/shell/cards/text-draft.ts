@@ -5,7 +5,7 @@ export interface TextDraft {
   text: string;
   /** As much of it as the server has. */
   saved: string;
-  /** The stored text that it goes by: whatever others put behind that is taken in. */
+  /** The stored text that it goes by: what others make of that is brought together with it. */
   base: string;
   /** What was sent last. It may have arrived although no answer came. */
   sent?: string;
@@ -19,15 +19,18 @@ export function typeInto(draft: TextDraft | undefined, stored: string, text: str
   return draft ? { ...draft, text } : { text, saved: stored, base: stored };
 }
 
-/** Once what was sent is stored, perhaps with an addition behind it. */
-export function settleDraft(draft: TextDraft, sent: string, stored: string): TextDraft {
-  const text = withAddition(draft.text, sent, stored);
-  return { text, saved: withAddition(sent, sent, stored), base: stored };
+/** Once what was sent is stored, perhaps together with what others have made of the text. */
+export function settleDraft({ text }: TextDraft, sent: string, stored: string): TextDraft {
+  const withTheirs = withAddition(text, sent, stored);
+  if (withTheirs !== text) return { text: withTheirs, saved: withAddition(sent, sent, stored), base: stored };
+  if (text === sent) return { text: stored, saved: stored, base: stored };
+  // What was typed since goes on from what was sent: the next save brings both together.
+  return { text, saved: sent, base: sent };
 }
 
 /**
- * After a read. What the user has typed stays, and takes in additions if the text is one that others write on. A draft
- * without unsaved words gives way. Undefined: the field can show what is stored.
+ * After a read. What the user has typed stays, with what it began from, and takes in additions if the text is one that
+ * others write on. A draft without unsaved words gives way. Undefined: the field can show what is stored.
  */
 export function followStored(
   draft: TextDraft,
@@ -40,7 +43,7 @@ export function followStored(
   if (isArrived && sent !== undefined) return followStored(settleDraft(draft, sent, stored), stored, false);
   const next = takesAdditions ? withAddition(text, base, stored) : text;
   if (next !== text) return { text: next, saved: withAddition(saved, base, stored), base: stored };
-  return isUnsaved(draft) && text !== stored ? { ...draft, saved: stored, base: stored } : undefined;
+  return isUnsaved(draft) && text !== stored ? draft : undefined;
 }
 
 function hasAddition(sent: string, stored: string): boolean {
@@ -51,4 +54,11 @@ function hasAddition(sent: string, stored: string): boolean {
 function withAddition(text: string, begunFrom: string, stored: string): string {
   const merged = withAddedNotes(text, begunFrom, stored);
   return merged === text ? text : text + merged.slice(text.trimEnd().length);
+}
+
+/** One that a page before this one has left. */
+export function readDraft(value: unknown): TextDraft | undefined {
+  const { text, saved, base, sent } = Object(value);
+  if (typeof text !== "string" || typeof saved !== "string" || typeof base !== "string") return undefined;
+  return { text, saved, base, ...(typeof sent === "string" && { sent }) };
 }

@@ -1,11 +1,16 @@
+import { useState } from "react";
 import type { FocusNote, FocusSession } from "../../../../common/records/focus-session.js";
 import { Button } from "../../../kit/button.js";
+import { errorSentence } from "../../../kit/error-sentence.js";
+import { confirmDiscard } from "../../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
-import { rpc } from "../../../kit/rpc.js";
-import { useAction } from "../../../kit/use-action.js";
+import { server } from "../../../kit/rpc.js";
+import { showToast } from "../../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../../shell/kept-state.js";
-import { dropUnsentTexts, useTypedText } from "../../../shell/unsent-text.js";
 import { keepSession } from "../../session/session-cache.js";
+import { noteDrafts } from "./note-drafts.js";
 import { noteTitle } from "./note-rules.js";
 
 export interface OpenNoteForm {
@@ -14,47 +19,70 @@ export interface OpenNoteForm {
   note?: FocusNote;
 }
 
+const draftName = (sessionId: string, { kind, note }: OpenNoteForm) =>
+  `${sessionId} ${note?.id ?? `new ${kind}`}`;
+
 /** By session: a note that is being written is there again after a look at another panel. */
-const forms = new KeptState<Record<string, OpenNoteForm | undefined>>({});
+const forms = new KeptState<Record<string, Pick<FocusNote, "kind" | "id"> | undefined>>({});
 
-export function useNoteForm(sessionId: string) {
-  const form = useKeptState(forms, (all) => all[sessionId]) ?? null;
-  return { form, open: (next: OpenNoteForm) => forms.change({ [sessionId]: next }) };
+export function useNoteForm({ id: sessionId, notes }: FocusSession) {
+  const opened = useKeptState(forms, (all) => all[sessionId]);
+  const all: OpenNoteForm[] = [
+    { kind: "text" },
+    { kind: "checklist" },
+    ...notes.map((note) => ({ kind: note.kind, note })),
+  ];
+  const form =
+    all.find(({ kind, note }) => opened?.kind === kind && opened.id === (note?.id ?? "")) ??
+    // After a reload, one with words in it opens by itself.
+    all.find((each) => noteDrafts.entryOf(draftName(sessionId, each)).isUnsaved) ??
+    null;
+  const open = ({ kind, note }: OpenNoteForm) => forms.change({ [sessionId]: { kind, id: note?.id ?? "" } });
+  return { form, open };
 }
-
-function closeForm(sessionId: string): void {
-  dropUnsentTexts(placeOf(sessionId));
-  forms.change({ [sessionId]: undefined });
-}
-
-const placeOf = (sessionId: string) => `focus ${sessionId} note `;
 
 interface NoteFormProps extends OpenNoteForm {
   sessionId: string;
-  /** Gets the checklist that was added. */
+  /** A checklist that was added: its items come next. */
   onAdded: (noteId: string) => void;
 }
 
 export function NoteForm({ sessionId, kind, note, onAdded }: NoteFormProps) {
-  const place = placeOf(sessionId);
-  const [title, setTitle] = useTypedText(`${place}title`, note ? noteTitle(note) : "");
-  const [text, setText] = useTypedText(`${place}text`, note?.text ?? "");
-  const onDone = (saved: FocusSession) => {
-    closeForm(sessionId);
-    keepSession(saved);
-  };
-  const add = useAction(rpc.focus.addNote, { onDone });
-  const update = useAction(rpc.focus.updateNote, { onDone });
-  const isSaving = add.isBusy || update.isBusy;
+  const stored = { title: note ? noteTitle(note) : "", text: note?.text ?? "" };
+  const draft = useDraft(noteDrafts, draftName(sessionId, { kind, note }), stored);
+  const [isSaving, setSaving] = useState(false);
+  const { title, text } = draft.value;
   const isChecklist = kind === "checklist";
-  const save = () => {
+  const close = () => forms.change({ [sessionId]: undefined });
+
+  const save = async () => {
     if (title.trim() === "" || isSaving) return;
-    if (note) update.run({ sessionId, noteId: note.id, patch: { title, text } });
-    else
-      add.run({ sessionId, title, text, kind }, ({ notes }) => {
-        const added = notes.at(-1);
-        if (isChecklist && added) onAdded(added.id);
+    setSaving(true);
+    try {
+      await draft.save(async (patch, began) => {
+        if (!note) {
+          const saved = await server.focus.addNote.mutate({ sessionId, title, text, kind });
+          keepSession(saved);
+          const added = saved.notes.at(-1);
+          if (isChecklist && added) onAdded(added.id);
+        } else if (draft.isChanged) {
+          // Notes of old have no title, and show their first line.
+          const before = note.title.trim() || !("title" in began) ? began : { ...began, title: note.title };
+          const input = { sessionId, noteId: note.id, patch, began: before };
+          keepSession(await server.focus.updateNote.mutate(input));
+        }
       });
+      close();
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+    } finally {
+      setSaving(false);
+    }
+  };
+  const cancel = async () => {
+    if (draft.isChanged && !(await confirmDiscard())) return;
+    draft.discard();
+    close();
   };
   const saveLabel = note ? "Save" : isChecklist ? "Add checklist" : "Add note";
   return (
@@ -62,7 +90,7 @@ export function NoteForm({ sessionId, kind, note, onAdded }: NoteFormProps) {
       className="flex flex-col gap-2 border-b border-hairline p-3"
       onSubmit={(event) => {
         event.preventDefault();
-        save();
+        void save();
       }}
     >
       <Input
@@ -70,7 +98,8 @@ export function NoteForm({ sessionId, kind, note, onAdded }: NoteFormProps) {
         aria-label="Title"
         placeholder={isChecklist ? "Checklist title" : "Title"}
         value={title}
-        onChange={(event) => setTitle(event.target.value)}
+        readOnly={isSaving}
+        onChange={(event) => draft.change({ title: event.target.value })}
         onKeyDown={(event) => {
           // The note's text is still to come.
           if (event.key === "Enter" && !isChecklist) event.preventDefault();
@@ -82,12 +111,14 @@ export function NoteForm({ sessionId, kind, note, onAdded }: NoteFormProps) {
           aria-label="Text"
           placeholder="Raw text…"
           value={text}
-          onChange={(event) => setText(event.target.value)}
+          readOnly={isSaving}
+          onChange={(event) => draft.change({ text: event.target.value })}
           className="font-mono"
         />
       )}
-      <div className="flex justify-end gap-2">
-        <Button type="button" variant="ghost" size="sm" onClick={() => closeForm(sessionId)}>
+      <div className="flex flex-wrap items-center justify-end gap-2">
+        {note && <UnsavedMark draft={draft} />}
+        <Button type="button" variant="ghost" size="sm" disabled={isSaving} onClick={() => void cancel()}>
           Cancel
         </Button>
         <Button variant="primary" size="sm" disabled={isSaving || title.trim() === ""}>

@@ -23,7 +23,7 @@ interface NotesPanelProps {
 
 export function NotesPanel({ session, running, onSend }: NotesPanelProps) {
   const { id: sessionId, notes } = session;
-  const { form, open } = useNoteForm(sessionId);
+  const { form, open } = useNoteForm(session);
   const [expanded, setExpanded] = useState<string | null>(null);
   const [deleted, setDeleted] = useState<FocusNote | null>(null);
   const card = useHoverCard();
@@ -68,7 +68,9 @@ export function NotesPanel({ session, running, onSend }: NotesPanelProps) {
           </Button>
         ))}
       </div>
-      {form && <NoteForm key={form.note?.id} sessionId={sessionId} {...form} onAdded={setExpanded} />}
+      {form && (
+        <NoteForm key={form.note?.id ?? form.kind} sessionId={sessionId} {...form} onAdded={setExpanded} />
+      )}
       <RailList empty={notes.length === 0 && !form && "No notes yet."}>
         {newestFirst(notes).map((note) => {
           const isOpen = expanded === note.id;

@@ -1,16 +1,22 @@
 import { useState } from "react";
 import type { FocusInjection, FocusSession } from "../../../../common/records/focus-session.js";
 import { Button } from "../../../kit/button.js";
+import { errorSentence } from "../../../kit/error-sentence.js";
 import { Field } from "../../../kit/field.js";
 import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
 import { Modal } from "../../../kit/modal.js";
-import { rpc } from "../../../kit/rpc.js";
-import { useAction } from "../../../kit/use-action.js";
+import { server } from "../../../kit/rpc.js";
+import { showToast } from "../../../kit/toast-store.js";
 import { keepSession } from "../../session/session-cache.js";
 import { promptDrafts } from "./prompt-drafts.js";
 import { PromptImages } from "./prompt-images.js";
+
+type PromptFields = Pick<FocusInjection, "name" | "description" | "body" | "images">;
+
+const withTrimmedName = (patch: Partial<PromptFields>) =>
+  patch.name === undefined ? patch : { ...patch, name: patch.name.trim() };
 
 interface SavedPromptEditorProps {
   session: FocusSession;
@@ -22,35 +28,38 @@ interface SavedPromptEditorProps {
 
 export function SavedPromptEditor({ session, editing, initial, onClose }: SavedPromptEditorProps) {
   const sessionId = session.id;
-  const object = `${sessionId} ${editing?.id ?? (initial ? `of ${initial.name}` : "new")}`;
-  // As it is by now, and not as it was when the dialog opened.
-  const stored = session.injections.find(({ id }) => id === editing?.id) ?? editing;
-  const fields = {
-    name: stored?.name ?? initial?.name ?? "",
-    description: stored?.description ?? "",
-    body: stored?.body ?? initial?.body ?? "",
-    images: stored?.images ?? [],
+  // What it is by now, also when somebody else has changed it since the editor opened.
+  const prompt = session.injections.find(({ id }) => id === editing?.id) ?? editing;
+  const stored: PromptFields = {
+    name: prompt?.name ?? initial?.name ?? "",
+    description: prompt?.description ?? "",
+    body: prompt?.body ?? initial?.body ?? "",
+    images: prompt?.images ?? [],
   };
-  const draft = useDraft(promptDrafts, object, fields);
+  // Closed by accident, it opens with what was typed.
+  const object = `${sessionId} ${editing?.id ?? (initial ? `of ${initial.name}` : "new")}`;
+  const draft = useDraft(promptDrafts, object, stored);
   const { name, description, body, images } = draft.value;
   const [isUploading, setUploading] = useState(false);
-  const onDone = (saved: FocusSession) => {
-    keepSession(saved);
-    draft.discard();
-  };
-  const add = useAction(rpc.focus.addInjection, { onDone });
-  const update = useAction(rpc.focus.updateInjection, { onDone });
-  const isSaving = add.isBusy || update.isBusy;
-  const save = () => {
-    const typed = promptDrafts.entryOf(object).edits.typed;
-    const trimmed = { name: name.trim() };
-    // Only what was touched: another window may have changed the rest.
-    if (editing)
-      update.run(
-        { sessionId, injectionId: editing.id, patch: { ...typed, ...("name" in typed && trimmed) } },
-        onClose,
-      );
-    else add.run({ sessionId, ...draft.value, ...trimmed }, onClose);
+  const [isSaving, setSaving] = useState(false);
+  const save = async () => {
+    setSaving(true);
+    try {
+      await draft.save(async (patch, began) => {
+        if (!editing) {
+          const fields = { ...draft.value, name: name.trim() };
+          keepSession(await server.focus.addInjection.mutate({ sessionId, ...fields }));
+        } else if (draft.isChanged) {
+          const input = { sessionId, injectionId: editing.id, patch: withTrimmedName(patch), began };
+          keepSession(await server.focus.updateInjection.mutate(input));
+        }
+      });
+      onClose();
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+    } finally {
+      setSaving(false);
+    }
   };
   return (
     <Modal
@@ -61,12 +70,12 @@ export function SavedPromptEditor({ session, editing, initial, onClose }: SavedP
       onClose={onClose}
       footer={
         <>
-          <UnsavedMark draft={draft} />
+          <UnsavedMark draft={draft} labels={{ body: "Prompt" }} />
           <Button
             type="button"
             variant="primary"
             disabled={isSaving || isUploading || name.trim() === ""}
-            onClick={save}
+            onClick={() => void save()}
           >
             {editing ? "Save changes" : "Save prompt"}
           </Button>
@@ -98,12 +107,11 @@ export function SavedPromptEditor({ session, editing, initial, onClose }: SavedP
           <PromptImages
             sessionId={sessionId}
             images={images}
-            // Several come one after another while this is drawn once.
-            onChange={(change) =>
-              draft.change({
-                images: [...change(promptDrafts.entryOf(object).edits.typed.images ?? fields.images)],
-              })
-            }
+            onChange={(change) => {
+              // An upload ends when this has been drawn anew, or is gone.
+              const now = promptDrafts.entryOf(object).edits.typed.images ?? stored.images;
+              draft.change({ images: [...change(now)] });
+            }}
             isUploading={isUploading}
             onUploading={setUploading}
           />

@@ -6,6 +6,9 @@ import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Failure } from "../../../kit/failure.js";
 import { Field } from "../../../kit/field.js";
+import { DraftKind } from "../../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
 import { Modal } from "../../../kit/modal.js";
 import { rpc, server } from "../../../kit/rpc.js";
@@ -33,6 +36,32 @@ export interface FocusTeamworkLogDialogProps {
 
 const MAX_TITLE = 255;
 
+interface LoggedHours {
+  /** The ids of those that it is about. */
+  entries: string;
+  date: string;
+  startTime: string;
+  minutes: number;
+}
+
+const hoursOf = ({ unlogged, date, time, minutes }: OfferedTime): LoggedHours => ({
+  entries: unlogged.entryIds.join(" "),
+  date,
+  startTime: time,
+  minutes,
+});
+
+interface LogFields {
+  place: TeamworkPlace;
+  hours: LoggedHours;
+  description: string;
+  isBillable: boolean;
+  isComplete: boolean;
+}
+
+const logDrafts = new DraftKind<LogFields>("focus-teamwork-log");
+const NO_PLACE: TeamworkPlace = { projectId: null, tasklistId: null, task: "none" };
+
 const TEXTS: TeamworkPlaceTexts = {
   project: ({ name, company }) => (company ? `${company} — ${name}` : name),
   chooseProject: "Select a project…",
@@ -47,13 +76,19 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
   const { session, cardContext, fromCompletion = false, onClose } = props;
   const [offered, setOffered] = useState(() => offeredTime(session));
   const [change, setChange] = useState<string | null>(null);
-  const [place, setPlace] = useState<TeamworkPlace>({ projectId: null, tasklistId: null, task: "none" });
-  const [date, setDate] = useState(offered.date);
-  const [startTime, setStart] = useState(offered.time);
-  const [minutes, setMinutes] = useState(offered.minutes);
-  const [description, setDescription] = useState(session.name);
-  const [isBillable, setBillable] = useState(true);
-  const [isComplete, setComplete] = useState(true);
+  const offeredHours = hoursOf(offered);
+  const draft = useDraft(logDrafts, session.id, {
+    place: NO_PLACE,
+    hours: offeredHours,
+    description: session.name,
+    isBillable: true,
+    isComplete: true,
+  });
+  const { place, description, isBillable, isComplete } = draft.value;
+  // What was typed for other hours must not be billed for these.
+  const hours = draft.value.hours.entries === offeredHours.entries ? draft.value.hours : offeredHours;
+  const { date, startTime, minutes } = hours;
+  const changeHours = (part: Partial<LoggedHours>) => draft.change({ hours: { ...hours, ...part } });
   const [isBusy, setBusy] = useState(false);
   const [hasFailed, setFailed] = useState(false);
   const cardInput = cardContext && { slug: cardContext.projectSlug, cardId: cardContext.cardId };
@@ -64,10 +99,13 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
   const offerAnew = (now: OfferedTime) => {
     setOffered(now);
     setChange(changeText(now));
-    setMinutes(now.minutes);
     // What the user chose themselves stays.
-    setDate((chosen) => (chosen === offered.date ? now.date : chosen));
-    setStart((chosen) => (chosen === offered.time ? now.time : chosen));
+    const chosen = {
+      ...(date !== offered.date && { date }),
+      ...(startTime !== offered.time && { startTime }),
+    };
+    if (Object.keys(chosen).length > 0) draft.change({ hours: { ...hoursOf(now), ...chosen } });
+    else draft.discard(["hours"]);
   };
 
   const submit = async () => {
@@ -101,12 +139,13 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
         marksCard: false,
       };
       // Should the entry be refused, the next try goes to the same task.
-      await logToTeamwork(entry, (task) => setPlace((before) => ({ ...before, task })));
+      await logToTeamwork(entry, (task) => draft.change({ place: { ...place, task } }));
     } catch (error) {
       showToast(errorSentence(error, "Failed to log time"), "error");
       setFailed(true);
       return;
     }
+    draft.discard();
     await markLogged(session.id, offered.unlogged.entryIds, minutes);
     onClose();
   };
@@ -118,6 +157,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
       onClose={() => onClose(hasFailed)}
       footer={
         <>
+          <UnsavedMark draft={draft} />
           <Button
             type="button"
             variant="ghost"
@@ -142,22 +182,43 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
         }}
       >
         <Failure>{change}</Failure>
-        <TeamworkPlaceFields value={place} onChange={setPlace} openTask="none" texts={TEXTS} />
+        <TeamworkPlaceFields
+          value={place}
+          onChange={(next) => draft.change({ place: next })}
+          openTask="none"
+          texts={TEXTS}
+        />
         <div className="grid grid-cols-2 gap-4">
           <Field label="Date">
-            <Input type="date" value={date} onChange={({ target }) => setDate(target.value)} />
+            <Input type="date" value={date} onChange={({ target }) => changeHours({ date: target.value })} />
           </Field>
           <Field label="Start">
-            <Input type="time" value={startTime} onChange={({ target }) => setStart(target.value)} />
+            <Input
+              type="time"
+              value={startTime}
+              onChange={({ target }) => changeHours({ startTime: target.value })}
+            />
           </Field>
-          <HoursAndMinutes minutes={minutes} onChange={setMinutes} />
+          <HoursAndMinutes minutes={minutes} onChange={(next) => changeHours({ minutes: next })} />
         </div>
         <Field label="Description">
-          <Textarea rows={3} value={description} onChange={({ target }) => setDescription(target.value)} />
+          <Textarea
+            rows={3}
+            value={description}
+            onChange={({ target }) => draft.change({ description: target.value })}
+          />
         </Field>
-        <Switch label="Billable" checked={isBillable} onChange={setBillable} />
+        <Switch
+          label="Billable"
+          checked={isBillable}
+          onChange={(next) => draft.change({ isBillable: next })}
+        />
         {fromCompletion && place.task !== "none" && (
-          <Switch label="Mark Teamwork task complete" checked={isComplete} onChange={setComplete} />
+          <Switch
+            label="Mark Teamwork task complete"
+            checked={isComplete}
+            onChange={(next) => draft.change({ isComplete: next })}
+          />
         )}
       </form>
     </Modal>

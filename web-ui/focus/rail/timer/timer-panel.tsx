@@ -14,7 +14,7 @@ import { Icon } from "../../../kit/icon.js";
 import { rpc } from "../../../kit/rpc.js";
 import { useAction } from "../../../kit/use-action.js";
 import { KeptState, useKeptState } from "../../../shell/kept-state.js";
-import { dropUnsentTexts } from "../../../shell/unsent-text.js";
+import { dropUnsentTexts, hasUnsentText } from "../../../shell/unsent-text.js";
 import { keepSession } from "../../session/session-cache.js";
 import { FocusTeamworkLogDialog } from "./focus-teamwork-log-dialog.js";
 import { ManualTimeEntryForm, TimeEntryEditor, TimeEntryRow } from "./time-entry-row.js";
@@ -33,8 +33,9 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
   const { id: sessionId, timeEntries, activeTimeEntryId, cardLink } = session;
   const [editedId, setEditedId] = useState<string | null>(null);
   const [isLogging, setLogging] = useState(false);
-  const isAdding = useKeptState(openForms, (all) => all[sessionId] ?? false);
   const place = `focus ${sessionId} time `;
+  // After a reload, one with something in it opens by itself.
+  const isAdding = useKeptState(openForms, (all) => all[sessionId]) ?? hasUnsentText(place);
   const closeForm = () => {
     openForms.change({ [sessionId]: false });
     dropUnsentTexts(place);

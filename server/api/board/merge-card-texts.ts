@@ -1,0 +1,85 @@
+import { splitNotes } from "../../../common/design-link.js";
+import { additionTo, withAddedNotes } from "../../../common/note-additions.js";
+import type { Card } from "../../../common/records/board.js";
+import { changedElsewhere } from "../../lib/edits/merge-edits.js";
+import { mergeTyped } from "../../lib/edits/merge-texts.js";
+import type { CardTexts } from "../../store/board/board-store.js";
+import type { PageChanges } from "../../store/board/card-fields.js";
+
+export interface TextOrigins {
+  /** What each text was when its editing began. */
+  began: CardTexts;
+  /** What was sent before, if no answer came: it may have arrived, and what was typed goes on from it. */
+  sent: CardTexts;
+}
+
+type CardFields = Omit<PageChanges, "columnId">;
+
+const TEXTS = ["title", "prompt", "notes"] as const;
+
+/** The texts that say what they began from, and all else. */
+export function splitTyped(changes: CardFields, began: CardTexts): { typed: CardTexts; others: CardFields } {
+  const typed: CardTexts = {};
+  const others = { ...changes };
+  for (const name of TEXTS) {
+    if (changes[name] === undefined || began[name] === undefined) continue;
+    typed[name] = changes[name];
+    delete others[name];
+  }
+  return { typed, others };
+}
+
+/** What somebody typed, together with what others have made of the same texts meanwhile. */
+export async function mergeCardTexts(
+  card: Readonly<Card>,
+  typed: CardTexts,
+  { began, sent }: TextOrigins,
+): Promise<CardTexts> {
+  const merged: CardTexts = {};
+  const clashes: string[] = [];
+  for (const name of TEXTS) {
+    const text = typed[name];
+    if (text === undefined) continue;
+    const stored = card[name] ?? "";
+    const before = sent[name];
+    const hasArrived = before?.trim() && isContinued(before, stored);
+    const versions = { typed: text, began: (hasArrived ? before : began[name]) ?? "", stored };
+    const both = unlessBoth(versions) ?? (name === "title" ? null : await mergeNotes(versions));
+    if (both === null) clashes.push(name);
+    else merged[name] = both;
+  }
+  if (clashes.length > 0) throw changedElsewhere(clashes);
+  return merged;
+}
+
+interface Versions {
+  typed: string;
+  began: string;
+  stored: string;
+}
+
+const isContinued = (text: string, stored: string) => additionTo(text, stored) !== null;
+
+/** Null when both sides have changed it. */
+function unlessBoth({ typed, began, stored }: Versions): string | null {
+  if (stored === began || stored === typed) return typed;
+  return typed === began ? stored : null;
+}
+
+async function mergeNotes({ typed, began, stored }: Versions): Promise<string | null> {
+  const [ours, before, theirs] = [splitNotes(typed), splitNotes(began), splitNotes(stored)];
+  const data = unlessBoth({ typed: ours.data, began: before.data, stored: theirs.data });
+  const words = await mergeWords({ typed: ours.words, began: before.words, stored: theirs.words });
+  if (data === null || words === null) return null;
+  return data && words.trim() ? `${data}\n\n${words.trimStart()}` : data + words;
+}
+
+/** Most people write on at the end, which lines alone would take for a clash with a change just before it. */
+async function mergeWords(versions: Versions): Promise<string | null> {
+  const { typed, began, stored } = versions;
+  const one = unlessBoth(versions);
+  if (one !== null) return one;
+  if (isContinued(began, stored)) return withAddedNotes(typed, began, stored);
+  if (isContinued(began, typed)) return withAddedNotes(stored, began, typed);
+  return mergeTyped({ local: typed, base: began, incoming: stored });
+}

@@ -1,0 +1,31 @@
+import type { FocusSession, FocusSetupPatch } from "../../../common/records/focus-session.js";
+import { mergeEdits, mergeRows } from "../../lib/edits/merge-edits.js";
+
+/** A null takes a field away. */
+export function setUp(session: FocusSession, patch: FocusSetupPatch): void {
+  const { mcpServers, ...rest } = patch;
+  // What says when an agent was started would say that a chat runs.
+  if (rest.runtime && rest.runtime !== session.runtime) session.lastSpawnedAt = null;
+  const set = Object.entries(rest).filter(([, value]) => value !== undefined && value !== null);
+  for (const key of Object.keys(rest) as (keyof typeof rest)[]) if (rest[key] === null) delete session[key];
+  Object.assign(session, Object.fromEntries(set), mcpServers && { mcpServers });
+}
+
+/** The fields of which somebody says what they began from, with what others have made of them since. */
+export async function mergeSetup(
+  session: FocusSession,
+  typed: FocusSetupPatch,
+  began: FocusSetupPatch,
+): Promise<FocusSetupPatch> {
+  const { mcpServers, ...others } = typed;
+  const { mcpServers: serversBefore, ...before } = began;
+  const isMerged = ([field]: [string, unknown]) =>
+    Object.hasOwn(others, field) && Object.hasOwn(before, field);
+  const [sent, from] = [others, before].map((part) =>
+    Object.fromEntries(Object.entries(part).filter(isMerged)),
+  );
+  const merged = await mergeEdits(session, sent ?? {}, from);
+  const changes = Object.entries(merged).filter(([field]) => Object.hasOwn(sent ?? {}, field));
+  const servers = mcpServers && mergeRows(session.mcpServers, mcpServers, serversBefore, ({ name }) => name);
+  return { ...others, ...Object.fromEntries(changes), ...(servers && { mcpServers: servers }) };
+}
