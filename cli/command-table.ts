@@ -97,8 +97,8 @@ export const COMMANDS: readonly CommandRow[] = [
   },
   {
     path: "remove",
-    description: "Unregister a project",
-    arguments: [{ name: "<project>", description: "Project slug" }],
+    description: "Unregister a project and delete its board; the code stays",
+    arguments: [{ name: "<project>", description: "Project slug or name" }],
     load: async () => (await import("./commands/remove.js")).removeProject,
   },
   {
@@ -111,7 +111,7 @@ export const COMMANDS: readonly CommandRow[] = [
     path: "task",
     description: "Create a new task card for a project",
     arguments: [
-      { name: "<project>", description: "Project slug" },
+      { name: "<project>", description: "Project slug, name or folder" },
       { name: "<prompt>", description: "Task prompt/description" },
     ],
     options: [

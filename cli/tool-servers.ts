@@ -53,7 +53,8 @@ export const TOOL_SERVERS: readonly CommandRow[] = [
     path: "memory-mcp",
     description: "Run the local memory MCP stdio proxy for a project (used by spawned sessions)",
     options: [
-      { flags: "--slug <slug>", description: "Project slug", isRequired: true },
+      { flags: "--slug <slug>", description: "Project slug" },
+      { flags: "--folder <path>", description: "Instead of the slug: a folder of the project" },
       {
         flags: "--no-scope",
         description: "Leave out the scope tools (scope_item, scope_check); for agents that are not Claude",
@@ -61,8 +62,12 @@ export const TOOL_SERVERS: readonly CommandRow[] = [
     ],
     isHidden: true,
     async load(config) {
+      const { memoryProject } = await import("./memory-project.js");
       const { runMemoryMcp } = await import("../mcp/memory/run-memory-mcp.js");
-      return (options) => runMemoryMcp(config, options);
+      return async ({ scope, ...place }) => {
+        const slug = await memoryProject(place);
+        if (slug !== null) await runMemoryMcp(config, { slug, scope });
+      };
     },
   },
   {

@@ -63,3 +63,8 @@ export const isolationChoices: readonly { value: Isolation; label: string }[] = 
 /** Stands before the prompt of a card that starts in plan mode. */
 export const planModePrefix =
   "Plan first before implementing. Think through the approach step by step, then execute.\n\n";
+
+/** What somebody wrote. */
+export function withoutPlanMode(prompt: string): string {
+  return prompt.startsWith(planModePrefix) ? prompt.slice(planModePrefix.length) : prompt;
+}

@@ -1,7 +1,9 @@
 import { tmuxSocket } from "../../server/agents/terminal/tmux.js";
 import type { ListedCard } from "../../server/api/board/card-view.js";
 import { compareVersions } from "../../server/api/machine/claude-update/versions.js";
+import { errorMessage } from "../../server/lib/log.js";
 import { ServerRpcError } from "../../server/lib/loopback-rpc.js";
+import { RpcError } from "../../server/lib/rpc-error.js";
 import { type ClaudeRequest, parseClaudeArgs } from "./arguments.js";
 import { assertSameRepos, findOpenCardByName } from "./card.js";
 import { ClaudeCommandError } from "./command-error.js";
@@ -50,7 +52,7 @@ async function assertTerminal({ isTTY, tmuxAvailable }: RunDeps): Promise<void> 
 
 async function findProject({ project, repos }: ClaudeRequest, deps: RunDeps): Promise<ResolvedProject> {
   const projects = await deps.listProjects();
-  const slug = project === undefined ? undefined : ((await deps.resolveSlug(project)) ?? project);
+  const slug = project === undefined ? undefined : await deps.resolveSlug(project);
   return resolveClaudeProject({ cwd: deps.cwd, projects, slug, repos }, deps.folders);
 }
 
@@ -124,6 +126,7 @@ async function announce({ card }: OpenedSession, { deps }: Visit): Promise<void>
 }
 
 function explain(error: unknown): string {
-  if (error instanceof ClaudeCommandError || error instanceof ServerRpcError) return error.message;
+  const isTold = [ClaudeCommandError, ServerRpcError, RpcError].some((kind) => error instanceof kind);
+  if (isTold) return errorMessage(error);
   return error instanceof Error ? error.stack || error.message : String(error);
 }

@@ -4,6 +4,7 @@ import { isTmuxAvailable, tmuxHasSession, tmuxSocket } from "../../server/agents
 import { wait } from "../../server/lib/wait.js";
 import { getPkgVersion } from "../../server/store/paths.js";
 import { ProjectRegistry } from "../../server/store/projects/project-registry.js";
+import { findNamedProject } from "../find-project.js";
 import { confirmFolderTrust, terminalPrompter } from "../folder-trust-prompt.js";
 import { oneLine, print } from "../output.js";
 import { type ServerClient, serverRpcClient } from "../server-client.js";
@@ -21,7 +22,7 @@ export interface RunDeps {
   insideTmux: boolean;
   tmuxAvailable(): Promise<boolean>;
   listProjects(): Promise<ProjectEntry[]>;
-  resolveSlug(project: string): Promise<string | null>;
+  resolveSlug(project: string): Promise<string>;
   folders: Folders;
   currentBranch(): Promise<string>;
   ensureServer(): Promise<ReadyServer>;
@@ -58,7 +59,7 @@ export function defaultRunDeps(): RunDeps {
         .filter(({ repoPath }) => repoPath)
         .map(({ slug, repoPath, cloudSynced = false }) => ({ slug, repoPath, cloudSynced }));
     },
-    resolveSlug: (project) => registry.resolveSlug(project),
+    resolveSlug: async (project) => findNamedProject(project, await registry.listWithSlugs()).slug,
     folders,
     currentBranch: () => currentBranch(cwd),
     ensureServer: ensureServerRunning,

@@ -1,10 +1,17 @@
+import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import { openContext } from "../open-context.js";
-import { oneLine, print } from "../output.js";
+import { fail, oneLine, print } from "../output.js";
 
 export async function addProject(dir: string, options: { name?: string }): Promise<void> {
+  const folder = resolve(dir);
+  const isFolder = await stat(folder).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+  if (!isFolder) return fail(`There is no folder ${folder}.`);
   const { registry } = await openContext();
-  const project = await registry.add(resolve(dir), options.name);
+  const project = await registry.add(folder, options.name);
   await registry.updateMeta(project.id, { cloudSynced: false });
   print(oneLine(`Added project "${project.name}" (${project.repoPath})`));
 }

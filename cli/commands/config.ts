@@ -1,6 +1,8 @@
+import { findLiveOwner } from "../../server/boot/ownership.js";
 import { loadConfig } from "../../server/store/config.js";
 import { holdsSecret, withoutSecrets } from "../../server/store/tokens/secret-keys.js";
 import { fail, print } from "../output.js";
+import { serverRpcClient } from "../server-client.js";
 
 export async function configure(action: string, key?: string, value?: string): Promise<void> {
   if (action === "get") return showSettings(key);
@@ -12,15 +14,23 @@ export async function configure(action: string, key?: string, value?: string): P
 async function showSettings(key?: string): Promise<void> {
   const config = await loadConfig();
   if (key === undefined) return print(asJson(withoutSecrets(config)));
-  const isShown = Object.hasOwn(config, key) && !holdsSecret(key, null);
-  print(isShown ? asJson(withoutSecrets(config[key])) : `Unknown key: ${key}`);
+  if (!Object.hasOwn(config, key)) return print(`Unknown key: ${key}`);
+  print(holdsSecret(key, null) ? `${key} is set, and is not shown.` : asJson(withoutSecrets(config[key])));
 }
 
 async function changeSetting(key: string, text: string): Promise<void> {
-  const { writeConfigKey } = await import("../../server/store/write-config-key.js");
-  const stored = await writeConfigKey(key, parseSetting(text));
-  const isPrivate = key === "cloud" || holdsSecret(key, stored);
+  const value = parseSetting(text);
+  const stored = await storeSetting(key, value);
+  const isPrivate = key === "cloud" || holdsSecret(key, value) || holdsSecret(key, stored);
   print(isPrivate ? `Set ${key}` : `Set ${key} = ${JSON.stringify(stored)}`);
+}
+
+/** A running server keeps the settings in memory, so it changes them itself. */
+async function storeSetting(key: string, value: unknown): Promise<unknown> {
+  const owner = await findLiveOwner();
+  if (owner) return (await serverRpcClient(owner.port).mutate("config.set", { key, value }))[key];
+  const { writeConfigKey } = await import("../../server/store/write-config-key.js");
+  return writeConfigKey(key, value);
 }
 
 /** What is no JSON is meant as plain text: `config set theme dark`. */

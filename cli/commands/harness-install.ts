@@ -4,6 +4,7 @@ import {
   describeHarnessSetup,
   describeMcpEnsure,
   ensureHarnessMcps,
+  hasBundledHarness,
   installHarnessFromBundle,
   needsHarnessSetup,
   readInstalledStamp,
@@ -15,11 +16,9 @@ import { oneLine, print } from "../output.js";
 export async function installHarness({ force = false }: { force?: boolean }): Promise<void> {
   const bundle = getBundledHarnessRepoDir();
   const appVersion = getPkgVersion();
-  if (force || (await isDue(bundle, appVersion))) {
+  if (hasBundledHarness(bundle) && (force || (await isDue(bundle, appVersion)))) {
     print(
-      "Installing the team harness into ~/.claude. This adds the team hooks, permissions, plugins and marketplaces to " +
-        "~/.claude/settings.json beside your own and sets the team statusLine and outputStyle (a " +
-        "settings.json.backup.<time> is left beside it), and links the team skills, commands, agents and CLAUDE.md.",
+      "Installing the team harness: the team's working rules for every session. What you have in ~/.claude stays.",
     );
   }
   const setup = await installHarnessFromBundle(bundle, appVersion, undefined, { force });

@@ -4,19 +4,23 @@ import { DESIGN_DNA_PROJECT_NAME } from "../../common/team-project.js";
 import { isRemoteRepoUrl } from "../../server/agents/git/repo-identity.js";
 import { joinProject } from "../../server/api/project/cloud/join-project.js";
 import { type CloudProject, listCloudProjects } from "../../server/api/project/cloud/team-projects.js";
+import { findLiveOwner } from "../../server/boot/ownership.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { prepareDesignDnaRepo } from "../../server/sites/designs/design-dna-repo.js";
 import type { CloudAccess } from "../../server/store/context.js";
+import { findNamedProject } from "../find-project.js";
 import { openContext } from "../open-context.js";
 import { fail, oneLine, print, printError } from "../output.js";
+import { serverRpcClient } from "../server-client.js";
 
 /** Brings a project of the team onto this machine. */
-export async function joinFromCloud(slug: string, options: { path?: string }): Promise<void> {
+export async function joinFromCloud(words: string, options: { path?: string }): Promise<void> {
   const ctx = await openContext();
   const cloud = ctx.getCloudConfig();
   if (!cloud) return fail("Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.");
-  const project = await findProject(cloud, slug);
+  const project = await findTeamProject(cloud, words);
   if (!project) return;
+  const { slug } = project;
   const isDesigns = project.name === DESIGN_DNA_PROJECT_NAME;
   const url =
     !isDesigns && project.repo_url && isRemoteRepoUrl(project.repo_url) ? project.repo_url.trim() : null;
@@ -41,36 +45,31 @@ export async function joinFromCloud(slug: string, options: { path?: string }): P
   }
 
   const isKnown = (await ctx.registry.resolveSlug(slug)) === slug;
-  const { brain, needsTickets } = await joinProject(ctx, {
-    slug,
-    localPath: target,
-    clone: !isDesigns && !isThere,
-  });
+  const request = { slug, localPath: target, clone: !isDesigns && !isThere };
+  // A running server keeps the old board in memory, and would go on writing that one.
+  const owner = await findLiveOwner();
+  const { brain, needsTickets } = owner
+    ? await serverRpcClient(owner.port).mutate("project.joinProject", request)
+    : await joinProject(ctx, request);
   print(oneLine(isKnown ? "Project already registered locally." : `Registered project "${project.name}".`));
   if (needsTickets)
     print(
       "  Marrowby: choose this project's Marrowby project in the board's Project settings, Marrowby tab.",
     );
   if (brain.filesUpdated.length > 0) print(oneLine(`Brain files synced: ${brain.filesUpdated.join(", ")}`));
-  if (brain.errors.length > 0) printError(oneLine(`Brain sync warnings: ${brain.errors.join("; ")}`));
-  print(
-    oneLine(
-      `Joined project '${project.name}' at ${target}. Brain files synced. Open plenara to see the board.`,
-    ),
-  );
+  const hasWarnings = brain.errors.length > 0;
+  if (hasWarnings) printError(oneLine(`Brain sync warnings: ${brain.errors.join("; ")}`));
+  const synced = hasWarnings ? "" : " Brain files synced.";
+  print(oneLine(`Joined project '${project.name}' at ${target}.${synced} Open plenara to see the board.`));
 }
 
-async function findProject(cloud: CloudAccess, slug: string): Promise<CloudProject | null> {
-  try {
-    const listed = await listCloudProjects(cloud, "Failed to fetch projects from cloud");
-    const project = listed.find((each) => each.slug === slug);
-    if (!project) fail(`Project '${slug}' not found in the cloud.`);
-    return project ?? null;
-  } catch (error) {
+async function findTeamProject(cloud: CloudAccess, words: string): Promise<CloudProject | null> {
+  const listed = await listCloudProjects(cloud, "Failed to fetch projects from cloud").catch((error) => {
     const reason = errorMessage(error);
     fail(reason.startsWith("Failed to fetch") ? reason : `Failed to connect to cloud: ${reason}`);
     return null;
-  }
+  });
+  return listed && findNamedProject(words, listed);
 }
 
 function nothingToClone({ name, repo_url: url }: CloudProject, target: string): string {

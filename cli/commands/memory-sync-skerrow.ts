@@ -1,6 +1,7 @@
 import { MemoryCloudClient } from "../../server/cloud/memory/memory-cloud-client.js";
 import { syncSkerrow } from "../../server/cloud/skerrow/sync-skerrow.js";
 import { errorMessage } from "../../server/lib/log.js";
+import { findProject } from "../find-project.js";
 import { openContext } from "../open-context.js";
 import { fail, oneLine, print, printError } from "../output.js";
 
@@ -9,9 +10,8 @@ export async function syncSkerrowOfProject({ slug: key }: { slug: string }): Pro
   const ctx = await openContext();
   const cloud = ctx.getCloudConfig();
   if (!cloud) return print("Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.");
-  const slug = await ctx.registry.resolveSlug(key);
-  const project = slug === null ? null : await ctx.registry.get(slug);
-  if (slug === null || !project) return fail(`Project "${key}" not found`);
+  const project = await findProject(key, await ctx.registry.listWithSlugs());
+  const { slug } = project;
   if (!project.repoPath) return fail(`Project "${key}" has no repoPath set`);
   if (!project.cloudSynced) return fail(`Project "${key}" is not synced to this Voxbury.`);
 

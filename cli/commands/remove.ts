@@ -1,13 +1,47 @@
 import { removeProject as removeHere } from "../../server/api/project/remove-project.js";
 import { findLiveOwner } from "../../server/boot/ownership.js";
+import { findNamedProject } from "../find-project.js";
+import { type Prompter, terminalPrompter } from "../folder-trust-prompt.js";
 import { openContext } from "../open-context.js";
 import { oneLine, print } from "../output.js";
 import { serverRpcClient } from "../server-client.js";
 
 /** Also ends the project's agents. Those of a running server are that server's to end. */
 export async function removeProject(project: string): Promise<void> {
+  const context = await openContext();
+  const { registry } = context;
+  // One whose record can't be read has no other name than that of its folder.
+  const isUnreadable = registry.slugsInUse().includes(project) && !(await registry.resolveSlug(project));
+  const { slug, name, cloudSynced } = isUnreadable
+    ? { slug: project, name: project, cloudSynced: false }
+    : findNamedProject(project, await registry.listWithSlugs());
+  const prompter = terminalPrompter(process.stdin, process.stdout);
+  if (prompter.isTTY) {
+    // The team's board is in the cloud, and stays there.
+    const cards = cloudSynced ? null : await countCards(context, slug);
+    if (!(await isMeant(name, cards, prompter))) return print("Nothing was removed.");
+  }
   const owner = await findLiveOwner();
-  if (owner) await serverRpcClient(owner.port).mutate("project.remove", { slug: project });
-  else await removeHere(await openContext(), { slug: project });
+  if (owner) await serverRpcClient(owner.port).mutate("project.remove", { slug });
+  else await removeHere(context, { slug });
   print(oneLine(`Removed project "${project}"`));
+}
+
+type Context = Awaited<ReturnType<typeof openContext>>;
+
+/** Null when they can't be read, which must not keep anybody from removing a damaged project. */
+async function countCards({ registry }: Context, slug: string): Promise<number | null> {
+  const board = await registry.getBoard(slug).catch(() => null);
+  return board?.cards?.length ?? null;
+}
+
+async function isMeant(name: string, cards: number | null, prompter: Prompter): Promise<boolean> {
+  const board = cards === null ? "board" : `board with ${cards} ${cards === 1 ? "card" : "cards"}`;
+  prompter.log(
+    oneLine(
+      `This unregisters "${name}" and deletes its plenara state (${board}, sessions, history). ` +
+        "The git repository on disk is not touched: your code stays where it is.",
+    ),
+  );
+  return /^(y|yes)$/i.test((await prompter.ask("Remove it? [y/N] ")).trim());
 }

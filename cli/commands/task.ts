@@ -1,4 +1,5 @@
 import { createCard } from "../../server/agents/cards/create-card.js";
+import { findProject } from "../find-project.js";
 import { openContext } from "../open-context.js";
 import { oneLine, print } from "../output.js";
 
@@ -10,8 +11,9 @@ export async function createTask(
   options: { start?: boolean; direct?: boolean; base?: string },
 ): Promise<void> {
   const context = await openContext();
+  const { slug } = await findProject(project, await context.registry.listWithSlugs());
   const card = await createCard(context, {
-    slug: project,
+    slug,
     origin: "command",
     card: {
       title: [...prompt].slice(0, LONGEST_TITLE).join(""),
@@ -23,5 +25,5 @@ export async function createTask(
   print(oneLine(`Created card ${card.id}: "${card.title}"`));
   if (!options.start) return;
   const { startTask } = await import("./start-task.js");
-  await startTask(context, project, card);
+  await startTask(context, slug, card);
 }

@@ -35,7 +35,7 @@ describe("getBoardManager", () => {
     expect(await board.hasUnmetDependencies("1")).toBe(false);
     await expect(board.moveCard("1", "done")).rejects.toMatchObject({
       code: "NOT_FOUND",
-      message: `No project "site" on this machine. Use the project's slug, as the project list shows it.`,
+      message: `No project "site" on this machine.`,
     });
 
     await context.registry.add("", "Site");

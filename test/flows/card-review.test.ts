@@ -15,7 +15,7 @@ it("sends a comment, and keeps what is typed meanwhile and what can't be sent", 
   const { site, page } = await openServedCard({
     "board.addComment": () => new Promise((done) => (answer = () => done({ id: 1 }))),
   });
-  const field = page.getByPlaceholder("Add a comment... (Cmd+Enter to send)");
+  const field = page.getByPlaceholder("Add a comment... (Ctrl+Enter to send)");
   await button(page, "Comments").click();
   await field.fill("First");
   await page.keyboard.press("Control+Enter");

@@ -62,6 +62,8 @@ describe("projects", () => {
     expect(await answer("add", japanese)).toBe(`Added project "日本語" (${japanese})\n`);
 
     const before = dataFiles();
+    const slug = readdirSync(join(place.dataDir, "projects")).find((name) => name.startsWith("project-"));
+    const list = `. These are there, each with its slug:\n  Client Site (2) (client-site-2)\n  日本語 (${slug})`;
     const refused: [string[], string][] = [
       [
         ["add", site, "-n", "Client Site (2)"],
@@ -71,7 +73,8 @@ describe("projects", () => {
         ["add", makeFolder("other"), "-n", "client site 2"],
         'A project named "client-site-2" is already on this machine. Choose another name.',
       ],
-      [["remove", ".."], 'Project ".." not found'],
+      [["remove", site], `Project "${site}" not found${list}`],
+      [["add", join(place.home, "stie")], `There is no folder ${join(place.home, "stie")}.`],
     ];
     for (const [words, sentence] of refused) {
       expect(await plenara(...words)).toMatchObject({ code: 1, stdout: "", stderr: `${sentence}\n` });
@@ -124,7 +127,7 @@ describe("cards", () => {
     expect(said).toBe(`Created card ${card?.id}: "${card?.title}"\n`);
     expect(await plenara("task", "sight", "Fix it")).toMatchObject({
       code: 1,
-      stderr: `No project "sight" on this machine. Use the project's slug, as the project list shows it.\n`,
+      stderr: 'Project "sight" not found. These are there, each with its slug:\n  site (site)\n',
     });
   });
 
@@ -196,7 +199,7 @@ describe("settings", () => {
       "Set cloud\n",
       '{\n  "enabled": true,\n  "workersUrl": ""\n}\n',
     ],
-    ["a secret", ["studioToken", "hidden"], "Set studioToken\n", "Unknown key: studioToken\n"],
+    ["a secret", ["studioToken", "hidden"], "Set studioToken\n", "studioToken is set, and is not shown.\n"],
     [
       "a section that holds a secret",
       ["models", '{"providers":{"openai":{"apiKey":"hidden"}}}'],

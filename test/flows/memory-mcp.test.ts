@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { openMcpClient, openPlace, openTeamCloud, runProgram } from "../bench/index.js";
@@ -15,7 +15,7 @@ async function openMemory(options: string[] = []) {
   };
   store({});
   const agent = await openMcpClient(place, ["memory-mcp", "--slug", "shop", ...options]);
-  return { cloud, agent, store };
+  return { place, cloud, agent, store };
 }
 
 it("lets an agent look things up and save them, also after the token was replaced", async () => {
@@ -54,4 +54,26 @@ it("keeps the scope to agents that may ask for it", async () => {
     isError: true,
   });
   await agent.end();
+});
+
+it("gives an editor the memory of the project that owns its folder, or none", async () => {
+  const { place, cloud } = await openMemory();
+  const folders = ["a/website", "b/website"].map((name) => join(place.home, name));
+  for (const [index, name] of ["Website", "Bell website"].entries()) {
+    mkdirSync(folders[index] ?? "", { recursive: true });
+    await runProgram(place, ["add", folders[index] ?? "", "--name", name]);
+  }
+  const bell = join(place.dataDir, "projects/bell-website/meta.json");
+  const meta = JSON.parse(readFileSync(bell, "utf8"));
+  writeFileSync(bell, JSON.stringify({ ...meta, cloudSynced: true, cloudBrain: cloud.url }));
+
+  const open = (folder = "") => ["memory-mcp", "--folder", folder, "--no-scope"];
+  cloud.handle("GET /api/projects/*/memory/search", () => ({ json: { hits: [] } }));
+  const editor = await openMcpClient(place, open(folders[1]));
+  await editor.callTool("search_memory", { query: "tax" });
+  expect(cloud.requests.at(-1)?.path).toBe("/api/projects/bell-website/memory/search");
+  expect(await runProgram(place, open(folders[0]))).toMatchObject({
+    stdout: "",
+    stderr: `memory-mcp: no project of the team owns ${folders[0]}; exiting.\n`,
+  });
 });

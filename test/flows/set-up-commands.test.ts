@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import { openPlace, openTeamCloud, type Place, runProgram, steerAgent } from "../bench/index.js";
@@ -29,8 +29,10 @@ it("cursor-install registers servers that the editor can start", async () => {
   );
   const run = (...words: string[]) =>
     runProgram(place, [command, ...words], { program: runner, cwd: project });
-  expect((await run(process.execPath, echo, "a b")).stdout).toBe('["a b","memory-mcp","--slug","my site"]\n');
-  expect((await run(...args)).stderr).toBe("memory-mcp: cloud not configured; exiting.\n");
+  expect((await run(process.execPath, echo, "a b")).stdout).toBe(
+    `${JSON.stringify(["a b", "memory-mcp", "--folder", project, "--no-scope"])}\n`,
+  );
+  expect((await run(...args)).stderr).toBe(`memory-mcp: no project of the team owns ${project}; exiting.\n`);
 
   writeFileSync(file, "{");
   expect(await install()).toMatchObject({
@@ -54,7 +56,7 @@ it("harness install runs the set-up once, and again only when forced", async () 
   const first = await install();
   expect(first).toMatchObject({ code: 0, stderr: "" });
   expect(first.stdout.split("\n")).toEqual([
-    expect.stringMatching(/^Installing the team harness into ~\/\.claude\. .+ agents and CLAUDE\.md\.$/),
+    expect.stringMatching(/^Installing the team harness: .+ stays\.$/),
     "harness installed (linked)",
     "MCP servers: installed chrome-devtools; context7 already present",
     "",
@@ -70,6 +72,21 @@ it("harness install runs the set-up once, and again only when forced", async () 
     ),
   });
   expect(readFileSync(join(place.home, "runs"), "utf8")).toBe("run\nrun\n");
+});
+
+it("the harness that comes along adds rules, and leaves the user's own alone", async () => {
+  const rules = join(place.claudeConfigDir, "rules");
+  const page = join(rules, "kelvaro-team.md");
+  const install = () => runProgram(place, ["harness", "install", "--force"]);
+  expect((await install()).stdout).toContain(
+    `harness installed (rules in ${rules}: 1 added, 0 already there)`,
+  );
+  expect(readFileSync(page, "utf8")).toContain("# Working rules of the team");
+  expect((await install()).stdout).toContain("0 added, 1 already there");
+  rmSync(page);
+  writeFileSync(page, "Mine.");
+  expect((await install()).stdout).toContain("0 added, 1 already there");
+  expect(readFileSync(page, "utf8")).toBe("Mine.");
 });
 
 it("docs-prewarm asks the team cloud for what projects name", async () => {

@@ -2,7 +2,15 @@ import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { makeRepo, openPlace, openTeamCloud, runProgram, serveOverSsh } from "../bench/index.js";
+import {
+  apiOf,
+  makeRepo,
+  openPlace,
+  openTeamCloud,
+  runProgram,
+  serveOverSsh,
+  startServer,
+} from "../bench/index.js";
 
 const ADDRESS = "ssh://git@host.test/shop.git";
 
@@ -52,6 +60,29 @@ it("joins a project of the team, and sends the boards of this machine there", as
   expect(sent.stdout).toContain("  - shop: Already in the team cloud\n");
   expect(sent.stdout).toContain('  - wiki: Voxbury already has a project named "wiki"\n');
   expect(cloud.projects.get("blog")?.cards).toMatchObject([{ prompt: "Write a post" }]);
+});
+
+it("changes boards and settings through the server that has them in memory", async () => {
+  const place = openPlace();
+  const cloud = await openTeamCloud();
+  const repo = await makeRepo({ place, files: { "CLAUDE.md": "x" }, run: [`remote add origin ${ADDRESS}`] });
+  const run = async (...args: string[]) => {
+    expect(await runProgram(place, args)).toMatchObject({ code: 0, stderr: "" });
+  };
+  await run("add", repo, "--name", "Shop");
+  const api = apiOf(await startServer(place));
+  const titles = async () => (await api.board.getCards.query({ slug: "shop" })).map(({ title }) => title);
+  expect(await titles()).toEqual([]);
+
+  await run("config", "set", "maxConcurrentTasks", "7");
+  expect((await api.config.get.query()).maxConcurrentTasks).toBe(7);
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  await run("config", "set", "cloud", JSON.stringify(settings));
+  cloud.addProject("shop", { name: "Shop", repo_url: ADDRESS });
+  await run("join", "Shop", "--path", repo);
+  await run("task", "shop", "Seen by the team");
+  expect(await titles()).toEqual(["Seen by the team"]);
+  expect(cloud.projects.get("shop")?.cards).toHaveLength(1);
 });
 
 it("cleans a bug log, and says what the old memory tool left", async () => {

@@ -5,8 +5,8 @@ import { openPage, type PageOptions } from "../bench/index.js";
 /** What browsers say by themselves about a server that is away. */
 export const LOST_SERVER = [/WebSocket connection to/, /net::ERR_/];
 
-/** Opens the project's board. Its terminals are drawn as text, so that a test can read them. */
-export async function openBoard(url: string, options: PageOptions = {}): Promise<Page> {
+/** Opens the page. Its terminals are drawn as text, so that a test can read them. */
+export async function openReadable(url: string, options: PageOptions = {}): Promise<Page> {
   const page = await openPage("about:blank", { viewport: { width: 1100, height: 900 }, ...options });
   await page.addInitScript(() => {
     const getContext = HTMLCanvasElement.prototype.getContext;
@@ -15,6 +15,11 @@ export async function openBoard(url: string, options: PageOptions = {}): Promise
     };
   });
   await page.goto(url);
+  return page;
+}
+
+export async function openBoard(url: string, options: PageOptions = {}): Promise<Page> {
+  const page = await openReadable(url, options);
   await openProject(page);
   return page;
 }

@@ -3,6 +3,11 @@ export function isMacPlatform({ platform, userAgent } = globalThis.navigator): b
   return /^(Mac|iPhone|iPad|iPod)/.test(platform) || userAgent.includes("Macintosh");
 }
 
+/** The key that goes with others in what the page does, as this machine's keyboard names it. */
+export function commandKey(isMac = isMacPlatform()): string {
+  return isMac ? "⌘" : "Ctrl";
+}
+
 export function tokenStorageNote(isMac = isMacPlatform()): string {
   return isMac ? "Stored securely on this machine" : "A token is saved on this machine";
 }

@@ -32,11 +32,11 @@ export async function sendText({ name, place, typed, send, failure }: Sending): 
 }
 
 /** Cmd+Enter or Ctrl+Enter. */
-export function onSendKey(send: () => void) {
+export function onSendKey(send: (event: KeyboardEvent) => void) {
   return (event: KeyboardEvent) => {
     if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey) || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    send();
+    send(event);
   };
 }
 

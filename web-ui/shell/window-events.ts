@@ -4,6 +4,7 @@ import { writeOwnStored } from "./stored.js";
 export interface WindowEvents {
   "voxbury:open-board-card": { slug: string; cardId: string };
   /** The values are fields of the board's New Task dialog, which alone knows them. */
+  "voxbury:open-project": { projectId: string };
   "voxbury:open-new-card": { slug: string; initialValues: object };
   "voxbury:open-focus": null;
   "voxbury:open-studio-design": { designId: string };
@@ -37,6 +38,10 @@ export function onWindowEvent<Name extends keyof WindowEvents>(
 /** The project's id or slug. */
 export function openBoardCard(slug: string, cardId: string, target?: EventTarget): void {
   send("voxbury:open-board-card", { slug, cardId }, target);
+}
+
+export function openProjectBoard(projectId: string): void {
+  send("voxbury:open-project", { projectId });
 }
 
 export function openNewCard(slug: string, initialValues: object, target?: EventTarget): void {

@@ -34,7 +34,7 @@ export const subscribeAppearance = listeners.add;
 export function applyStoredAppearance(): void {
   applyAppearance(current);
   systemScheme()?.addEventListener("change", () => {
-    if (current.themeId === "system") applyAppearance(current);
+    if (current.themeId === "system") show();
   });
   globalThis.addEventListener?.("storage", () => {
     if (takeOverStored()) show();
@@ -47,8 +47,11 @@ export function useAppearance(): Appearance {
 
 /** The id of the palette that the record asks for. */
 export function useResolvedThemeId(): string {
-  return resolveThemeId(useAppearance().themeId);
+  return useSyncExternalStore(subscribeAppearance, resolvedThemeId, resolvedThemeId);
 }
+
+/** By its value, since the machine's scheme can change while the record stays. */
+const resolvedThemeId = () => resolveThemeId(current.themeId);
 
 function show(): void {
   applyAppearance(current);

@@ -2,6 +2,7 @@ import type { ProjectMeta } from "../../../common/records/project.js";
 import type { StoreContext } from "../../store/context.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { checkedOutBranch, isBranchName } from "../git/refs.js";
+import { repoShape } from "../git/repo-shape.js";
 import { gitRead } from "../git/run-git.js";
 import { type CardOrigin, rulesOf } from "./card-origins.js";
 
@@ -28,7 +29,10 @@ export async function chooseBase(
     if (machine && (await hasBranch(repoPath, machine, ["heads/", "remotes/", "remotes/*/"]))) return machine;
     // A remote may still have a main that nobody here works on.
     if (usual && (await hasBranch(repoPath, usual, ["heads/"]))) return usual;
-    return (await checkedOutBranch(repoPath)) ?? otherwise;
+    const current = await checkedOutBranch(repoPath);
+    if (current) return current;
+    // Where git is begun only later, the card goes by the branch that its folder is on by then.
+    return (await repoShape(repoPath)).kind === "none" ? "" : otherwise;
   } catch (error) {
     if (error instanceof FolderNotTrustedError && !isUnattended) throw error;
     return otherwise;

@@ -1,6 +1,7 @@
 import type { EditsCopy } from "../../../common/edits-copy.js";
 import { errorMessage } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { withoutDrafts } from "../memory/drafted-file.js";
 import { carryLocalChanges, FAST_FORWARD, prepareCarry } from "./carry.js";
 import { conflictFilesOf } from "./merge-conflicts.js";
 import { forkOf, type RefState, readRefs } from "./read-refs.js";
@@ -148,6 +149,9 @@ async function mergeForward(
     .split("\n")
     .filter((line) => line.startsWith("\t"))
     .map((line) => line.slice(1));
+  const again = () => mergeForward(checkout, { base, ref, commit, carry });
+  const landed = await withoutDrafts(checkout, files, again);
+  if (landed) return landed;
   // Open edits are named; anything else that stops git here was begun by somebody and not ended.
   const held = files.length === 0 ? await whatStops(base, checkout) : null;
   if (held) return { landed: false, reason: "checkoutNotReady", error: held };

@@ -39,7 +39,7 @@ export function isolationBlocker(
   if (shape.kind === "none") {
     return (
       `${folder} is not a git repository and contains none, so an isolated worktree cannot be made from it. ` +
-      "Run `git init` there (or point the project at a repository that already exists), or set the card to " +
+      "Run `git init` there and commit once (or point the project at a repository that already exists), or set the card to " +
       "Direct to run in the folder as it is."
     );
   }

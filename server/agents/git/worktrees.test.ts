@@ -80,10 +80,9 @@ describe("createWorktree", () => {
     const repo = await makeRepo({ run: ["checkout --quiet -b work", "commit --quiet --allow-empty -m w"] });
     const path = await createWorktree(repo, "a1b2c", "", { worktreesDir });
     expect(await git(path, "rev-parse", "HEAD")).toBe(await git(repo, "rev-parse", "work"));
-    await expect(createWorktree(repo, "b", "gone", { worktreesDir })).rejects.toMatchObject({
-      name: "GitCommandError",
-      message: expect.stringContaining("gone"),
-    });
+    await expect(createWorktree(repo, "b", "gone", { worktreesDir })).rejects.toThrow(
+      `there is no branch "gone" in ${repo}`,
+    );
     await git(repo, "init", "--quiet", "empty");
     const inEmpty = createWorktree(join(repo, "empty"), "c", "main", { worktreesDir });
     await expect(inEmpty).rejects.toThrow("the repository has no commits yet");

@@ -69,12 +69,25 @@ export function addTaskWorktree(
       // On a full disk git takes the half-made folder back and leaves the branch, which would hold the next try to
       // an old base. Where the worktree stands after all, git keeps its branch.
       if (!branchExists) await gitRun(repo, ["branch", "-D", branch]).catch(() => undefined);
-      const isEmpty = error instanceof GitCommandError && !(await hasCommits(repo));
-      throw isEmpty ? new Error("the repository has no commits yet") : error;
+      throw (error instanceof GitCommandError && (await missingStart(repo, startPoint))) || error;
     }
     // An earlier push may have tied the branch to a remote one; a new branch begins without.
     if (branchExists) await gitRead(repo, ["branch", "--unset-upstream", branch]);
   });
+}
+
+/** What a person can change, where git only says that a name is not valid. */
+async function missingStart(repo: string, startPoint: string): Promise<Error | null> {
+  if (!(await hasCommits(repo))) return new Error("the repository has no commits yet");
+  const found = await gitRead(repo, [
+    "rev-parse",
+    "--verify",
+    "--quiet",
+    "--end-of-options",
+    `${startPoint}^{commit}`,
+  ]);
+  if (found.code === 0) return null;
+  return new Error(`there is no branch "${startPoint}" in ${repo}`);
 }
 
 async function hasCommits(repo: string): Promise<boolean> {

@@ -68,7 +68,7 @@ describe("a card that may not start", () => {
       "a base that does not exist",
       { baseRef: "gone" },
       "PRECONDITION_FAILED",
-      "Could not make an isolated worktree for this card: git worktree add",
+      "Could not make an isolated worktree for this card: there is no branch",
     ],
   ])("for %s is refused, and nothing is made", async (_, changes, code, message) => {
     const cardId = await addCard(changes);

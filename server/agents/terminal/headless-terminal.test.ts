@@ -167,6 +167,8 @@ it("reads no further than to the screen's edge after it became narrower", async 
   await terminal.drained();
   await new Promise(setImmediate);
   expect(terminal.screenText()).toBe("Input\n");
+  terminal.feed("\x1b[H==========");
+  expect((await terminal.snapshot()).text).not.toContain("·");
   terminal.dispose();
 });
 

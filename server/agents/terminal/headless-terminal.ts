@@ -1,5 +1,6 @@
 import { Unicode11Addon } from "@xterm/addon-unicode11";
 import headless, { type Terminal } from "@xterm/headless";
+import { cutAlternateRows } from "../../../common/terminal/cut-alternate-rows.js";
 import { ScreenSerializer, type SerializedScreen } from "../../../common/terminal/serialize-screen.js";
 import { answerColorQueries } from "./color-answers.js";
 import { SequenceFollower } from "./escape-sequences.js";
@@ -84,7 +85,10 @@ export class HeadlessTerminal {
   /** Takes effect behind the output that came before it, which was drawn for the old size. */
   resize(cols: number, rows: number): void {
     if (this.isDisposed) return;
-    const then = () => this.terminal.resize(cols, rows);
+    const then = () => {
+      this.terminal.resize(cols, rows);
+      cutAlternateRows(this.terminal);
+    };
     this.pass({ text: "", unfinished: this.sequences.length, then }, false);
   }
 
@@ -246,12 +250,10 @@ export class HeadlessTerminal {
   }
 
   private readScreen(): string {
-    const { buffer, cols } = this.terminal;
-    const { active } = buffer;
-    // The alternate screen keeps what stood to the right of its edge when it became narrower.
+    const { active } = this.terminal.buffer;
     const rows = Array.from(
       { length: this.terminal.rows },
-      (_, row) => active.getLine(active.baseY + row)?.translateToString(true, 0, cols) ?? "",
+      (_, row) => active.getLine(active.baseY + row)?.translateToString(true) ?? "",
     );
     return rows.map((row) => row.trimEnd()).join("\n");
   }

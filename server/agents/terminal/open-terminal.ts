@@ -13,7 +13,7 @@ import {
   type TerminalExit,
   type TmuxPlace,
 } from "./terminal-entry.js";
-import { attachPageArgs, prepareTmuxPage, tmuxHasSession } from "./tmux.js";
+import { attachPageArgs, prepareTmuxPage, tmuxHasSession, tmuxWindowSize } from "./tmux.js";
 
 /** A connection to tmux that ends this early has failed; the next one waits longer each time. */
 const SHORT_CONNECTION_MS = 1_000;
@@ -90,10 +90,12 @@ export async function openTerminal(
     follow(next);
   }
 
-  const size = { cols: TERMINAL_COLS, rows: TERMINAL_ROWS };
+  // In a narrower one tmux would wrap the agent's lines, and push what stood above them out of its screen for good.
+  const living = tmux && (await tmuxWindowSize(tmux.socket));
+  const size = living ?? { cols: TERMINAL_COLS, rows: TERMINAL_ROWS };
   const pty = open(size);
   const screen = createHeadlessTerminal((reply) => entry.write(reply), size.cols, size.rows);
-  const entry = new TerminalEntry(pty, screen, tmux);
+  const entry = new TerminalEntry(pty, screen, size, tmux);
   if (!tmux) noteTerminalFolder(entry, cwd);
   follow(pty);
   return entry;

@@ -55,8 +55,8 @@ export class TerminalEntry {
 
   private readonly reader = new ScreenReader();
   private lastResizeAt = 0;
-  private cols = TERMINAL_COLS;
-  private rows = TERMINAL_ROWS;
+  private cols: number;
+  private rows: number;
   private isPaused = false;
   /** Typed while there is no connection to the program; null while there is one. */
   private held: string[] | null;
@@ -64,8 +64,11 @@ export class TerminalEntry {
   constructor(
     private pty: Pty,
     private readonly screen: HeadlessTerminal,
+    { cols, rows }: { cols: number; rows: number },
     readonly tmux: TmuxPlace | null = null,
   ) {
+    this.cols = cols;
+    this.rows = rows;
     this.held = tmux && [];
     screen.onParsed = () => this.resumeWhenCaughtUp();
   }

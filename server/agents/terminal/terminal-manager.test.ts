@@ -46,19 +46,22 @@ describe("the end of a program", () => {
     expect([isAlive(pid), told]).toEqual([false, []]);
   });
 
-  it("is forgotten at once for the set-up terminal, and after five minutes for others", async () => {
+  it("is forgotten after five minutes, and that of the set-up when somebody ends it", async () => {
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
     onTestFinished(() => void vi.useRealTimers());
     const { terminals, run } = open();
-    await run(CLAUDE_SETUP_TERMINAL_ID, "exit 0");
+    await run(CLAUDE_SETUP_TERMINAL_ID, "echo no network; exit 1");
     await run("card", "exit 0");
-    while (terminals.isAlive("card") || terminals.has(CLAUDE_SETUP_TERMINAL_ID)) {
+    while (terminals.isAlive("card") || terminals.isAlive(CLAUDE_SETUP_TERMINAL_ID)) {
       vi.advanceTimersByTime(10);
       await new Promise(setImmediate);
     }
     vi.advanceTimersByTime(299_000);
-    expect(terminals.list()).toEqual(["card"]);
+    expect(terminals.list()).toContain("card");
     vi.advanceTimersByTime(1_000);
+    expect(terminals.list()).toEqual([CLAUDE_SETUP_TERMINAL_ID]);
+    expect((await terminals.getBufferSince(CLAUDE_SETUP_TERMINAL_ID, 0)).data).toContain("no network");
+    await terminals.kill(CLAUDE_SETUP_TERMINAL_ID);
     expect(terminals.list()).toEqual([]);
   });
 });

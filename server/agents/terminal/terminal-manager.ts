@@ -312,13 +312,6 @@ export class TerminalManager {
     return this.files.run(id, () => removeBuffer(id));
   }
 
-  /** The set-up terminal is forgotten as soon as it ends, so that the next one starts afresh. */
-  dropSetupTerminal(entry: TerminalEntry): void {
-    if (this.terminals.get(CLAUDE_SETUP_TERMINAL_ID) === entry) {
-      this.terminals.delete(CLAUDE_SETUP_TERMINAL_ID);
-    }
-  }
-
   private change(id: string, task: () => Promise<void>): Promise<void> {
     assertPlainName(id, "terminal id");
     return this.changes.run(id, task);
@@ -353,6 +346,7 @@ export class TerminalManager {
 
   private async end(id: string, { keepScreen = false } = {}): Promise<void> {
     const entry = this.terminals.get(id);
+    if (id === CLAUDE_SETUP_TERMINAL_ID) this.terminals.delete(id);
     if (!entry?.alive) {
       // Something may live there all the same: an earlier server's agent, or a window that a person opened.
       const socket = entry ? entry.tmux?.socket : tmuxSocket(id);
@@ -373,8 +367,8 @@ export class TerminalManager {
   private retire(id: string, entry: TerminalEntry): Promise<void> {
     entry.retire();
     const saved = this.saveBufferToDisk(id);
-    if (id === CLAUDE_SETUP_TERMINAL_ID) this.dropSetupTerminal(entry);
-    else {
+    // Why an installation failed stands on its screen until the next one, or until somebody ends it.
+    if (id !== CLAUDE_SETUP_TERMINAL_ID) {
       setTimeout(() => {
         if (this.terminals.get(id) === entry) this.terminals.delete(id);
       }, EXITED_ENTRY_TTL_MS).unref();

@@ -58,6 +58,22 @@ const paste = (terminals: TerminalManager, text: string) =>
 const exitOf = (terminals: TerminalManager) =>
   new Promise<TerminalExit>((resolve) => terminals.onExit(ID, resolve));
 
+it("keeps the width of its lines when another server takes it up", async () => {
+  const { terminals, newManager, start, cwd } = await openAgent();
+  await start(terminals);
+  terminals.resize(ID, 200, 50);
+  const size = async () => (await tmux("display-message", "-p", "#{window_width}")).stdout.trim();
+  await expect.poll(size).toBe("200");
+  const line = "word ".repeat(30).trim();
+  paste(terminals, `reply: ${line}`);
+  await expect.poll(() => terminals.screenText(ID)).toContain(`● ${line}`);
+  await terminals.detachAll();
+  const later = newManager();
+  await later.attachExisting(ID, SOCKET, { cwd });
+  await expect.poll(() => later.screenText(ID)).toContain(`● ${line}`);
+  expect(await size()).toBe("200");
+});
+
 describe("the end of an agent", () => {
   it.each<[string, TerminalExit]>([
     ["exit: 0", { exitCode: 0 }],

@@ -94,6 +94,16 @@ export const killServerArgs = (socket: string) => ["-L", socket, "kill-server"];
 export const listClientsArgs = (socket: string) => ["-L", socket, "list-clients", "-F", "#{client_tty}"];
 export const refreshClientArgs = (socket: string, tty: string) => ["-L", socket, "refresh-client", "-t", tty];
 
+/** The size of the agent's window; null where tmux doesn't say. */
+export async function tmuxWindowSize(socket: string): Promise<{ cols: number; rows: number } | null> {
+  const format = "#{window_width} #{window_height}";
+  const { code, stdout } = await runProcess("tmux", [
+    ...["-L", socket, "display-message", "-p", "-t", SESSION, format],
+  ]);
+  const [cols = 0, rows = 0] = stdout.trim().split(" ").map(Number);
+  return code === 0 && cols > 0 && rows > 0 ? { cols, rows } : null;
+}
+
 const findTmux = once(async () => (await runProcess("tmux", ["-V"])).code === 0);
 
 /** Asked once for the life of the process. */

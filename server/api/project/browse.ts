@@ -44,8 +44,14 @@ async function readFolders(
 ): Promise<{ entries: NamedFolder[]; error?: string }> {
   try {
     const found = await readdir(folder, { withFileTypes: true });
-    const entries = found
-      .filter((entry) => entry.isDirectory() && (includeHidden || !entry.name.startsWith(".")))
+    const shown = found.filter(({ name }) => includeHidden || !name.startsWith("."));
+    const areFolders = await Promise.all(
+      shown.map((entry) =>
+        entry.isSymbolicLink() ? leadsToFolder(join(folder, entry.name)) : entry.isDirectory(),
+      ),
+    );
+    const entries = shown
+      .filter((_, index) => areFolders[index])
       .map(({ name }) => ({ name, path: join(folder, name) }))
       .sort((a, b) => names.compare(a.name, b.name));
     return { entries };
@@ -53,6 +59,13 @@ async function readFolders(
     const isNone = isMissing(error) || errorCode(error) === "ENOTDIR";
     return { entries: [], error: isNone ? `No such folder: ${folder}` : `${folder} can't be read.` };
   }
+}
+
+function leadsToFolder(link: string): Promise<boolean> {
+  return stat(link).then(
+    (target) => target.isDirectory(),
+    () => false,
+  );
 }
 
 export async function createFolderOnDisk(input: { parent: string; name: string }): Promise<NamedFolder> {

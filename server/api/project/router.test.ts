@@ -150,12 +150,14 @@ describe("the sidebar's folders", () => {
 });
 
 describe("browsing", () => {
-  it("lists folders by name, without links, files and hidden ones", async () => {
+  it("lists folders by name, also by a link, without files and hidden ones", async () => {
     for (const name of ["b", "É", "f", ".git"]) await mkdir(join(place.tmpDir, name));
     await writeFile(join(place.tmpDir, "file"), "");
     await symlink("b", join(place.tmpDir, "link"));
+    await symlink("file", join(place.tmpDir, "link-to-file"));
+    await symlink("nowhere", join(place.tmpDir, "dead-link"));
     const { entries, ...rest } = await project.browse({ path: place.tmpDir });
-    expect(entries.map(({ name }) => name)).toEqual(["b", "É", "f"]);
+    expect(entries.map(({ name }) => name)).toEqual(["b", "É", "f", "link"]);
     expect(entries[0]?.path).toBe(join(place.tmpDir, "b"));
     expect(rest).toEqual({
       current: place.tmpDir,

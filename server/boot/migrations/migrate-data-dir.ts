@@ -1,8 +1,9 @@
 import { existsSync } from "node:fs";
-import { rename } from "node:fs/promises";
+import { readFile, rename } from "node:fs/promises";
 import { join } from "node:path";
 import { counted } from "../../../common/counted.js";
 import { claudeConfigDir } from "../../agents/agent/claude-config-dir.js";
+import { isInside } from "../../lib/paths-inside.js";
 import { UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import { announce } from "../announce.js";
 import { moveFolder, namesIn } from "./folders.js";
@@ -12,21 +13,51 @@ export async function migrateDataDir(oldDir: string, newDir: string): Promise<vo
   const isInUse = ["config.json", "projects"].some((name) => existsSync(join(newDir, name)));
   if (isInUse || !existsSync(oldDir)) return;
   if (!(await moveFolder(oldDir, newDir, "data directory"))) return;
-  await repairWorktrees(join(newDir, "worktrees"));
+  for (const name of ["worktrees", "focus-worktrees"]) {
+    await repairWorktrees(join(newDir, name), (path) => pathAfterMove(path, oldDir, newDir));
+  }
   await rewriteSessionPaths(newDir);
+  await rewriteRepoPaths(newDir, (path) => pathAfterMove(path, oldDir, newDir));
   await renameAgentProjectDirs();
 }
 
-/** A repository knows its worktrees by their paths. */
-async function repairWorktrees(folder: string): Promise<void> {
+type Moved = (path: string) => string;
+
+const pathAfterMove = (path: string, from: string, to: string) =>
+  isInside(path, from) ? to + path.slice(from.length) : path;
+
+/** A repository knows its worktrees by their paths, and they know its own. */
+async function repairWorktrees(folder: string, moved: Moved): Promise<void> {
   const isWorktree = (path: string) => existsSync(join(path, ".git"));
   for (const card of await pathsIn(folder)) {
     // A card that works in several repositories has a folder with a worktree of each.
     const worktrees = isWorktree(card) ? [card] : (await pathsIn(card)).filter(isWorktree);
     for (const worktree of worktrees) {
       const { gitRead } = await import("../../agents/git/run-git.js");
-      await gitRead(worktree, ["worktree", "repair"]).catch(() => undefined);
+      const repo = await repositoryOf(worktree);
+      // One that moved as well can't be found from its worktree any more.
+      const [start, ...paths] = repo && moved(repo) !== repo ? [moved(repo), worktree] : [worktree];
+      await gitRead(start, ["worktree", "repair", ...paths]).catch(() => undefined);
     }
+  }
+}
+
+/** As the worktree's own file names it; null where that says something else. */
+async function repositoryOf(worktree: string): Promise<string | null> {
+  const link = await readFile(join(worktree, ".git"), "utf8").catch(() => "");
+  return /^gitdir: (.+)[/\\]\.git[/\\]worktrees[/\\][^/\\]+\s*$/.exec(link)?.[1] ?? null;
+}
+
+/** Some projects, such as Cowork's, have their repository in the data directory. */
+async function rewriteRepoPaths(dataDir: string, moved: Moved): Promise<void> {
+  const projects = join(dataDir, "projects");
+  for (const name of await namesIn(projects)) {
+    const path = join(projects, name, "meta.json");
+    if (!existsSync(path)) continue;
+    await updateJsonFile<{ repoPath?: unknown }>(path, (meta) => {
+      const repoPath = typeof meta?.repoPath === "string" ? meta.repoPath : "";
+      return meta && moved(repoPath) !== repoPath ? { ...meta, repoPath: moved(repoPath) } : UNCHANGED;
+    }).catch(() => undefined);
   }
 }
 

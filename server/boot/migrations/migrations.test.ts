@@ -74,6 +74,20 @@ describe("the data directory of the earlier name", () => {
     expect(said.at(-1)).toBe("Plenara: rewrote 1 Claude conversation dir name\n");
   });
 
+  it("takes along a repository that lies in it, with that one's worktrees", async () => {
+    await makeRepo({ place, at: join(old(), "cowork-repo") });
+    const add = ["worktree", "add", "-q", join(old(), "worktrees", "a1"), "-b", "plenara/a1"];
+    await git(join(old(), "cowork-repo"), ...add);
+    const meta = { name: "Cowork", repoPath: join(old(), "cowork-repo") };
+    put(old(), { "projects/cowork/meta.json": JSON.stringify(meta) });
+    await migrateDataDir(old(), now());
+    const stored = JSON.parse(readFileSync(join(now(), "projects/cowork/meta.json"), "utf8"));
+    expect(stored).toEqual({ ...meta, repoPath: join(now(), "cowork-repo") });
+    expect(await git(join(now(), "worktrees", "a1"), "branch", "--show-current")).toBe("plenara/a1");
+    const known = await git(stored.repoPath, "worktree", "list", "--porcelain");
+    expect(known).toContain(`worktree ${join(now(), "worktrees", "a1")}\n`);
+  });
+
   it("stays where it is when the user chose another place", async () => {
     put(old(), { "config.json": "{}" });
     await prepareRuntime();

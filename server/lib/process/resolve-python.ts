@@ -1,3 +1,4 @@
+import { findAgentOnPath } from "./find-program.js";
 import { runProcess } from "./run-process.js";
 
 /** The first words of a command line that runs Python 3. */
@@ -14,7 +15,6 @@ interface PythonOptions {
   versionOf?: (command: string, args: readonly string[]) => Promise<string>;
 }
 
-const WHICH_LIMIT_MS = 3_000;
 const VERSION_LIMIT_MS = 5_000;
 
 /** "python" may be an old version on Windows, or a stub that opens the store; only its version tells. */
@@ -49,7 +49,7 @@ async function findOnWindows({ versionOf = askVersion }: PythonOptions): Promise
 }
 
 async function isOnPath(name: string): Promise<boolean> {
-  return (await runProcess("which", [name], { timeoutMs: WHICH_LIMIT_MS })).code === 0;
+  return findAgentOnPath(name) !== null;
 }
 
 async function askVersion(command: string, args: readonly string[]): Promise<string> {

@@ -84,7 +84,7 @@ describe("BoardManager", () => {
     expect(await store.getCard(id)).toBeNull();
     await expect(store.createCard(cardInput("Two"))).rejects.toMatchObject({
       code: "NOT_FOUND",
-      message: `No project "${slug}" on this machine. Use the project's slug, as the project list shows it.`,
+      message: `No project "${slug}" on this machine.`,
     });
     await expect(stat(getProjectDir(slug))).rejects.toMatchObject({ code: "ENOENT" });
   });

@@ -3,10 +3,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { type FileState, type UNCHANGED, updateJsonFile } from "../json-file.js";
 
 export function noSuchProject(slug: string): RpcError {
-  return new RpcError(
-    "NOT_FOUND",
-    `No project "${slug}" on this machine. Use the project's slug, as the project list shows it.`,
-  );
+  return new RpcError("NOT_FOUND", `No project "${slug}" on this machine.`);
 }
 
 /**

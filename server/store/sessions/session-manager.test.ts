@@ -289,7 +289,7 @@ describe("the file", () => {
     ]) {
       await expect(change()).rejects.toMatchObject({
         code: "NOT_FOUND",
-        message: 'No project "site" on this machine. Use the project\'s slug, as the project list shows it.',
+        message: 'No project "site" on this machine.',
       });
     }
     expect(existsSync(join(data, "projects", "site"))).toBe(false);

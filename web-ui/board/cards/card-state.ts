@@ -1,4 +1,4 @@
-import { planModePrefix } from "../../../common/card-defaults.js";
+import { withoutPlanMode } from "../../../common/card-defaults.js";
 import { escapeInvisibleChars } from "../../../common/visible-text.js";
 import type { IconName } from "../../kit/icon.js";
 import type { Tone } from "../../kit/tone.js";
@@ -92,7 +92,7 @@ const MAX_PREVIEW = 240;
 
 /** The beginning of what the user wrote, where it says more than the title. */
 export function promptPreview({ title, prompt }: Pick<ListedCard, "title" | "prompt">): string {
-  const text = (prompt.startsWith(planModePrefix) ? prompt.slice(planModePrefix.length) : prompt).trim();
+  const text = withoutPlanMode(prompt).trim();
   return text === title.trim() ? "" : text.slice(0, MAX_PREVIEW);
 }
 

@@ -1,9 +1,10 @@
-import { type KeyboardEvent, useId } from "react";
+import { useId } from "react";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { Textarea } from "../../kit/input.js";
 import { EnhanceFailure, FileDropCover, PromptTools } from "../../shell/cards/prompt-tools.js";
 import { useFileDrop } from "../../shell/cards/use-file-drop.js";
+import { commandKey } from "../../shell/machine-texts.js";
 import { pastedFile } from "../../shell/terminal/pasted-files.js";
 import { AttachmentZone } from "./attachment-zone.js";
 import { enhancePrompt } from "./enhance-prompt.js";
@@ -14,10 +15,9 @@ import { revertForm } from "./templates.js";
 interface PromptFieldProps {
   draft: TaskDraft;
   slug: string;
-  onStart: () => void;
 }
 
-export function PromptField({ draft, slug, onStart }: PromptFieldProps) {
+export function PromptField({ draft, slug }: PromptFieldProps) {
   const id = useId();
   const { form, progress } = useDraftState(draft);
   const { prompt, isPromptExpanded } = form;
@@ -26,19 +26,13 @@ export function PromptField({ draft, slug, onStart }: PromptFieldProps) {
   const drop = useFileDrop(attach);
   const sizeLabel = isPromptExpanded ? "Collapse prompt" : "Expand prompt";
 
-  const onKeyDown = (event: KeyboardEvent) => {
-    const isStart = event.key === "Enter" && (event.ctrlKey || event.metaKey);
-    if (!isStart || event.nativeEvent.isComposing) return;
-    event.preventDefault();
-    if (!event.repeat) onStart();
-  };
   return (
     <div className="flex flex-col gap-1.5">
       <div className="flex min-h-7 flex-wrap items-center gap-x-3 gap-y-1">
         <label htmlFor={id} className="text-label font-medium text-muted">
           Prompt
         </label>
-        <span className="text-label text-faint">⌘ + Enter to start</span>
+        <span className="text-label text-faint">{`${commandKey()} + Enter to start`}</span>
         <PromptTools
           isEnhancing={progress.isEnhancing}
           canEnhance={prompt.trim() !== ""}
@@ -58,7 +52,6 @@ export function PromptField({ draft, slug, onStart }: PromptFieldProps) {
           value={prompt}
           placeholder="Describe the task in detail. What files to touch, what behavior to change, what constraints to respect, edge cases to consider..."
           onChange={(event) => draft.change({ prompt: event.target.value })}
-          onKeyDown={onKeyDown}
           onPaste={(event) => {
             const file = pastedFile(event.clipboardData);
             if (!file) return;

@@ -6,7 +6,7 @@ import type { RunOptions, TaskForm } from "./form-state.js";
 export interface Answers {
   config?: Pick<RpcOutputs["config"]["get"], "cardDefaults">;
   project?: Pick<RpcOutputs["project"]["get"], "cardDefaults" | "context7Keywords">;
-  branches?: Pick<RpcOutputs["project"]["branches"], "current">;
+  branches?: { current: string; branches: readonly { name: string }[] };
   skills?: readonly { id: string }[];
   mcps?: readonly { name: string }[];
 }
@@ -43,8 +43,10 @@ export function resolveForm(form: TaskForm, answers: Answers): ResolvedForm {
   };
 }
 
+/** Empty where the server has to say: there may be no branch yet, and "current" is only a guess then. */
 function usualBranch(baseRef: CompleteCardDefaults["baseRef"], { branches }: Answers): string {
-  return branches ? baseRef || branches.current : "";
+  if (!branches) return "";
+  return baseRef || (branches.branches.length > 0 ? branches.current : "");
 }
 
 /** A project that names its libraries wants their documentation looked up. */

@@ -16,7 +16,7 @@ const start = vi.fn(async (_input: object) => ({ taskId: "c1" }));
 const answers = {
   "config.get": async (): Promise<object> => ({ cardDefaults: { skipPermissions: false } }),
   "project.get": async () => ({}),
-  "project.branches": async () => ({ current: "next", branches: [] }),
+  "project.branches": async () => ({ current: "next", branches: ["next"] }),
   "board.listAvailableSkills": async () => [],
   "board.createCard": createCard,
   "session.start": start,

@@ -7,6 +7,8 @@ import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { Switch } from "../../kit/switch.js";
 import { useStrayDropGuard } from "../../shell/cards/use-file-drop.js";
+import { onSendKey } from "../../shell/send-text.js";
+import { isEditableTarget } from "../../shell/shortcuts.js";
 import { BehaviorSwitches } from "./behavior-switches.js";
 import { type CardPlace, missingIn } from "./card-input.js";
 import { MarrowbyTicketPicker } from "./marrowby-ticket-picker.js";
@@ -39,6 +41,9 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
   const isCreating = progress.press !== null;
   const mayStart = !missing && !isCreating && !progress.isStarting;
   const submit = (isStart: boolean) => void submitTask(draft, { place, isStart, onClose });
+  const startWithKey = onSendKey((event) => {
+    if (mayStart && !event.repeat && isEditableTarget(event.target)) submit(true);
+  });
   useStrayDropGuard();
   const title = useRef<HTMLInputElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each prompt that leaves the form makes room for a next card.
@@ -78,7 +83,8 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
         </div>
       }
     >
-      <div className="flex flex-col gap-5">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the key belongs to the fields inside. */}
+      <div className="flex flex-col gap-5" onKeyDown={startWithKey}>
         <div className="flex flex-wrap items-center justify-between gap-x-6 gap-y-2">
           <p className="flex items-center gap-2 text-muted">
             <Icon name="arrow-right" />
@@ -101,13 +107,7 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
             onChange={(event) => draft.change({ title: event.target.value })}
           />
         </Field>
-        <PromptField
-          draft={draft}
-          slug={slug}
-          onStart={() => {
-            if (mayStart) submit(true);
-          }}
-        />
+        <PromptField draft={draft} slug={slug} />
         <RunFields draft={draft} slug={slug} data={data} resolved={resolved} isMultiRepo={isMultiRepo} />
         <BehaviorSwitches
           value={resolved.options}

@@ -24,9 +24,11 @@ export interface FromEmailDialogProps {
 /** Turns unread mail into cards, or lets an agent draft the answers. */
 export function FromEmailDialog(props: FromEmailDialogProps) {
   const mail = useMailImport(props);
-  const { mode, rows, error, isFetching, step } = mail;
+  const { mode, rows, error, isEmpty, isFetching, step } = mail;
   const isImporting = step !== null;
-  const waiting = mode === "latest" ? "Loading your latest unread messages…" : SENDER_HINT;
+  const isLatest = mode === "latest";
+  const nothing = isLatest ? "No unread messages." : "No unread messages match that sender.";
+  const waiting = isLatest ? "Loading your latest unread messages…" : SENDER_HINT;
   return (
     <Modal open size="lg" title="From Email" onClose={mail.cancel} footer={<Footer mail={mail} />}>
       {/* What is being sent can't change any more. */}
@@ -51,7 +53,9 @@ export function FromEmailDialog(props: FromEmailDialogProps) {
             <Spinner /> Asking Claude to read your inbox…
           </p>
         )}
-        {rows.length === 0 && !isFetching && !error && <p className="text-muted">{waiting}</p>}
+        {rows.length === 0 && !isFetching && !error && (
+          <p className="text-muted">{isEmpty ? nothing : waiting}</p>
+        )}
         {rows.length > 0 && (
           <ul className="flex flex-col gap-3">
             {rows.map((row) => (

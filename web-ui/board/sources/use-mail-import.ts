@@ -25,6 +25,8 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
   const [rows, setRows] = useState<readonly MailRow[]>([]);
   const [repos, setRepos] = useState<readonly string[]>([]);
   const [error, setError] = useState<string | null>(null);
+  /** There was an answer, and no mail in it. */
+  const [isEmpty, setEmpty] = useState(false);
   const [isFetching, setFetching] = useState(false);
   const [step, setStep] = useState<ImportStep | null>(null);
   const [isReplying, setReplying] = useState(false);
@@ -41,6 +43,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
   const fetchMail = async (from: MailMode) => {
     dropAnswer();
     setError(null);
+    setEmpty(false);
     setRows([]);
     const wanted = from === "sender" ? sender.trim() : "";
     if (from === "sender" && !wanted) {
@@ -56,7 +59,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
       const { drafts } = await server.gmail.fetchUnread.mutate({ sender: wanted, maxResults }, longCall);
       if (question.current !== own) return;
       setRows(drafts.map(rowOf));
-      if (drafts.length === 0) setError("No unread messages match that sender.");
+      setEmpty(drafts.length === 0);
     } catch (reason) {
       if (question.current !== own) return;
       setError(errorSentence(reason));
@@ -84,6 +87,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
     rows,
     repos,
     error,
+    isEmpty,
     isFetching,
     step,
     isReplying,
@@ -94,6 +98,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
       if (next === mode) return;
       dropAnswer();
       setMode(next);
+      setEmpty(false);
       setRows([]);
       setError(null);
       if (next === "latest") void fetchMail(next);

@@ -22,6 +22,9 @@ export function NoMatch({ search, projectSlug, onOpen, onOpenElsewhere }: NoMatc
     { query },
     { enabled: query.length >= MIN_LOOKUP, retry: false },
   ).data;
+  const here = rpc.project.list.useQuery().data;
+  const isElsewhere = ({ project_slug }: FoundCard) =>
+    here?.every(({ slug }) => slug !== project_slug) === true;
   const open = ({ id, project_slug }: FoundCard) =>
     project_slug === projectSlug ? onOpen(id) : onOpenElsewhere(project_slug, id);
   return (
@@ -37,11 +40,13 @@ export function NoMatch({ search, projectSlug, onOpen, onOpenElsewhere }: NoMatc
           variant="ghost"
           size="sm"
           className="pointer-events-auto"
+          disabled={isElsewhere(card)}
           onClick={() => open(card)}
         >
           <span className="font-mono text-faint">{card.id}</span>
           <span className="truncate text-ink">{card.title}</span>
           <span className="truncate">{`— ${card.project_name}, ${card.column_id}`}</span>
+          {isElsewhere(card) && <span>Join this project to open the card</span>}
         </Button>
       ))}
     </div>

@@ -11,6 +11,7 @@ import { rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useMyCloudName } from "../../shell/cloud-user.js";
+import { commandKey } from "../../shell/machine-texts.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onSendKey, sendText } from "../../shell/send-text.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
@@ -107,7 +108,7 @@ function Composer({ slug, cardId }: CardSectionProps) {
         ref={field}
         rows={3}
         value={typed}
-        placeholder="Add a comment... (Cmd+Enter to send)"
+        placeholder={`Add a comment... (${commandKey()}+Enter to send)`}
         aria-label="Add a comment"
         onChange={(event) => keepUnsentText(place, event.target.value)}
         onKeyDown={onSendKey(submit)}

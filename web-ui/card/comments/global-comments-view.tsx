@@ -106,7 +106,9 @@ interface ProjectSectionProps {
   onOpenCard: (cardId: string) => void;
 }
 
-function ProjectSection({ project: { name, cards }, onOpenCard }: ProjectSectionProps) {
+function ProjectSection({ project: { slug, name, cards }, onOpenCard }: ProjectSectionProps) {
+  const here = rpc.project.list.useQuery().data;
+  const isElsewhere = here?.every((project) => project.slug !== slug) === true;
   const total = cards.reduce((sum, { comments }) => sum + comments.length, 0);
   return (
     <section aria-label={name} className="mt-6 max-w-[60rem]">
@@ -120,28 +122,36 @@ function ProjectSection({ project: { name, cards }, onOpenCard }: ProjectSection
       </div>
       <div className="mt-2 flex flex-col gap-3">
         {cards.map((card) => (
-          <CardBlock key={card.id} card={card} onOpen={() => onOpenCard(card.id)} />
+          <CardBlock key={card.id} card={card} isElsewhere={isElsewhere} onOpen={() => onOpenCard(card.id)} />
         ))}
       </div>
     </section>
   );
 }
 
-function CardBlock({ card, onOpen }: { card: CardComments; onOpen: () => void }) {
+interface CardBlockProps {
+  card: CardComments;
+  /** Its project is not on this machine. */
+  isElsewhere: boolean;
+  onOpen: () => void;
+}
+
+function CardBlock({ card, isElsewhere, onOpen }: CardBlockProps) {
   const { title, columnId, comments } = card;
   return (
     <article aria-label={title} className="rounded-card border border-hairline bg-surface-1 shadow-card">
       <button
         type="button"
         title={title}
+        disabled={isElsewhere}
         onClick={onOpen}
-        className="focus-inset group/open flex min-h-10 w-full items-center gap-2.5 rounded-card px-4 text-left transition-colors hover:bg-surface-2"
+        className="focus-inset group/open flex min-h-10 w-full items-center gap-2.5 rounded-card px-4 text-left transition-colors enabled:hover:bg-surface-2 disabled:cursor-default"
       >
         <span className="min-w-0 truncate font-medium">{title}</span>
         {columnId && <Badge>{columnId.replace(/[-_]/g, " ")}</Badge>}
-        <span className="digits ml-auto flex shrink-0 items-center gap-1.5 pl-3 text-label text-faint group-hover/open:text-ink">
-          {`${counted(comments.length, "comment")} · open`}
-          <Icon name="arrow-right" className="size-3" />
+        <span className="digits ml-auto flex shrink-0 items-center gap-1.5 pl-3 text-label text-faint group-enabled/open:group-hover/open:text-ink">
+          {`${counted(comments.length, "comment")} · ${isElsewhere ? "Join this project to open the card" : "open"}`}
+          {!isElsewhere && <Icon name="arrow-right" className="size-3" />}
         </span>
       </button>
       <ol className="flex flex-col gap-3 border-t border-hairline px-4 py-3">

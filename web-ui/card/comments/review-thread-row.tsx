@@ -6,6 +6,7 @@ import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { Textarea } from "../../kit/input.js";
 import { TickBox } from "../../kit/tick-box.js";
+import { commandKey } from "../../shell/machine-texts.js";
 import { RemoveReviewCommentButton } from "../../shell/reviews/remove-buttons.js";
 import { ReviewFileList } from "../../shell/reviews/review-file-list.js";
 import { onSendKey } from "../../shell/send-text.js";
@@ -59,7 +60,7 @@ export function ReviewThreadRow(props: ReviewThreadRowProps) {
         <Textarea
           rows={2}
           value={typed}
-          placeholder="Reply as the team... (Cmd+Enter to send)"
+          placeholder={`Reply as the team... (${commandKey()}+Enter to send)`}
           aria-label={`Reply to ${root.author_name}`}
           onChange={(event) => keepUnsentText(replyPlace, event.target.value)}
           onKeyDown={onSendKey(reply)}

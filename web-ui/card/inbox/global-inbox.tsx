@@ -18,12 +18,14 @@ const SEARCH = "Search title, card id, prompt, or project...";
 
 export interface GlobalInboxProps {
   onOpenCard: (projectSlug: string, cardId: string) => void;
+  onOpenProject: (projectId: string) => void;
   onAddProject: () => void;
 }
 
 /** The open cards of every project, on this machine and in the team cloud. */
-export function GlobalInbox({ onOpenCard, onAddProject }: GlobalInboxProps) {
-  const { cards, cloudProjects, isAdmin, isLoading, hasNoProject, failure, tryAgain } = useInbox();
+export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalInboxProps) {
+  const { cards, cloudProjects, isAdmin, isLoading, hasNoProject, onlyProject, failure, tryAgain } =
+    useInbox();
   const waiting = useWaitingCards();
   const { me } = useMe();
   const isFolded = useInboxCollapsed();
@@ -114,11 +116,15 @@ export function GlobalInbox({ onOpenCard, onAddProject }: GlobalInboxProps) {
             <p className={`flex items-center justify-center gap-2 py-20 text-muted ${appearLate}`}>
               <Spinner /> Loading…
             </p>
-          ) : hasNoProject ? (
+          ) : hasNoProject || onlyProject ? (
             <div className="m-auto flex flex-col items-center gap-4 pb-16">
               <p className="text-muted">Nothing in this view.</p>
-              <Button type="button" variant="primary" onClick={onAddProject}>
-                Add your first project
+              <Button
+                type="button"
+                variant="primary"
+                onClick={() => (onlyProject ? onOpenProject(onlyProject.id) : onAddProject())}
+              >
+                {onlyProject ? "Open its board" : "Add your first project"}
               </Button>
             </div>
           ) : (

@@ -1,5 +1,4 @@
 import { memo } from "react";
-import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
@@ -10,6 +9,7 @@ import { Icon } from "../../kit/icon.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
+import { JoinProjectButton } from "../../shell/join-project-button.js";
 import type { WaitingCard } from "../../shell/sessions/active-sessions.js";
 import { setInboxCollapsed } from "./folded-projects.js";
 import { type InboxProject, keyOf } from "./inbox-cards.js";
@@ -52,16 +52,17 @@ export const InboxProjectSection = memo(function InboxProjectSection(props: Inbo
         <h3 className={classNames("min-w-0 truncate font-medium", !joinedByMe && "text-muted")}>{name}</h3>
         <CountBadge>{cards.length}</CountBadge>
         <span className="relative ml-auto flex shrink-0 gap-1.5 pl-2">
-          {isAdmin && <DeleteButton slug={slug} name={name} />}
-          {!joinedByMe && <JoinButton slug={slug} name={name} />}
+          {isAdmin && <DeleteButton slug={slug} name={name} isInSight={cards.length === 0} />}
+          {!joinedByMe && <JoinProjectButton slug={slug} name={name} onJoined={refreshInbox} />}
         </span>
       </div>
       {!isFolded && (
         <div className="border-t border-hairline p-1.5">
           {cards.length === 0 && (
             <p className="px-2.5 py-2 text-muted">
-              No active cards. Defunct? Use the Delete button above to remove the project from Voxbury
-              entirely.
+              No active cards.
+              {isAdmin &&
+                " Defunct? Use the Delete button above to remove the project from Voxbury entirely."}
             </p>
           )}
           <ul className="@container">
@@ -81,23 +82,14 @@ export const InboxProjectSection = memo(function InboxProjectSection(props: Inbo
   );
 });
 
-/** Only to browse its board: without a folder, and without a clone. The app keeps the folder of the designs itself. */
-function JoinButton({ slug, name }: { slug: string; name: string }) {
-  const join = useAction(rpc.project.joinProject, { trpc: longCall, onDone: refreshInbox });
-  return (
-    <Button
-      type="button"
-      size="sm"
-      data-help="home#join"
-      disabled={join.isBusy}
-      onClick={() => join.run({ slug, localPath: name === DESIGN_DNA_PROJECT_NAME ? slug : "" })}
-    >
-      {join.isBusy ? "Joining…" : "+ Join"}
-    </Button>
-  );
+interface DeleteButtonProps {
+  slug: string;
+  name: string;
+  /** Else it shows under the pointer and with the focus. */
+  isInSight: boolean;
 }
 
-function DeleteButton({ slug, name }: { slug: string; name: string }) {
+function DeleteButton({ slug, name, isInSight }: DeleteButtonProps) {
   const remove = useAction(rpc.project.removeProjectFromVoxbury, {
     trpc: longCall,
     onDone(removal) {
@@ -120,7 +112,10 @@ function DeleteButton({ slug, name }: { slug: string; name: string }) {
       variant="ghost"
       size="sm"
       title="Admin only — deletes this project from Voxbury for everyone."
-      className="opacity-0 group-hover/project:opacity-100 focus-visible:opacity-100 disabled:opacity-50"
+      className={classNames(
+        !isInSight &&
+          "opacity-0 group-hover/project:opacity-100 focus-visible:opacity-100 disabled:opacity-50",
+      )}
       disabled={remove.isBusy}
       onClick={() => void ask()}
     >

@@ -32,6 +32,8 @@ export function useInbox() {
     isLoading: local.isPending || cloud.isPending,
     /** Neither on this machine nor in the team cloud. */
     hasNoProject: projects?.length === 0 && !cloud.data?.projects.length,
+    /** The project of this machine, while there is one alone. */
+    onlyProject: projects?.length === 1 ? projects[0] : undefined,
     failure,
     tryAgain: local.refetch,
   };

@@ -16,7 +16,8 @@ const WITH_LOG =
   "Deleting abandons the card in its current column and discards the unlogged time. Complete instead to move it to " +
   "Done and log the time first.";
 const WITHOUT_LOG = "Deleting abandons the card in its current column. Complete instead to move it to Done.";
-const TIME_GOES = " The unlogged time is deleted either way, since Teamwork isn't connected in Settings.";
+const TIME_GOES =
+  " The unlogged time is deleted either way, since Teamwork isn't connected (Settings → Connections → Integrations).";
 
 interface DeleteSessionDialogProps {
   sessionId: string;

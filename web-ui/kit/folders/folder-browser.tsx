@@ -118,7 +118,8 @@ function FolderRows({ browser }: { browser: FolderBrowserState }) {
           data-row=""
           tabIndex={stop === ".." ? 0 : -1}
           aria-label="Parent folder"
-          onClick={() => open(listing.parent)}
+          // The second click of two would meet the next folder's way up.
+          onClick={({ detail }) => detail <= 1 && open(listing.parent)}
           className={rowClasses}
         >
           <Icon name="folder" className="text-faint" /> ..

@@ -9,6 +9,8 @@ export interface FolderBrowserState {
   listing: RpcOutputs["project"]["browse"] | undefined;
   /** The listed folder; null while there is none, or when it can't be read. */
   current: string | null;
+  /** Somebody has gone into another folder than the one where the list began. */
+  hasMoved: boolean;
   /** The chosen folder of the list, if any. */
   selected: string | null;
   /** Why there is no list, or not the one that was asked for. */
@@ -24,6 +26,7 @@ export interface FolderBrowserState {
 export function useFolderBrowser(startPath?: string): FolderBrowserState {
   const cache = rpc.useUtils();
   const [path, setPath] = useState(startPath?.trim() || undefined);
+  const [hasMoved, setMoved] = useState(false);
   const [selected, select] = useState<string | null>(null);
   const { data: listing, error } = rpc.project.browse.useQuery(
     { path },
@@ -33,11 +36,13 @@ export function useFolderBrowser(startPath?: string): FolderBrowserState {
   return {
     listing,
     current,
+    hasMoved,
     selected,
     problem: error ? readFailureText(error) : (listing?.error ?? null),
     open(next) {
       select(null);
       setPath(next);
+      setMoved(true);
     },
     select,
     async createFolder() {

@@ -12,6 +12,12 @@ export function ConfigureStep({ project }: { project: RegisteredProject }) {
     <ReadState query={record}>
       {(stored) => (
         <div className="flex flex-col gap-8">
+          {project.draftsInstructions && (
+            <p className="max-w-[70ch] text-muted">
+              Claude writes a CLAUDE.md into the project's folder: what agents have to know of it. Look it
+              over and commit it. Cards read it from then on.
+            </p>
+          )}
           {configureSections(project).map(({ title, entries }) => (
             <section key={title} aria-label={title}>
               <h3 className="mb-4 text-title">{title}</h3>

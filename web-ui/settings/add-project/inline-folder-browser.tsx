@@ -4,7 +4,7 @@ import { useFolderBrowser } from "../../kit/folders/use-folder-browser.js";
 
 interface InlineFolderBrowserProps {
   startPath: string;
-  /** Whether the listed folder itself may be picked, or only one out of the list. */
+  /** Whether the folder where the list begins may be picked, or only one that was chosen in it. */
   pickMode: "current" | "entry";
   confirmLabel: string;
   onCancel: () => void;
@@ -14,13 +14,14 @@ interface InlineFolderBrowserProps {
 export function InlineFolderBrowser(props: InlineFolderBrowserProps) {
   const { startPath, pickMode, confirmLabel, onCancel, onConfirm } = props;
   const browser = useFolderBrowser(startPath);
-  const { selected, current, open } = browser;
-  // What the browser names at its top is what is picked.
-  const choice = selected ?? (pickMode === "current" ? current : null);
+  const { selected, current, hasMoved, open } = browser;
+  // What the browser names at its top is what is picked. Where the list begins nobody has chosen anything yet.
+  const choice = selected ?? (pickMode === "current" || hasMoved ? current : null);
   return (
     <div>
       <FolderBrowser browser={browser} className="h-64" />
-      <div className="mt-2 flex justify-end gap-2">
+      <div className="mt-2 flex items-center justify-end gap-2">
+        {choice === null && <p className="mr-auto text-muted">Click a folder in the list</p>}
         <Button type="button" variant="ghost" size="sm" onClick={onCancel}>
           Close list
         </Button>

@@ -29,6 +29,8 @@ export interface RegisteredProject {
   browseOnly: boolean;
   cloudSynced: boolean;
   cloudError: string | null;
+  /** Claude is writing a CLAUDE.md into the project's folder. */
+  draftsInstructions: boolean;
 }
 
 export interface BrainStep {
@@ -181,15 +183,18 @@ function useRegistration(onRegistered: (project: RegisteredProject) => void) {
     join(input: Parameters<typeof joining.run>[0]) {
       setFailure(null);
       joining.run(input, ({ id, slug, browseOnly }) =>
-        onRegistered({ id: id ?? slug, slug, browseOnly, cloudSynced: true, cloudError: null }),
+        onRegistered({
+          ...{ id: id ?? slug, slug, browseOnly },
+          ...{ cloudSynced: true, cloudError: null, draftsInstructions: false },
+        }),
       );
     },
     create(input: Parameters<typeof adding.run>[0]) {
       setFailure(null);
-      adding.run(input, ({ id, slug, cloudSynced, cloudError }) => {
+      adding.run(input, ({ id, slug, cloudSynced, cloudError, draftsInstructions }) => {
         // The next step would have said it.
         if (!isOpen() && cloudError) showToast(cloudError, "error");
-        else onRegistered({ id, slug, browseOnly: false, cloudSynced, cloudError });
+        else onRegistered({ id, slug, browseOnly: false, cloudSynced, cloudError, draftsInstructions });
       });
     },
   };

@@ -15,12 +15,14 @@ export default function ProjectsPane() {
   const projects = rpc.project.list.useQuery();
   const removal = useProjectRemoval();
   const [isAdding, setAdding] = useState(false);
+  const [added, setAdded] = useState<string | null>(null);
   return (
     <>
       <ReadState query={projects}>
         {(list) => (
           <ProjectsSettingsList
             projects={list}
+            added={added}
             refusalOf={removal.refusalOf}
             onRemove={(id, name) => void removal.remove(id, name)}
             onAdd={() => setAdding(true)}
@@ -30,8 +32,9 @@ export default function ProjectsPane() {
       {isAdding && (
         <ProjectSetupWizard
           onClose={() => setAdding(false)}
-          onDone={() => {
+          onDone={(id) => {
             setAdding(false);
+            setAdded(id);
             void cache.project.list.invalidate();
           }}
         />

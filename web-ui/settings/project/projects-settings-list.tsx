@@ -4,6 +4,7 @@ import { counted } from "../../kit/counted.js";
 import { Failure } from "../../kit/failure.js";
 import { Icon } from "../../kit/icon.js";
 import { SearchInput } from "../../kit/search-input.js";
+import { openProjectBoard } from "../../shell/window-events.js";
 import type { ProjectGroupProps, ProjectRecord } from "./groups.js";
 import { InView } from "./in-view.js";
 import { ProjectSettingsPanel } from "./project-settings-panel.js";
@@ -12,6 +13,8 @@ import { useSeen } from "./use-seen.js";
 
 interface ProjectsSettingsListProps {
   projects: readonly ProjectRecord[];
+  /** The one that was just added. */
+  added: string | null;
   /** Why a project could not be removed. */
   refusalOf: (id: string) => string | null;
   onRemove: (id: string, name: string) => void;
@@ -19,7 +22,7 @@ interface ProjectsSettingsListProps {
 }
 
 export function ProjectsSettingsList(props: ProjectsSettingsListProps) {
-  const { projects, refusalOf, onRemove, onAdd } = props;
+  const { projects, added, refusalOf, onRemove, onAdd } = props;
   const [search, setSearch] = useState("");
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   const addButton = (
@@ -70,6 +73,7 @@ export function ProjectsSettingsList(props: ProjectsSettingsListProps) {
         <ProjectCard
           key={project.id}
           project={project}
+          isNew={project.id === added}
           isExpanded={expanded.has(project.id)}
           onToggle={() => toggle([project.id], !expanded.has(project.id))}
           refusal={refusalOf(project.id)}
@@ -105,13 +109,14 @@ function SearchBox({ count, value, onChange }: SearchBoxProps) {
 }
 
 interface ProjectCardProps extends ProjectGroupProps {
+  isNew: boolean;
   isExpanded: boolean;
   onToggle: () => void;
   refusal: string | null;
   onRemove: () => void;
 }
 
-function ProjectCard({ project, isExpanded, onToggle, refusal, onRemove }: ProjectCardProps) {
+function ProjectCard({ project, isNew, isExpanded, onToggle, refusal, onRemove }: ProjectCardProps) {
   const panelId = useId();
   const { name, repoPath } = project;
   return (
@@ -132,6 +137,11 @@ function ProjectCard({ project, isExpanded, onToggle, refusal, onRemove }: Proje
             </span>
           </span>
         </button>
+        {isNew && (
+          <Button type="button" size="sm" variant="primary" onClick={() => openProjectBoard(project.id)}>
+            Open its board
+          </Button>
+        )}
         <Button type="button" size="sm" variant="ghost" aria-label={`Remove ${name}`} onClick={onRemove}>
           Remove
         </Button>

@@ -51,6 +51,8 @@ function AreaScreen({ area, go }: Pick<AreaViewProps, "area" | "go">) {
     case "admin":
       return <AdminAnalytics />;
     default:
-      return <GlobalInbox onOpenCard={go.openCard} onAddProject={go.openWizard} />;
+      return (
+        <GlobalInbox onOpenCard={go.openCard} onOpenProject={go.openProject} onAddProject={go.openWizard} />
+      );
   }
 }

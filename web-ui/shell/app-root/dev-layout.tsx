@@ -6,6 +6,7 @@ import { DevHeader } from "./bar/dev-header.js";
 import type { Navigation } from "./navigation/navigation.js";
 import type { Navigator } from "./navigation/navigator.js";
 import type { ProjectData } from "./project-data.js";
+import { ProjectElsewhere } from "./project-elsewhere.js";
 import { ProjectView } from "./project-view.js";
 import { ProjectSetupWizard } from "./screens.js";
 import { ProjectSidebar } from "./sidebar/project-sidebar.js";
@@ -23,7 +24,10 @@ interface DevLayoutProps {
 
 /** Projects in the sidebar, and beside it the board of the active one or what concerns all of them. */
 export function DevLayout({ at, go, data, canOpenAdmin }: DevLayoutProps) {
-  const { project, card, area } = at;
+  const { card, area } = at;
+  const projects = rpc.project.list.useQuery().data;
+  const isElsewhere = at.project !== null && projects?.every(({ id }) => id !== at.project) === true;
+  const project = isElsewhere ? null : at.project;
   const onSelectProject = useSelectProject(go);
   return (
     <div className="flex h-dvh">
@@ -57,7 +61,9 @@ export function DevLayout({ at, go, data, canOpenAdmin }: DevLayoutProps) {
           onOpenAdmin={canOpenAdmin ? go.openAdmin : undefined}
         />
         <main className="flex min-h-0 flex-1 flex-col">
-          {project === null ? (
+          {isElsewhere && at.project !== null ? (
+            <ProjectElsewhere slug={at.project} onLeave={go.showAllProjects} />
+          ) : project === null ? (
             <AreaView area={area} go={go} canOpenAdmin={canOpenAdmin} pendingCount={data.pendingCount} />
           ) : (
             <ProjectView at={at} go={go} project={project} data={data} />

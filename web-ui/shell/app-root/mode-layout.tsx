@@ -1,5 +1,5 @@
 import { HelpModeToggle } from "../../settings/help-mode.js";
-import { availableAppModes, type PageFeature, pageIdOfMode } from "../app-modes.js";
+import { appModeRows, availableAppModes, type PageFeature, pageIdOfMode } from "../app-modes.js";
 import { useAttentionCounts } from "./bar/attention-counts.js";
 import { NavBarCustomizer } from "./bar/nav-bar-customizer.js";
 import { TopNav } from "./bar/top-nav.js";
@@ -30,7 +30,8 @@ interface ModeLayoutProps {
 /** One screen that fills the page, under a slim bar. */
 export function ModeLayout({ at, go, features, canOpenAdmin }: ModeLayoutProps) {
   const { mode } = at;
-  const row = availableAppModes(features).find((other) => other.mode === mode);
+  // A screen that was just switched off stays until its user leaves it.
+  const row = [...availableAppModes(features), ...appModeRows].find((other) => other.mode === mode);
   const label = row?.label ?? pageIdOfMode(mode) ?? mode;
   return (
     <div className="flex h-dvh flex-col">

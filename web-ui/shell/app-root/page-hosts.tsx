@@ -7,6 +7,7 @@ import { ToastHost } from "../../kit/toast-host.js";
 import { HelpModeOverlay } from "../../settings/help-mode.js";
 import { ColorVisionFilters } from "../../theme/color-vision-filters.js";
 import { EditorPaletteStyle } from "../../theme/editor-palette-style.js";
+import { useClaudeUpdateStatus } from "../claude-update/update-status.js";
 import { closeDocumentation, useOpenDocumentation } from "../documentation.js";
 import { PageDialogHost } from "../page-dialogs.js";
 import { ClaudeSetupDialog } from "./dialogs/claude-setup-dialog.js";
@@ -17,6 +18,8 @@ import { DocumentationDialog, SettingsDialog } from "./screens.js";
 /** What stands beside every layout. Mounted once, so that a change of mode empties no open question. */
 export function PageHosts() {
   useEditorRecord();
+  // Before a start the user is asked about a newer agent program, also while the sidebar is folded.
+  useClaudeUpdateStatus();
   return (
     <>
       <ColorVisionFilters />

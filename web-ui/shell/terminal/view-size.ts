@@ -1,3 +1,4 @@
+import { cutAlternateRows } from "../../../common/terminal/cut-alternate-rows.js";
 import type { Emulator } from "./emulator.js";
 
 const RESIZE_PAUSE_MS = 150;
@@ -6,7 +7,10 @@ const RESIZE_PAUSE_MS = 150;
 export function fitEmulator(element: HTMLElement, { fit, terminal }: Emulator): boolean {
   const size = element.clientWidth > 0 && element.clientHeight > 0 ? fit.proposeDimensions() : undefined;
   if (!size || !(size.cols > 2 && size.rows > 1)) return false;
-  if (size.cols !== terminal.cols || size.rows !== terminal.rows) fit.fit();
+  if (size.cols !== terminal.cols || size.rows !== terminal.rows) {
+    fit.fit();
+    cutAlternateRows(terminal);
+  }
   return true;
 }
 

@@ -4,6 +4,7 @@ import { type ClaudeUpdatePrefs, readPrefs, writePrefs } from "./prefs.js";
 import {
   type ClaudeUpdateStatus,
   installationInForce,
+  installedVersion,
   outdateRefresh,
   readCachedStatus,
   refreshStatus,
@@ -49,7 +50,7 @@ export async function upgradeClaude({ terminalManager }: Pick<ServerContext, "te
   const blocked = upgradeBlockedReason(process.platform, terminalManager.listLivePids().length);
   if (blocked) throw new RpcError("PRECONDITION_FAILED", blocked);
   // Not from the last status: the user may have chosen another method since.
-  const { method } = await installationInForce();
+  const { method, path } = await installationInForce();
   const command = upgradeCommand(method, process.platform);
   if (!command) {
     throw new RpcError(
@@ -57,10 +58,19 @@ export async function upgradeClaude({ terminalManager }: Pick<ServerContext, "te
       "Couldn't pick an upgrade command — install method is unknown. Set it in Settings → About → Version and try again.",
     );
   }
+  const before = await installedVersion();
   const run = await runUpgrade(command);
   if (run.exitCode !== 0) {
     throw new RpcError("INTERNAL_SERVER_ERROR", `Upgrade failed: ${describeUpgradeFailure(run)}`);
   }
   outdateRefresh();
-  return { ok: true, status: await refreshStatus() };
+  const status = await refreshStatus();
+  if (status.updateAvailable && status.installedVersion === before) {
+    throw new RpcError(
+      "PRECONDITION_FAILED",
+      `Claude Code at ${path} is still v${before}: the upgrade by "${method}" went to another installation. Remove ` +
+        "one of the two, or choose the right install method in Settings → About → Version.",
+    );
+  }
+  return { ok: true, status };
 }

@@ -118,9 +118,19 @@ describe("upgrade", () => {
     await caller.checkNow();
     await caller.setPrefs({ installMethodOverride: "npm" });
     latest("2.0.10");
-    answerTool(place, { tool: "npm", args: ["install"] });
-    expect(await caller.upgrade()).toMatchObject({ ok: true, status: { latestVersion: "2.0.10" } });
+    answerTool(place, { tool: "npm", args: ["install"], delayMs: 500 });
+    const upgrade = caller.upgrade();
+    await expect.poll(() => toolCalls(place, "npm"), PATIENCE).toHaveLength(1);
+    steerAgent(place.agentDir, { version: "2.0.10" });
+    expect(await upgrade).toMatchObject({ ok: true, status: { latestVersion: "2.0.10" } });
     expect(toolCalls(place, "npm")[0]?.args).toEqual(["install", "-g", "@anthropic-ai/claude-code@latest"]);
+  });
+
+  it("fails when another installation than the one in use got the new version", async () => {
+    await caller.setPrefs({ installMethodOverride: "npm" });
+    latest("2.0.10");
+    answerTool(place, { tool: "npm", args: ["install"] });
+    await expect(caller.upgrade()).rejects.toThrow(/^Claude Code at \/.+\/claude is still v2\.0\.9: .+"npm"/);
   });
 
   it("fails when the installer can't be downloaded", async () => {

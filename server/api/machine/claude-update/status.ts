@@ -81,7 +81,7 @@ export async function installationInForce(): Promise<Installation> {
   return installMethodOverride === "auto" ? found : { ...found, method: installMethodOverride };
 }
 
-async function installedVersion(): Promise<string | null> {
+export async function installedVersion(): Promise<string | null> {
   const { exitCode, stdout } = await runClaude(["--version"], { timeoutMs: VERSION_LIMIT_MS });
   return exitCode === 0 ? findVersion(stdout) : null;
 }

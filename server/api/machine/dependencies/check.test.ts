@@ -32,7 +32,13 @@ describe("probeDependencies", () => {
     const input = { cloudUrl: `${cloud.url}/`, cloudApiToken: cloud.token, rirorazServerPath: " ~/riroraz " };
     expect(await probeDependencies(input)).toMatchObject({
       ...{ git: true, node: true, npx: true, claudeCli: true, gh: true, ghAuthed: true },
-      ...{ chromeDevtoolsMcp: true, rirorazMcp: true, brainReachable: true, harnessInstalled: true },
+      ...{
+        chromeDevtoolsMcp: true,
+        rirorazMcp: true,
+        brainReachable: true,
+        harnessInstalled: true,
+        harnessBundled: true,
+      },
       ...{ brew: false, gitBash: false, stateDirWritable: true, harnessOptedOut: false },
       versions: {
         git: expect.stringContaining("git version"),

@@ -11,6 +11,7 @@ import { FILE } from "../../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
 import { ensureDir } from "../../../store/json-file.js";
 import { getDataDir } from "../../../store/paths.js";
+import { hasBundledHarness } from "../harness/bundle.js";
 import { findGitBash } from "../harness/git-bash.js";
 import { readHarnessError, readInstalledStamp } from "../harness/home.js";
 import { REQUIRED_MCPS } from "../harness/mcps.js";
@@ -49,6 +50,8 @@ export interface DependencyProbe {
   jq: boolean;
   /** Servers whose registration Windows can't start. */
   staleNpxMcps: string[];
+  /** Whether this build brings a harness along. */
+  harnessBundled: boolean;
   harnessInstalled: boolean;
   harnessOptedOut: boolean;
   harnessError?: string;
@@ -111,6 +114,7 @@ export async function probeDependencies(input: DependencyCheckInput): Promise<De
     gitBash: findGitBash({ platform, ...search }) !== null,
     jq,
     staleNpxMcps,
+    harnessBundled: hasBundledHarness(),
     harnessInstalled: harness,
     harnessOptedOut: input.teamHarnessSetup === false,
     ...(harnessError && { harnessError }),

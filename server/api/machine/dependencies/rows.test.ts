@@ -19,6 +19,7 @@ const complete: DependencyProbe = {
   gitBash: true,
   jq: true,
   staleNpxMcps: [],
+  harnessBundled: true,
   harnessInstalled: true,
   harnessOptedOut: false,
   ghAuthed: true,

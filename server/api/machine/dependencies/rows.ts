@@ -21,9 +21,7 @@ const GIT_FOR_WINDOWS = "https://git-scm.com/download/win";
 const JQ = "https://jqlang.org/download";
 
 const TEAM_HARNESS_REMEDY =
-  "Run `plenara harness install` (installs the bundled harness into ~/.claude; personal hooks in " +
-  "~/.claude/settings.json are replaced by the team set, with a backup left beside it), or run setup.sh from a " +
-  "kelvaro-harness checkout.";
+  "Run `plenara harness install` (adds the team's working rules to ~/.claude; what you have there stays).";
 
 /** Judges the facts, most basic things first. */
 export function assessDependencies(probe: DependencyProbe): DependencyRow[] {
@@ -39,7 +37,7 @@ export function assessDependencies(probe: DependencyProbe): DependencyRow[] {
 function allRows(probe: DependencyProbe): (DependencyRow | null)[] {
   const { platform } = probe;
   const isWindows = platform === "win32";
-  const wantsHarness = isWindows && !probe.harnessOptedOut;
+  const wantsHarness = isWindows && probe.harnessBundled && !probe.harnessOptedOut;
   return [
     blocked("git", "git", probe.git, {
       consequence: "Nothing works: worktrees, branches and merges all shell out to git.",
@@ -53,13 +51,13 @@ function allRows(probe: DependencyProbe): (DependencyRow | null)[] {
     }),
     wantsHarness
       ? degraded("git-bash", "Git for Windows", probe.gitBash, {
-          consequence: "The team harness cannot install: its setup script and hooks are bash scripts.",
+          consequence: "The team harness cannot install: its setup script is a bash script.",
           remedy: `Install Git for Windows from ${GIT_FOR_WINDOWS}.`,
         })
       : null,
     wantsHarness
       ? degraded("jq", "jq", probe.jq, {
-          consequence: "The team harness cannot install, and its hooks cannot read tool calls.",
+          consequence: "The team harness cannot install.",
           remedy: `Install jq from ${JQ}.`,
         })
       : null,
@@ -133,7 +131,7 @@ function allRows(probe: DependencyProbe): (DependencyRow | null)[] {
           remedy: "Finish or pause running sessions before you restart or install an update.",
         })
       : null,
-    harnessRow(probe),
+    probe.harnessBundled ? harnessRow(probe) : null,
     probe.showcaseEnabled
       ? degraded("cf-token", "Design publishing", probe.brainReachable, {
           consequence:
@@ -166,9 +164,7 @@ function harnessRow({ harnessInstalled, harnessOptedOut, harnessError }: Depende
   const isOptedOut = !harnessInstalled && harnessOptedOut;
   const label = isOptedOut ? "Team harness (turned off in config.json)" : "Team harness";
   return degraded("harness", label, harnessInstalled || harnessOptedOut, {
-    consequence:
-      "Sessions run without the team's CLAUDE.md, rules, hooks and commands, so they do not follow the team's " +
-      "working rules and the quality gates never fire.",
+    consequence: "Sessions run without the team's working rules.",
     remedy: harnessError ? `${harnessError} ${TEAM_HARNESS_REMEDY}` : TEAM_HARNESS_REMEDY,
   });
 }

@@ -7,7 +7,6 @@ import { runProcess } from "../../../lib/process/run-process.js";
 /** Where programs are looked for on Windows, in place of this machine's own folders. */
 export type Search = Pick<FindOptions, "path" | "exists">;
 
-const LOOKUP_LIMIT_MS = 3_000;
 const VERSION_LIMIT_MS = 5_000;
 
 /** How a program is started, or null when it is not there. */
@@ -16,11 +15,9 @@ export async function findTool(
   platform: NodeJS.Platform,
   search: Search = {},
 ): Promise<string | null> {
-  if (platform === "win32") return findAgentOnPath(name, { ...search, platform });
   // Sessions also start an agent that lies where installers put it, off the search path.
-  if (name === "claude" && findClaudeOnPath()) return name;
-  const { code } = await runProcess("which", [name], { timeoutMs: LOOKUP_LIMIT_MS });
-  return code === 0 ? name : null;
+  if (platform !== "win32" && name === "claude" && findClaudeOnPath()) return name;
+  return findAgentOnPath(name, { ...search, platform });
 }
 
 const VERSIONED = ["git", "node", "claude", "tmux"] as const;

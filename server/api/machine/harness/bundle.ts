@@ -1,8 +1,13 @@
 import { createHash, type Hash } from "node:crypto";
-import { createReadStream } from "node:fs";
+import { createReadStream, existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { readJsonFile } from "../../../store/json-file.js";
+import { getBundledHarnessRepoDir } from "../../../store/paths.js";
+
+export function hasBundledHarness(bundle = getBundledHarnessRepoDir()): boolean {
+  return existsSync(join(bundle, "setup.sh"));
+}
 
 /** The commit of the harness that ships with this build; empty when it is unknown. */
 export async function bundledHarnessCommit(bundle: string): Promise<string> {

@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { chmod, copyFile, mkdir, readdir, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { copyDirRecursive } from "../../../agents/git/copy-files.js";
@@ -6,7 +5,7 @@ import { isMissing } from "../../../lib/file-error.js";
 import { errorMessage } from "../../../lib/log.js";
 import { ensureDir } from "../../../store/json-file.js";
 import { type InstallerRun, runInstaller } from "../run-installer.js";
-import { bundledHarnessCommit, bundledHarnessHash } from "./bundle.js";
+import { bundledHarnessCommit, bundledHarnessHash, hasBundledHarness } from "./bundle.js";
 import {
   DNA_CHECKOUT,
   harnessHome,
@@ -53,9 +52,7 @@ export async function installHarnessFromBundle(
 ): Promise<HarnessInstallResult> {
   if (options.optedOut)
     return { ran: false, skipped: "turned off by teamHarnessSetup: false in config.json" };
-  if (!existsSync(join(bundle, "setup.sh"))) {
-    return { ran: false, skipped: "no harness bundled in this build" };
-  }
+  if (!hasBundledHarness(bundle)) return { ran: false, skipped: "no harness bundled in this build" };
   const version = {
     appVersion,
     harnessCommit: await bundledHarnessCommit(bundle),

@@ -118,7 +118,7 @@ describe("project.joinProject", () => {
     const joins = await Promise.all([project.joinProject(input), project.joinProject(input)]);
     const id = (await ctx.registry.get("shop"))?.id;
     const joined = { id, slug: "shop", name: "Shop", localPath, browseOnly: false };
-    expect(joins).toEqual([joined, joined]);
+    expect(joins).toMatchObject([joined, joined]);
     expect(await readdir(localPath)).toContain("CLAUDE.md");
     expect(await ctx.registry.list()).toMatchObject([{ cloudSynced: true, repoPath: localPath }]);
     await expect(project.joinProject({ slug: "shop", localPath: "" })).rejects.toMatchObject({

@@ -1,9 +1,11 @@
 import { basename, join } from "node:path";
 import type { ProjectMeta } from "../../../../common/records/project.js";
 import { slugify } from "../../../../common/slug.js";
+import { resolveClaudeBinary } from "../../../agents/agent/agent-binary.js";
 import { installMemoryCaptureHook } from "../../../agents/agent/agent-hooks.js";
 import { enhanceClaudeMd } from "../../../agents/agent/enhance-claude-md.js";
 import { hideSessionFiles } from "../../../agents/git/exclude.js";
+import { INSTRUCTIONS_FILE, noteDraft } from "../../../agents/memory/drafted-file.js";
 import { linkMarrowbyProject } from "../../../integrations/tickets/marrowby.js";
 import { signatureOf } from "../../../lib/atomic-write.js";
 import { log, logFailure, logWarning } from "../../../lib/log.js";
@@ -33,6 +35,8 @@ export type AddedProject = ProjectMeta & {
   cloudSynced: boolean;
   /** Why the project is not, or not wholly, in the team cloud. It is on this machine all the same. */
   cloudError: string | null;
+  /** Claude is writing the project's instructions, since its folder has none. */
+  draftsInstructions: boolean;
 };
 
 const RETRY_HINT = "Click Sync to Voxbury in Project Settings to try again.";
@@ -61,8 +65,11 @@ export async function addProject(
   const cloudError = cloud && (await moveAlone(slug, () => shareProject(ctx, cloud, slug, added)));
   const isSynced = (await registry.get(slug))?.cloudSynced === true;
   if (!isSynced) await registry.updateMeta(slug, { cloudSynced: false });
-  void draftInstructions(folder, added.name);
-  return { ...((await registry.get(slug)) ?? added), slug, cloudSynced: isSynced, cloudError };
+  const hasNone = (await signatureOf(join(folder, INSTRUCTIONS_FILE))) === null;
+  const draftsInstructions = hasNone && (await resolveClaudeBinary()) !== null;
+  if (draftsInstructions) void draftInstructions(folder, added.name);
+  const project = (await registry.get(slug)) ?? added;
+  return { ...project, slug, cloudSynced: isSynced, cloudError, draftsInstructions };
 }
 
 /** Gives what went wrong, for the user. */
@@ -103,11 +110,11 @@ async function enterCloud(ctx: Context, cloud: CloudAccess, slug: string): Promi
 
 /** Agents work better with an instructions file. The user may write one of their own meanwhile. */
 async function draftInstructions(folder: string, name: string): Promise<void> {
-  const path = join(folder, "CLAUDE.md");
+  const path = join(folder, INSTRUCTIONS_FILE);
   try {
-    if ((await signatureOf(path)) !== null) return;
     const { enhancedContent } = await enhanceClaudeMd({ rawContent: "", projectName: name });
     if (!enhancedContent.trim() || (await signatureOf(path)) !== null) return;
+    await noteDraft(folder, enhancedContent);
     await writeInstructionsFile(folder, enhancedContent);
     log("project.add", `auto-generated CLAUDE.md for ${name} at ${path}`);
   } catch (error) {

@@ -33,10 +33,7 @@ export const cloudProcedures = {
     .mutation(({ ctx, input }) => disconnectProjectFromVoxbury(ctx, input)),
   joinProject: procedure
     .input(project.extend({ localPath: z.string(), clone: z.boolean().optional() }))
-    .mutation(async ({ ctx, input }) => {
-      const { id, slug, name, localPath, browseOnly } = await joinProject(ctx, input);
-      return { id, slug, name, localPath, browseOnly };
-    }),
+    .mutation(({ ctx, input }) => joinProject(ctx, input)),
 
   brainSyncStatus: procedure.input(project).query(({ ctx, input }) => brainSyncStatus(ctx, input)),
   syncBrainNow: procedure.input(project).mutation(({ ctx, input }) => syncBrainNow(ctx, input)),

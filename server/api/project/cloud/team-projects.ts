@@ -58,7 +58,8 @@ export async function cloudGlobalInbox(
   ctx: Context,
 ): Promise<{ projects: CloudInboxProject[]; cards: CloudInboxCard[] }> {
   const { projects, cards } = fieldsOf(await readFromCloud(ctx.getCloudConfig(), "/api/global-inbox"));
-  const here = new Set(ctx.registry.slugsInUse());
+  // A folder alone can be the backup of a project that was deleted.
+  const here = new Set((await ctx.registry.listWithSlugs()).map(({ slug }) => slug));
   return {
     projects: rowsWith<CloudInboxProject>(projects, "slug").map((project) => ({
       ...project,

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { type DependencyStatus, dependencyBannerState } from "./dependency-banner-state.js";
+import { commandsIn, type DependencyStatus, dependencyBannerState } from "./dependency-banner-state.js";
 
 const problem = (id: string, level: "blocked" | "degraded") => ({
   id,
@@ -51,4 +51,13 @@ describe("dependencyBannerState", () => {
       expect(dependencyBannerState(current, null)).toBeNull();
     }
   });
+});
+
+it.each([
+  ["claude mcp add chrome-devtools -- npx -y tools", ["claude mcp add chrome-devtools -- npx -y tools"]],
+  ["Install the GitHub CLI (brew install gh), then run `gh auth login`.", ["gh auth login"]],
+  ["brew install tmux (macOS) or pacman -S tmux (Arch).", []],
+  ["Install Node 20 or newer.", []],
+])("finds the commands to copy in %j", (remedy, commands) => {
+  expect(commandsIn(remedy)).toEqual(commands);
 });

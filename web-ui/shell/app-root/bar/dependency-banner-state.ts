@@ -42,3 +42,10 @@ function headlineOf({ problems, newlyMissing }: DependencyStatus): string {
   if (problem && others.length === 0) return `${problem.label} is not available.`;
   return `${problems.length} tools are missing or unreachable.`;
 }
+
+/** A remedy is a command as a whole, or a sentence with commands between backticks. */
+export function commandsIn(remedy: string): string[] {
+  const quoted = [...remedy.matchAll(/`([^`]+)`/g)].flatMap(([, command]) => command ?? []);
+  if (quoted.length > 0) return quoted;
+  return /^(?:claude|brew|winget|sudo) (?!.*\.$)/.test(remedy) && !remedy.includes(" (") ? [remedy] : [];
+}

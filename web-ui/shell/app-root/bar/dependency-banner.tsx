@@ -8,6 +8,7 @@ import { useAction } from "../../../kit/use-action.js";
 import { useDependencyStatus } from "../../dependency-status.js";
 import { readStored, writeStored } from "../../stored.js";
 import { type DependencyStatus, dependencyBannerState } from "./dependency-banner-state.js";
+import { DependencyDetails } from "./dependency-details.js";
 
 const DISMISSED_KEY = "plenara.dependencyBanner.dismissed";
 
@@ -19,6 +20,7 @@ export function DependencyBanner() {
   const [dismissed, setDismissed] = useState(() => readStored(DISMISSED_KEY));
   const [failure, setFailure] = useState<ReactNode>(null);
   const [installing, setInstalling] = useState<string | null>(null);
+  const [isDetailed, setDetailed] = useState(false);
 
   const settle = (reason: ReactNode) => {
     setInstalling(null);
@@ -48,15 +50,19 @@ export function DependencyBanner() {
       )}
     >
       <ToneStripe tone={isBlocked ? "blocked" : "warn"} />
-      <div className="flex items-center gap-1">
+      <div className="flex flex-wrap items-center justify-end gap-x-1">
         <h2
           className={classNames(
-            "min-w-0 flex-1 font-semibold",
+            // In a narrow window the buttons go below.
+            "min-w-[min(20rem,100%)] flex-1 font-semibold",
             isBlocked ? "text-blocked-badge" : "text-warn-badge",
           )}
         >
           {banner.headline}
         </h2>
+        <Button type="button" variant="ghost" size="sm" className="px-1.5!" onClick={() => setDetailed(true)}>
+          Details
+        </Button>
         <Button
           type="button"
           variant="ghost"
@@ -87,6 +93,7 @@ export function DependencyBanner() {
         ))}
       </ul>
       {failure}
+      {isDetailed && <DependencyDetails banner={banner} onClose={() => setDetailed(false)} />}
     </section>
   );
 }

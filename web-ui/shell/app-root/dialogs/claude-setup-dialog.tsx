@@ -3,8 +3,9 @@ import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Failure } from "../../../kit/failure.js";
 import { Modal } from "../../../kit/modal.js";
-import { type RpcInputs, rpc } from "../../../kit/rpc.js";
+import { type RpcInputs, rpc, server } from "../../../kit/rpc.js";
 import { useAction } from "../../../kit/use-action.js";
+import { pageCache } from "../../page-cache.js";
 import { SetupTerminal } from "./setup-terminal.js";
 
 type Step = RpcInputs["claudeSetup"]["start"]["step"];
@@ -62,6 +63,9 @@ function SetupSteps({ onDismiss }: { onDismiss: () => void }) {
   const stopSignIn = useEffectEvent(() => {
     if (running?.step === "login") stop.run(undefined);
     setRunning(null);
+    // The notice of missing tools would go on to name this one.
+    if (starts > 0)
+      void server.dependencies.recheck.mutate().then(() => pageCache.dependencies.status.invalidate());
   });
   useEffect(() => {
     // The agent would wait for a first prompt, in a terminal that nobody sees any more.
@@ -78,7 +82,8 @@ function SetupSteps({ onDismiss }: { onDismiss: () => void }) {
     });
   };
   const close = () => {
-    if (running) stop.run(undefined);
+    // Also one that has ended: its last screen stays until then.
+    if (starts > 0) stop.run(undefined);
     onDismiss();
   };
   return (

@@ -10,6 +10,7 @@ import {
   selectProject,
   selectTerminal,
   showBranch,
+  switchMode,
   toggleSubView,
 } from "./navigation.js";
 import { settle } from "./settle.js";
@@ -96,6 +97,13 @@ describe("a mode that the organization has switched off", () => {
     const place = settle(at({ mode, area }), { projects, features });
     expect(place.mode).toBe(expected);
     expect(settle(place, { projects, features })).toBe(place);
+  });
+
+  it("stays while its user is there, and closes the settings on the way out", () => {
+    const place = settle(at({ mode: "focus" }), { projects, features: off() });
+    const open = { ...place, isModeSettingsOpen: true };
+    expect(settle(open, { projects, features: off("page-focus") })).toBe(open);
+    expect(switchMode(open, "dev")).toMatchObject({ mode: "dev", isModeSettingsOpen: false });
   });
 });
 

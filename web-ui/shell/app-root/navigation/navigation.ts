@@ -26,6 +26,8 @@ export interface AwaitedProject {
 /** Where the user is. One object, so that each step from place to place is one plain function. */
 export interface Navigation {
   mode: AppMode;
+  /** The mode that the page began with was held against what is switched on. Later ones are the user's choice. */
+  isModeJudged: boolean;
   project: string | null;
   card: string | null;
   subView: SubView;
@@ -50,9 +52,9 @@ export interface Navigation {
   awaited: AwaitedProject | null;
 }
 
-/** With the area of all projects, which a mode always begins at. */
+/** With the area of all projects, which a mode always begins at. Open settings would come up again at the next visit. */
 export function switchMode(at: Navigation, mode: AppMode): Navigation {
-  return { ...at, area: "tasks", mode };
+  return { ...at, area: "tasks", mode, settings: null, isModeSettingsOpen: false };
 }
 
 export function openArea(at: Navigation, area: Area): Navigation {
@@ -68,6 +70,10 @@ export function selectProject(at: Navigation, project: string, workingCard: stri
   if (at.project === project) return at;
   const card = at.card === null ? null : workingCard;
   return { ...at, project, card, activeTerminal: null, subView: "board" };
+}
+
+export function openProject(at: Navigation, project: string): Navigation {
+  return { ...switchMode(at, "dev"), project, card: null, activeTerminal: null, subView: "board" };
 }
 
 export function openCard(at: Navigation, project: string, card: string): Navigation {

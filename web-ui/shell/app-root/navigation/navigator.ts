@@ -43,6 +43,7 @@ export function createNavigator(change: Change) {
 
     selectProject: (project: string, workingCard: string | null) =>
       change((at) => steps.selectProject(at, project, workingCard)),
+    openProject: (project: string) => void guarded((at) => steps.openProject(at, project)),
     showAllProjects: () => change(steps.showAllProjects),
     leaveProject: (project: string) =>
       change((at) => (at.project === project ? steps.showAllProjects(at) : at)),

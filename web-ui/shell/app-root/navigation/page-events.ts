@@ -25,6 +25,7 @@ export function useWindowEvents(go: Navigator, features: readonly PageFeature[] 
       onWindowEvent("voxbury:open-board-card", (card) =>
         enter("dev", () => go.requestCard({ ...card, search: true })),
       ),
+      onWindowEvent("voxbury:open-project", ({ projectId }) => enter("dev", () => go.openProject(projectId))),
       onWindowEvent("voxbury:open-new-card", ({ slug, initialValues }) =>
         enter("dev", () => go.requestNewCard(slug, initialValues)),
       ),

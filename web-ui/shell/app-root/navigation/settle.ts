@@ -44,11 +44,13 @@ export function settle(at: Navigation, { projects, features }: KnownPlaces, now 
   return withAwaitedProject(next, projects);
 }
 
+/** Only at the page's start: a screen that is switched off later stays until its user leaves it, with what they typed. */
 function withAllowedMode(at: Navigation, features: KnownPlaces["features"]): Navigation {
-  if (!features || at.area !== "tasks") return at;
+  if (!features || at.isModeJudged || at.area !== "tasks") return at;
   const modes = availableAppModes(features);
   const [first] = modes;
-  return !first || modes.some(({ mode }) => mode === at.mode) ? at : switchMode(at, first.mode);
+  const isAllowed = !first || modes.some(({ mode }) => mode === at.mode);
+  return { ...(isAllowed ? at : switchMode(at, first.mode)), isModeJudged: true };
 }
 
 function withProjectIds(at: Navigation, projects: readonly Project[]): Navigation {

@@ -11,6 +11,7 @@ export function firstPlace(address: Pick<Location, "search" | "hash"> = location
   const { cardRequest, design } = readAddress(address);
   return {
     mode: design === null ? normalizeAppMode(readStored(MODE_KEY)) : "studio",
+    isModeJudged: false,
     project: null,
     card: null,
     subView: "board",

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { hasUnsavedFiles } from "../../unsaved-files.js";
 import { addressOf } from "./address.js";
 import type { Navigation } from "./navigation.js";
 import { createNavigator, type Navigator } from "./navigator.js";
@@ -10,7 +11,9 @@ export function useNavigation(known: KnownPlaces): [Navigation, Navigator] {
   const [stored, setStored] = useState(firstPlace);
   const [go] = useState(() => createNavigator(setStored));
   // While drawing, so that no screen shows for a moment that the user did not ask for.
-  const at = settle(stored, known);
+  // Whoever has begun to write before the features came stays where they are.
+  const isHeld = !stored.isModeJudged && hasUnsavedFiles();
+  const at = settle(stored, isHeld ? { ...known, features: undefined } : known);
   if (at !== stored) setStored(at);
 
   // Removed in another window, a project has no board to show. One that was never listed may be on its way.

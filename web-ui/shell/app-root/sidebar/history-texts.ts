@@ -1,3 +1,4 @@
+import { withoutPlanMode } from "../../../../common/card-defaults.js";
 import { timeAgo } from "../../card-texts.js";
 
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
@@ -9,6 +10,7 @@ export function historyAge(timestamp: string, now: number): string {
   return now - time >= WEEK_MS ? new Date(time).toLocaleDateString() : timeAgo(timestamp, now);
 }
 
-export function shortPrompt(prompt: string): string {
+export function shortPrompt(stored: string): string {
+  const prompt = withoutPlanMode(stored);
   return prompt.length > MAX_PROMPT ? `${prompt.slice(0, MAX_PROMPT)}...` : prompt;
 }

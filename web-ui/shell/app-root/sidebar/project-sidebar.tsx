@@ -1,5 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { topmostModal } from "../../../kit/layer.js";
+import { interfaceScale } from "../../interface-scale.js";
+import { commandKey } from "../../machine-texts.js";
 import { readStored, writeStored } from "../../stored.js";
 import type { ProjectSidebarProps } from "../frame.js";
 import { ExpandedSidebar } from "./expanded-sidebar.js";
@@ -8,8 +10,10 @@ import { useSidebarView } from "./sidebar-view.js";
 
 const COLLAPSED_KEY = "vintrel:sidebarCollapsed";
 
-/** Told to everybody; Ctrl does the same. */
-const SHORTCUT = "(⌘\\)";
+/** A window of less leaves the board no room beside the sidebar. */
+const MIN_WINDOW_PX = 640;
+
+const SHORTCUT = `(${commandKey()}+\\)`;
 
 /** The projects in their groups, or a narrow strip in their place. */
 export function ProjectSidebar(props: ProjectSidebarProps) {
@@ -67,7 +71,9 @@ export function ProjectSidebar(props: ProjectSidebarProps) {
 }
 
 function useCollapse() {
-  const [isCollapsed, setCollapsed] = useState(() => readStored(COLLAPSED_KEY) === "1");
+  const [isCollapsed, setCollapsed] = useState(
+    () => readStored(COLLAPSED_KEY) === "1" || window.innerWidth < MIN_WINDOW_PX * interfaceScale(),
+  );
   const root = useRef<HTMLElement>(null);
   const heldFocus = useRef(false);
 

@@ -1,0 +1,115 @@
+import { join, relative, resolve } from "node:path";
+import { entryExists } from "../server/lib/file-there.js";
+import { isInside } from "../server/lib/paths-inside.js";
+import { RpcError } from "../server/lib/rpc-error.js";
+import { getDefaultWorktreeDir } from "../server/store/paths.js";
+import { folders as machineFolders } from "./claude/folders.js";
+import type { Folders } from "./claude/project.js";
+import { oneLine } from "./output.js";
+
+export interface NamedProject {
+  slug: string;
+  name: string;
+}
+
+export interface PlacedProject extends NamedProject {
+  id?: string;
+  /** Empty for a project that is only looked at. */
+  repoPath: string;
+}
+
+/** The project that a person means who gives its slug, its name, or a folder that belongs to it. */
+export async function findProject<Project extends PlacedProject>(
+  words: string,
+  projects: readonly Project[],
+  folders: PlaceFolders = placeFolders,
+): Promise<Project> {
+  const named = findByName(words, projects);
+  if (named.length > 0) return theOnly(named, words, projects);
+  return theOnly(await projectsOfFolder(resolve(words), projects, folders), words, projects);
+}
+
+/** For a command that deletes: a folder is too soon typed. */
+export function findNamedProject<Project extends NamedProject & { id?: string }>(
+  words: string,
+  projects: readonly Project[],
+): Project {
+  return theOnly(findByName(words, projects), words, projects);
+}
+
+/** A slug belongs to one project, so it goes before the names, which people give as they like. */
+function findByName<Project extends NamedProject & { id?: string }>(
+  words: string,
+  projects: readonly Project[],
+): Project[] {
+  const bySlug = projects.filter(({ slug, id }) => slug === words || id === words);
+  if (bySlug.length > 0) return bySlug;
+  const wanted = words.trim().toLowerCase();
+  return projects.filter(({ name }) => name.trim().toLowerCase() === wanted);
+}
+
+interface PlaceFolders extends Pick<Folders, "realPath" | "topLevel" | "mainCheckout" | "childRepos"> {
+  isThere(folder: string): Promise<boolean>;
+}
+
+const placeFolders: PlaceFolders = { ...machineFolders, isThere: entryExists };
+
+/**
+ * The innermost project around a folder. For one in a worktree, such as a card's, that is the project around the same
+ * place in the repository's first checkout. Several only where a worktree holds several of them.
+ */
+export async function projectsOfFolder<Project extends Pick<PlacedProject, "repoPath">>(
+  folder: string,
+  projects: readonly Project[],
+  folders: PlaceFolders = placeFolders,
+): Promise<Project[]> {
+  const places = await Promise.all(
+    projects
+      .filter(({ repoPath }) => repoPath)
+      .map(async (project) => ({ project, path: await folders.realPath(project.repoPath) })),
+  );
+  const around = (place: string) => {
+    const holding = places.filter(({ path }) => isInside(place, path));
+    const longest = Math.max(...holding.map(({ path }) => path.length));
+    return holding.filter(({ path }) => path.length === longest).map(({ project }) => project);
+  };
+  const here = await folders.realPath(folder);
+  const owners = around(here);
+  // The worktrees lie in the home folder, which can be a project as well.
+  const isWorktree = isInside(here, await folders.realPath(getDefaultWorktreeDir()));
+  if (owners.length > 0 && !isWorktree) return owners;
+
+  const origin = (await folders.isThere(here)) ? await placeInFirstCheckout(here, folders) : null;
+  if (!origin) return owners;
+  const elsewhere = around(origin);
+  if (elsewhere.length > 0) return elsewhere;
+  const parts = places.filter(({ path }) => isInside(path, origin)).map(({ project }) => project);
+  return parts.length > 0 ? parts : owners;
+}
+
+/** Where a folder of a worktree lies in the checkout that the worktree was made from. */
+async function placeInFirstCheckout(here: string, folders: PlaceFolders): Promise<string | null> {
+  const top = await folders.topLevel(here);
+  // A card of a project with several repositories has a folder around its worktrees.
+  const [child] = top ? [] : ((await folders.childRepos(here)) ?? []);
+  const checkout = top ? await folders.realPath(top) : child && join(here, child);
+  const main = checkout && (await folders.mainCheckout(checkout));
+  if (!main) return null;
+  return top ? join(await folders.realPath(main), relative(checkout, here)) : folders.realPath(main);
+}
+
+function theOnly<Project extends NamedProject>(
+  found: readonly Project[],
+  words: string,
+  projects: readonly Project[],
+): Project {
+  const [project, ...others] = found;
+  if (project && others.length === 0) return project;
+  const list = (each: readonly Project[]) => each.map(({ name, slug }) => `\n  ${oneLine(name)} (${slug})`);
+  if (project) {
+    const sentence = `Several projects fit "${words}". Give the slug of the one that you mean:`;
+    throw new RpcError("BAD_REQUEST", [sentence, ...list(found)].join(""));
+  }
+  const known = projects.length > 0 ? [". These are there, each with its slug:", ...list(projects)] : [];
+  throw new RpcError("NOT_FOUND", [`Project "${words}" not found`, ...known].join(""));
+}

@@ -1,0 +1,52 @@
+import { createHash } from "node:crypto";
+import { readFile, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { errorCode } from "../../lib/file-error.js";
+import { readJsonFile, writeJsonFile } from "../../store/json-file.js";
+import { getSyncWrittenDir } from "../../store/paths.js";
+import { realPathOf } from "../git/refs.js";
+
+/** The project's instructions for agents, which the program has written where there are none. */
+export const INSTRUCTIONS_FILE = "CLAUDE.md";
+
+/** Of the text as the program wrote it. */
+interface Draft {
+  sha256: string;
+}
+
+const draftPath = (folder: string) => join(getSyncWrittenDir(folder), ".draft.json");
+const digest = (text: string | Buffer) => createHash("sha256").update(text).digest("hex");
+
+/** Nobody asked for the file, so it is nobody's work for as long as it stays as it was written. */
+export async function noteDraft(folder: string, text: string): Promise<void> {
+  await writeJsonFile(draftPath(await realPathOf(folder)), { sha256: digest(text) } satisfies Draft);
+}
+
+/**
+ * Changes a checkout without the drafts that are among the files in the way. They come back unless the change brought
+ * other files in their place. Null when no draft is in the way.
+ */
+export async function withoutDrafts<T>(
+  checkout: string,
+  inTheWay: readonly string[],
+  change: () => Promise<T>,
+): Promise<T | null> {
+  const named = inTheWay.filter((file) => basename(file) === INSTRUCTIONS_FILE);
+  const texts = new Map<string, Buffer>();
+  for (const path of named.map((file) => join(checkout, file))) {
+    const draft = await readJsonFile<Draft>(draftPath(dirname(path)));
+    const text = draft && (await readFile(path).catch(() => null));
+    if (text && digest(text) === draft.sha256) texts.set(path, text);
+  }
+  if (texts.size === 0) return null;
+  try {
+    for (const path of texts.keys()) await rm(path);
+    return await change();
+  } finally {
+    for (const [path, text] of texts) {
+      await writeFile(path, text, { flag: "wx" }).catch((error: unknown) => {
+        if (errorCode(error) !== "EEXIST") throw error;
+      });
+    }
+  }
+}

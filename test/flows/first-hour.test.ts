@@ -1,0 +1,87 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { git, openPlace, type Place, startServer, steerAgent } from "../bench/index.js";
+import { openReadable, terminalText } from "./terminal-page.js";
+
+/** As the vendor's download: without network at first, then it brings the agent. */
+function serveInstaller(place: Place): () => void {
+  const away = join(place.root, "claude-to-install");
+  renameSync(join(place.binDir, "claude"), away);
+  const curl = join(place.binDir, "curl");
+  const answer = (script: string) => {
+    writeFileSync(curl, `#!/bin/sh\n${script}\n`);
+    chmodSync(curl, 0o755);
+  };
+  answer("echo 'Could not resolve host: claude.test' >&2; exit 6");
+  return () => answer(`echo 'mv "${away}" "${join(place.binDir, "claude")}"'`);
+}
+
+const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+
+async function startTask(page: Page, title: string, prompt: string): Promise<void> {
+  await page.keyboard.press("c");
+  await page.getByLabel("Prompt", { exact: true }).fill(prompt);
+  await page.getByLabel("Title", { exact: true }).fill(title);
+  await page.keyboard.press("Control+Enter");
+}
+
+it("leads from an empty data directory to a merged card, past what is usually in the way", async () => {
+  const place = openPlace();
+  const connect = serveInstaller(place);
+  steerAgent(place.agentDir, { printAnswers: [{ match: "CLAUDE.md", answer: "# Drafted" }] });
+  const shop = join(place.home, "code/shop");
+  mkdirSync(shop, { recursive: true });
+  writeFileSync(join(shop, "README.md"), "Shop\n");
+  const { url } = await startServer(place);
+  const page = await openReadable(url);
+  await page.getByRole("button", { name: "Do later" }).waitFor();
+  await page.keyboard.press("Escape");
+
+  // The installer's reason can still be read when it has long ended.
+  const setUp = page.getByRole("dialog", { name: "Set up Claude Code" });
+  await press(page, "Install Claude Code");
+  const screen = terminalText(setUp);
+  await expect.poll(screen, { timeout: 20_000 }).toContain("Could not resolve host");
+  await expect
+    .poll(() => setUp.getByRole("button", { name: "Install Claude Code" }).isEnabled(), { timeout: 20_000 })
+    .toBe(true);
+  expect(await screen()).toContain("Could not resolve host");
+  connect();
+  await press(page, "Install Claude Code");
+  await setUp.waitFor({ state: "detached" });
+
+  // The folder that was opened last is the one that is meant.
+  await page.reload();
+  await press(page, "Configure: Add a project");
+  await press(page, "+ Add project");
+  const wizard = page.getByRole("dialog", { name: "Add a project" });
+  await wizard.getByRole("radio", { name: "A folder I already have" }).check();
+  await wizard.getByText("Click a folder in the list").waitFor();
+  for (const name of ["code", "shop"]) await wizard.getByRole("button", { name, exact: true }).dblclick();
+  await wizard.getByText("No subdirectories").waitFor();
+  for (const name of ["Select", "Next", 'Create "shop"', "Next"]) await press(page, name);
+  await wizard.getByText("Claude writes a CLAUDE.md into the project's folder").waitFor();
+  await press(page, "Finish");
+  await page.getByRole("region", { name: "shop" }).getByRole("button", { name: "Open its board" }).click();
+  await page.getByRole("heading", { name: "Backlog" }).waitFor();
+  await expect.poll(() => existsSync(join(shop, "CLAUDE.md")), { timeout: 20_000 }).toBe(true);
+
+  const prompt = "write: CLAUDE.md Be brief.\ncommit: Say how to work\nreply: Written.";
+  await startTask(page, "Say how to work", prompt);
+  const advice = page.getByText("Run `git init` there and commit once");
+  await advice.waitFor();
+  await git(shop, "init", "--quiet", "--initial-branch=master");
+  await git(shop, "add", "README.md");
+  await git(shop, "commit", "--quiet", "-m", "Begin");
+
+  await page.getByRole("group", { name: /^Say how to work/ }).click();
+  await page.getByRole("button", { name: "Start Task" }).first().click();
+  const commits = () => git(shop, "log", "--all", "--format=%s");
+  await expect.poll(commits, { timeout: 30_000 }).toContain("Say how to work");
+  await page.getByRole("button", { name: "Complete", exact: true }).first().click();
+  await page.getByText("Merged into master.").waitFor();
+  expect(readFileSync(join(shop, "CLAUDE.md"), "utf8")).toBe("Be brief.\n");
+  expect(await git(shop, "status", "--porcelain")).toBe("");
+});
