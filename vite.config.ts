@@ -1,16 +1,27 @@
 import { resolve } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { defineConfig } from "vite";
+import { defineConfig, type Plugin } from "vite";
 import { manualPages } from "./web-ui/settings/help/manual-pages.js";
 import { firstPaint } from "./web-ui/theme/first-paint.js";
 
 /** A running server to talk to while the page is served with hot reload. */
 const serverAddress = `http://127.0.0.1:${process.env.PLENARA_DEV_SERVER_PORT ?? "7890"}`;
 
+/** The package marks the calls that bind its keys as pure, so that the bundler would drop them all. */
+function keepEmacsKeys(): Plugin {
+  return {
+    name: "keep-emacs-keys",
+    transform: {
+      filter: { id: /codemirror-emacs/ },
+      handler: (code) => ({ code: code.replaceAll("/*@__PURE__*/EmacsHandler", "EmacsHandler"), map: null }),
+    },
+  };
+}
+
 export default defineConfig({
   root: resolve(import.meta.dirname, "web-ui"),
-  plugins: [react(), tailwindcss(), firstPaint(), manualPages()],
+  plugins: [react(), tailwindcss(), firstPaint(), manualPages(), keepEmacsKeys()],
   build: {
     outDir: resolve(import.meta.dirname, "dist/web-ui"),
     emptyOutDir: true,

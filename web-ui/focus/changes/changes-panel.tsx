@@ -5,6 +5,7 @@ import { Spinner } from "../../kit/loading.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
+import type { Columns } from "../editor/editor-controller.js";
 import type { DiffKind } from "../model/tab-keys.js";
 import type { ReviewTarget } from "../workspace/focus-workspace-view.js";
 import { BranchToolbar } from "./branch-toolbar.js";
@@ -33,7 +34,7 @@ export interface ChangesPanelProps {
   onOpenDiff: (path: string, compare: DiffKind, base?: string) => void;
   onOpenCommit: (hash: string) => void;
   onOpenFile: (path: string) => void;
-  onOpenAt: (path: string, line: number) => void;
+  onOpenAt: (path: string, line: number, columns?: Columns) => void;
   /** Files whose text in an editor is not saved. */
   unsavedPaths: () => readonly string[];
   reviewTarget: ReviewTarget;
@@ -59,7 +60,7 @@ export function ChangesPanel(props: ChangesPanelProps) {
   const view = offered.find((other) => other.view === chosen)?.view ?? "session";
   const isUnread = !status && !failure;
   return (
-    <>
+    <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
       <div className="flex shrink-0 flex-col gap-2 p-2">
         <Select
           aria-label="Changes to show"
@@ -94,7 +95,7 @@ export function ChangesPanel(props: ChangesPanelProps) {
           running, delete .git/index.lock in the Shell.
         </p>
       )}
-      <div className="flex min-h-0 flex-1 flex-col">
+      <div className="flex min-h-28 flex-1 flex-col">
         {isUnread && <Spinner className="m-3" />}
         {status && view === "uncommitted" && <Uncommitted {...props} status={status} />}
         {!isUnread && (view === "turn" || view === "session") && (
@@ -106,7 +107,7 @@ export function ChangesPanel(props: ChangesPanelProps) {
       {status?.isRepo && view === "uncommitted" && (
         <CommitBox sessionId={sessionId} status={status} locked={locked} onOpenCommit={props.onOpenCommit} />
       )}
-    </>
+    </div>
   );
 }
 

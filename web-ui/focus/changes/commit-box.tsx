@@ -45,7 +45,7 @@ export function CommitBox({ sessionId, status, locked, onOpenCommit }: CommitBox
   const label = amend ? "Amend" : stagedCount > 0 ? `Commit ${stagedCount}` : "Commit";
   return (
     <form
-      className="flex shrink-0 flex-col gap-2 border-t border-hairline p-2"
+      className="sticky bottom-0 z-1 flex shrink-0 flex-col gap-2 border-t border-hairline bg-surface-1 p-2"
       onSubmit={(event) => {
         event.preventDefault();
         if (canCommit) void commit(sessionId, amend, onOpenCommit);

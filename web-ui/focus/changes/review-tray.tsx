@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
+import { fileNameOf, folderOf } from "../model/tab-keys.js";
 import type { ReviewTarget } from "../workspace/focus-workspace-view.js";
 import { clearSent, sendReview, useIsClearing, useIsSendingReview } from "./send-review.js";
 
@@ -33,7 +34,7 @@ export function ReviewTray({ sessionId, target, onOpenAt }: ReviewTrayProps) {
   return (
     <section
       aria-label="Review"
-      className="flex max-h-[40%] shrink-0 flex-col overflow-y-auto border-t border-hairline pb-1"
+      className="flex max-h-[40%] min-h-24 flex-col overflow-y-auto border-t border-hairline pb-1"
     >
       <header className="sticky top-0 z-1 flex shrink-0 items-center gap-2 bg-surface-1 py-1.5 pr-2 pl-3">
         <h4 className="digits mr-auto shrink-0 text-label font-semibold text-muted">
@@ -92,7 +93,11 @@ function CommentRow({ comment, onOpenAt }: { comment: Comment } & Pick<ReviewTra
         className="focus-inset block w-full px-3 py-1 text-left hover:bg-surface-2"
       >
         <span className="flex gap-2 text-label text-muted">
-          <span className="min-w-0 truncate font-mono">{`${path}:${lines}`}</span>
+          <span className="flex min-w-0 font-mono">
+            <span className="min-w-0 truncate">{fileNameOf(path)}</span>
+            <span className="shrink-0">:{lines}</span>
+          </span>
+          <span className="min-w-0 flex-1 truncate">{folderOf(path)}</span>
           {by && <span className="shrink-0">{by}</span>}
           {outdated && <span className="shrink-0 text-warn">outdated</span>}
         </span>

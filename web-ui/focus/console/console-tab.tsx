@@ -7,6 +7,8 @@ import { MAX_SHELL_NAME } from "./shell-names.js";
 
 interface ConsoleTabProps {
   active: boolean;
+  /** Gives up a part of its name where there are many. */
+  isShrinking?: boolean;
   onClick: () => void;
   title?: string;
   onClose?: () => void;
@@ -23,11 +25,12 @@ interface ConsoleTabProps {
 }
 
 export function ConsoleTab(props: ConsoleTabProps) {
-  const { active, onClick, title, onClose, closeLabel = "Close", rename, children } = props;
+  const { active, isShrinking, onClick, title, onClose, closeLabel = "Close", rename, children } = props;
   return (
     <span
       className={classNames(
-        "flex h-8 shrink-0 items-center border-b-2",
+        "flex h-8 items-center border-b-2",
+        isShrinking ? "min-w-0" : "shrink-0",
         active ? "border-accent font-semibold text-ink" : "border-transparent text-muted",
       )}
     >
@@ -40,7 +43,7 @@ export function ConsoleTab(props: ConsoleTabProps) {
           title={title}
           onClick={onClick}
           onDoubleClick={rename?.onStart}
-          className="focus-inset flex h-full max-w-56 items-center gap-1.5 rounded-control px-2.5 hover:text-ink"
+          className="focus-inset flex h-full max-w-56 min-w-0 items-center gap-1.5 rounded-control px-2.5 hover:text-ink"
         >
           {children}
         </button>

@@ -5,10 +5,12 @@ import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { StatusDot } from "../../kit/status-dot.js";
+import { useKeptState } from "../../shell/kept-state.js";
 import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
 import { focusAgentId } from "../../shell/terminal/terminal-id.js";
 import { TerminalTab } from "../../shell/terminal/terminal-tab.js";
 import type { FocusLayout } from "../model/layout.js";
+import { useChosenInSight } from "../model/use-chosen-in-sight.js";
 import { ChildChat, LocalChat } from "./chats/chats.js";
 import { ChildTab } from "./chats/child-tab.js";
 import { SpawnChildDialog } from "./chats/spawn-child-dialog.js";
@@ -49,6 +51,9 @@ export function SessionConsole(props: SessionConsoleProps) {
     wasRunning.current = running;
   }, [shells, running]);
 
+  const strip = useRef<HTMLDivElement>(null);
+  useChosenInSight(strip, `${active} ${useKeptState(shells, ({ selected }) => selected)}`);
+
   const isShellShown = split || active === "__shell__";
   const main = <MainPane {...props} />;
   const shellPane = <ShellPane shells={shells} isShown={isShellShown} />;
@@ -56,9 +61,9 @@ export function SessionConsole(props: SessionConsoleProps) {
     <section aria-label="Console" className="flex min-h-0 min-w-0 flex-1 flex-col bg-surface-1">
       <div
         data-help="focus#console"
-        className="flex min-h-9 shrink-0 items-center gap-0.5 border-b border-hairline px-1"
+        className="@container flex min-h-9 shrink-0 items-center gap-0.5 border-b border-hairline px-1"
       >
-        <div className="flex min-w-0 flex-1 items-center gap-0.5 overflow-x-auto">
+        <div ref={strip} className="fade-end flex min-w-0 flex-1 items-center gap-0.5 overflow-x-auto">
           <ConsoleTab
             active={!isChild(active, children) && (split || active !== "__shell__")}
             onClick={() => {
@@ -81,7 +86,7 @@ export function SessionConsole(props: SessionConsoleProps) {
             />
           ))}
           {running && children.length < MAX_CHILDREN && <AddChild session={session} onAdded={onChange} />}
-          <span aria-hidden="true" className="mx-1 h-4 border-l border-hairline-strong" />
+          <span aria-hidden="true" className="mx-1 h-4 shrink-0 border-l border-hairline-strong" />
           <ShellTabs shells={shells} isShown={isShellShown} onShow={() => !split && onChange("__shell__")} />
         </div>
         <Button
@@ -97,7 +102,7 @@ export function SessionConsole(props: SessionConsoleProps) {
           }}
         >
           <Icon name="columns" />
-          Split
+          <span className="sr-only @min-[20rem]:not-sr-only">Split</span>
         </Button>
         <IconButton label="Minimize the console" size="sm" onClick={props.onMinimize}>
           <Icon name="minimize" />

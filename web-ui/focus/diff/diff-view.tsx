@@ -295,6 +295,7 @@ function DiffBody(props: DiffBodyProps) {
     if (!frame.current) return;
     const diff = showDiff({
       ...{ parent: frame.current, original, modified, style, language },
+      changes: hunks.changes,
       extensions: [
         hunkBarsExtension({
           changes: hunks.changes,
@@ -304,7 +305,7 @@ function DiffBody(props: DiffBodyProps) {
         }),
         hasReview
           ? reviewCommentExtension({
-              onComment: (lines) => handlers()?.onComment(lines),
+              onComment: (view) => handlers()?.onComment(view),
               onEdit: (id) => handlers()?.onEdit(id),
               onDelete: (id) => handlers()?.onDelete(id),
             })
@@ -335,5 +336,5 @@ function DiffBody(props: DiffBodyProps) {
   useEffect(() => {
     if (shown.current && given) setReviewComments(shown.current.view, given);
   }, [given]);
-  return <div ref={frame} className="focus-diff min-h-0 flex-1 overflow-hidden" />;
+  return <div ref={frame} className="focus-diff min-h-0 flex-1 overflow-hidden *:h-full" />;
 }

@@ -37,8 +37,11 @@ export function hunkBarsExtension({ changes, actions, isLocked, run }: HunkBarOp
   });
   const bars = (doc: EditorView["state"]["doc"], locked: boolean) =>
     Decoration.set(
-      changes.map(({ fromB }, index) => {
+      changes.map(({ fromB, toB }, index) => {
         const widget = new HunkBar(index, actions, locked, run);
+        // Where lines are only gone, the next one is unchanged, and has to stay beside its like.
+        const isBelow = fromB === toB && fromB > 0;
+        if (isBelow) return Decoration.widget({ widget, block: true, side: 1 }).range(doc.line(fromB).to);
         const { from } = doc.line(Math.min(fromB + 1, doc.lines));
         return Decoration.widget({ widget, block: true, side: -1 }).range(from);
       }),
@@ -77,6 +80,10 @@ class HunkBar extends WidgetType {
     }
     return bar;
   }
+}
+
+export function isHunkBar(widget: unknown): boolean {
+  return widget instanceof HunkBar;
 }
 
 const look = EditorView.baseTheme({

@@ -2,16 +2,19 @@ import type { LanguageSupport } from "@codemirror/language";
 import { MergeView, unifiedMergeView } from "@codemirror/merge";
 import { EditorState, type Extension, Text } from "@codemirror/state";
 import { EditorView, lineNumbers } from "@codemirror/view";
+import type { LineChange } from "../../shell/diff/line-changes.js";
 import { COLLAPSED } from "../editor/compare-view.js";
 import { readOnlyExtensions } from "../editor/editing-aids.js";
 import { focusDiffConfig } from "../editor/merge-diff.js";
 import { focusEditorTheme } from "../editor/theme.js";
 import type { DiffStyle } from "./diff-style.js";
+import { keepLevel, levelGaps } from "./level-lines.js";
 
 interface ShownDiffOptions {
   parent: HTMLElement;
   original: string;
   modified: string;
+  changes: readonly LineChange[];
   style: DiffStyle;
   language: LanguageSupport | null;
   /** For the new text: buttons and comments. */
@@ -46,7 +49,7 @@ const foldsByKeys: Extension = [
 ];
 
 export function showDiff(options: ShownDiffOptions): ShownDiff {
-  const { parent, original, modified, style, language, extensions } = options;
+  const { parent, original, modified, changes, style, language, extensions } = options;
   const [a, b] = [Text.of(original.split("\n")), Text.of(modified.split("\n"))];
   const common: Extension = [
     readOnlyExtensions(true),
@@ -56,7 +59,7 @@ export function showDiff(options: ShownDiffOptions): ShownDiff {
     foldsByKeys,
   ];
   if (style === "side") {
-    const merge = new MergeView({
+    const merge: MergeView = new MergeView({
       parent,
       a: {
         doc: a,
@@ -64,6 +67,7 @@ export function showDiff(options: ShownDiffOptions): ShownDiff {
           common,
           EditorView.lineWrapping,
           EditorView.contentAttributes.of({ "aria-label": "Old text" }),
+          levelGaps,
         ],
       },
       b: {
@@ -72,6 +76,7 @@ export function showDiff(options: ShownDiffOptions): ShownDiff {
           common,
           EditorView.lineWrapping,
           EditorView.contentAttributes.of({ "aria-label": "New text" }),
+          keepLevel(changes, () => merge.a),
           extensions,
         ],
       },

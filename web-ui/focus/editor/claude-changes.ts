@@ -1,3 +1,4 @@
+import { isolateHistory } from "@codemirror/commands";
 import {
   type EditorState,
   type Extension,
@@ -197,6 +198,13 @@ export function applyExternal(
   if (isMarked) markChanges(view, lines, byClaude, spec);
   else view.dispatch(spec);
   return lines;
+}
+
+/** As one step that undo takes back: the text that goes may be nowhere else. */
+export function replaceText(view: EditorView, text: string): void {
+  const before = textOf(view.state);
+  if (before === text) return;
+  view.dispatch({ changes: editsBetween(before, text), annotations: isolateHistory.of("full") });
 }
 
 /** Marks what came since an older text. */

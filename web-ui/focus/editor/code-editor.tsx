@@ -8,6 +8,7 @@ import { editingAids, readOnlyExtensions } from "./editing-aids.js";
 import { EditorController } from "./editor-controller.js";
 import { languageByName } from "./languages.js";
 import { type ReviewBundle, reviewCommentExtension, setReviewComments } from "./review-comments.js";
+import { type Caret, caretOf } from "./selection-lines.js";
 import { focusEditorTheme } from "./theme.js";
 
 export interface CodeEditorProps {
@@ -17,7 +18,7 @@ export interface CodeEditorProps {
   readOnly: boolean;
   editorRef?: RefObject<EditorController | null>;
   onDirtyChange?: (isDirty: boolean) => void;
-  onCursor?: (line: number, column: number) => void;
+  onCursor?: (caret: Caret) => void;
   onSave?: () => void;
   review?: ReviewBundle;
   label?: string;
@@ -37,7 +38,7 @@ export function CodeEditor(props: CodeEditorProps) {
   }).current;
   const onSave = useEffectEvent(() => props.onSave?.());
   const onDirty = useEffectEvent((isDirty: boolean) => props.onDirtyChange?.(isDirty));
-  const onCursor = useEffectEvent((line: number, column: number) => props.onCursor?.(line, column));
+  const onCursor = useEffectEvent((caret: Caret) => props.onCursor?.(caret));
   /** Those of the newest drawing. */
   const handlers = useEffectEvent(() => props.review?.handlers);
 
@@ -59,7 +60,7 @@ export function CodeEditor(props: CodeEditorProps) {
           claudeChangeMarks,
           review
             ? reviewCommentExtension({
-                onComment: (lines) => handlers()?.onComment(lines),
+                onComment: (view) => handlers()?.onComment(view),
                 onEdit: (id) => handlers()?.onEdit(id),
                 onDelete: (id) => handlers()?.onDelete(id),
                 ...(review.handlers.onApply && { onApply: (id: string) => handlers()?.onApply?.(id) }),
@@ -67,10 +68,7 @@ export function CodeEditor(props: CodeEditorProps) {
             : [],
           EditorView.updateListener.of(({ docChanged, selectionSet, state }) => {
             if (docChanged) controller.noteEdit();
-            if (!docChanged && !selectionSet) return;
-            const { head } = state.selection.main;
-            const line = state.doc.lineAt(head);
-            onCursor(line.number, head - line.from + 1);
+            if (docChanged || selectionSet) onCursor(caretOf(state));
           }),
         ],
       }),

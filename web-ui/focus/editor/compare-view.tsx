@@ -40,7 +40,7 @@ export function CompareView({ original, modified, language }: CompareViewProps) 
     });
     return () => view.destroy();
   }, [original, modified, support]);
-  return <div ref={frame} className="focus-diff min-h-0 flex-1 overflow-hidden" />;
+  return <div ref={frame} className="focus-diff min-h-0 flex-1 overflow-hidden *:h-full" />;
 }
 
 /** Null until it has been fetched, and when it can't be. */

@@ -1,7 +1,9 @@
 import { Text, Transaction } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import type { LineSummary } from "../../shell/diff/line-changes.js";
-import { applyExternal, clearTurnMarks, flashFrom, textOf } from "./claude-changes.js";
+import { applyExternal, clearTurnMarks, flashFrom, replaceText, textOf } from "./claude-changes.js";
+
+export type Columns = readonly [start: number, end: number];
 
 /** Through which others drive an editor, whose text is its own. */
 export class EditorController {
@@ -53,16 +55,22 @@ export class EditorController {
     this.view.dispatch({ effects: EditorView.scrollIntoView(from, { y: "center" }) });
   }
 
-  revealLine(n: number): void {
-    const { from } = this.lineAt(n);
+  /** Selects what lies between two columns, counted from 0. */
+  revealLine(n: number, [start, end]: Columns = [0, 0]): void {
+    const { from, to } = this.lineAt(n);
+    const anchor = Math.min(from + start, to);
     this.view.dispatch({
-      selection: { anchor: from },
-      effects: EditorView.scrollIntoView(from, { y: "center" }),
+      selection: { anchor, head: Math.min(from + end, to) },
+      effects: EditorView.scrollIntoView(anchor, { y: "center" }),
     });
   }
 
   applyExternal(text: string, byClaude: boolean, isMarked = true): LineSummary | null {
     return applyExternal(this.view, text, byClaude, isMarked);
+  }
+
+  replaceText(text: string): void {
+    replaceText(this.view, text);
   }
 
   flashFrom(before: string, byClaude: boolean): LineSummary | null {
@@ -71,10 +79,6 @@ export class EditorController {
 
   clearTurnMarks(): void {
     clearTurnMarks(this.view);
-  }
-
-  collapseSelection(): void {
-    this.view.dispatch({ selection: { anchor: this.view.state.selection.main.head } });
   }
 
   private lineAt(n: number) {

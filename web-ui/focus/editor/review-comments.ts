@@ -9,7 +9,6 @@ import {
   WidgetType,
 } from "@codemirror/view";
 import type { FocusReviewComment } from "../../../common/records/focus-session.js";
-import { type SelectionLines, selectionLines } from "./selection-lines.js";
 import { widgetButton } from "./widget-button.js";
 
 export type ShownComment = Pick<
@@ -18,7 +17,8 @@ export type ShownComment = Pick<
 >;
 
 export interface ReviewHandlers {
-  onComment: (lines: SelectionLines) => void;
+  /** On the lines that are selected there. */
+  onComment: (view: EditorView) => void;
   onEdit: (id: string) => void;
   onDelete: (id: string) => void;
   /** Puts the suggestion into the file; not offered without it. */
@@ -40,7 +40,7 @@ export function setReviewComments(view: EditorView, comments: readonly ShownComm
 /** Shows comments under their lines, and takes new ones. */
 export function reviewCommentExtension(handlers: ReviewHandlers): Extension {
   const comment = (view: EditorView) => {
-    handlers.onComment(selectionLines(view.state));
+    handlers.onComment(view);
     return true;
   };
   const blocks = StateField.define<DecorationSet>({
@@ -113,6 +113,8 @@ class ReviewCommentWidget extends WidgetType {
     const { id, startLine, endLine, body, suggestion, status, by } = this.comment;
     const { onApply, onEdit, onDelete } = this.handlers;
     const range = endLine > startLine ? `Lines ${startLine}-${endLine}` : `Line ${startLine}`;
+    // The editor doesn't count a margin as part of a block, and every line below it would be taken for another.
+    const frame = element("div", "cm-review-frame", "");
     const block = document.createElement("div");
     block.className = "cm-review-comment";
     block.setAttribute("role", "note");
@@ -136,8 +138,13 @@ class ReviewCommentWidget extends WidgetType {
       widgetButton("Delete", "Remove this comment", () => onDelete(id), true),
     );
     block.append(actions);
-    return block;
+    frame.append(block);
+    return frame;
   }
+}
+
+export function isReviewComment(widget: unknown): boolean {
+  return widget instanceof ReviewCommentWidget;
 }
 
 function element(name: string, className: string, text: string): HTMLElement {
@@ -156,8 +163,8 @@ const look = EditorView.baseTheme({
     borderRadius: "var(--radius-control)",
   },
   ".cm-review-actions button[data-danger]": { color: "var(--text-color-blocked)" },
+  ".cm-review-frame": { padding: "0.25rem 0.75rem" },
   ".cm-review-comment": {
-    margin: "0.25rem 0.75rem",
     padding: "0.5rem 0.75rem",
     border: "1px solid var(--color-hairline-strong)",
     borderLeft: "3px solid var(--color-accent)",

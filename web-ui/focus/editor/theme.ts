@@ -8,16 +8,23 @@ const tint = (tone: string, percent: number) => `color-mix(in srgb, ${tone} ${pe
 
 const BACKGROUND = "var(--editor-bg, var(--color-bg))";
 const TEXT = "var(--editor-fg, var(--text-color-ink))";
-const SELECTION = "var(--editor-selection, var(--color-accent-soft))";
+const SELECTION = `var(--editor-selection, ${tint("var(--color-accent)", 38)})`;
+/** What is selected can still be seen while the keyboard is in a terminal. */
+const BLURRED_SELECTION =
+  "color-mix(in srgb, var(--editor-selection, var(--color-accent)) var(--editor-selection-blurred, 22%), transparent)";
 
 const look = EditorView.theme({
-  "&": { height: "100%", fontSize: "12.5px", backgroundColor: BACKGROUND, color: TEXT },
+  // Its panels and tooltips have layers of their own, which must not lie over menus and dialogs.
+  "&": {
+    ...{ height: "100%", isolation: "isolate", fontSize: "12.5px" },
+    ...{ backgroundColor: BACKGROUND, color: TEXT },
+  },
   "&.cm-focused": { outline: "none" },
   ".cm-scroller": { fontFamily: "var(--font-mono)", lineHeight: "1.6", fontVariantLigatures: "none" },
   ".cm-content": { caretColor: "var(--editor-cursor, var(--color-accent))" },
   ".cm-cursor, .cm-dropCursor": { borderLeftColor: "var(--editor-cursor, var(--color-accent))" },
   "&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground": { background: SELECTION },
-  ".cm-selectionBackground": { background: tint(SELECTION, 22) },
+  ".cm-selectionBackground": { background: BLURRED_SELECTION },
   ".cm-content ::selection": { backgroundColor: SELECTION },
   ".cm-activeLine": { backgroundColor: tint(TEXT, 4) },
   ".cm-activeLineGutter": { backgroundColor: tint(TEXT, 4), color: TEXT },
@@ -38,7 +45,11 @@ const look = EditorView.theme({
     color: "var(--text-color-ink)",
     borderColor: "var(--color-hairline)",
   },
-  ".cm-panel.cm-search": { fontFamily: "var(--font-sans)", fontSize: "0.75rem", padding: "0.375rem 0.5rem" },
+  ".cm-panel.cm-search": { fontFamily: "var(--font-sans)", padding: "0.375rem 0.5rem" },
+  // On the controls themselves, which otherwise take a part of the editor's own size.
+  ".cm-panel .cm-textfield, .cm-panel .cm-button, .cm-panel.cm-search label": { fontSize: "0.8125rem" },
+  ".cm-panel.cm-search label": { display: "inline-flex", alignItems: "center", gap: "0.25rem" },
+  ".cm-panel.cm-search [name=close]": { fontSize: "1rem" },
   ".cm-textfield": {
     backgroundColor: "var(--color-surface-2)",
     color: "var(--text-color-ink)",

@@ -53,6 +53,7 @@ it.each<[string, [number, number][], string]>([
     ],
     "[one] two [one]",
   ],
+  ["    const total = sum(items)", [[18, 21]], "…total = [sum](items)"],
   [
     "overlap",
     [

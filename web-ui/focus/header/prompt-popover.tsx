@@ -8,6 +8,8 @@ import { Spinner } from "../../kit/loading.js";
 import { type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
+import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
+import { focusAgentId } from "../../shell/terminal/terminal-id.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 const POLL_MS = 1_000;
@@ -88,6 +90,8 @@ function Options({ sessionId, prompt, onClose }: OptionsProps) {
       if (!reply) return;
       if (reply.freeText) showToast("Type your answer in Claude's terminal.", "info");
       onClose();
+      // What was pressed goes, and so does the button that led here.
+      focusTerminalSoon(focusAgentId(sessionId));
     } catch (error) {
       showToast(errorSentence(error), "error");
       void pageCache.focus.prompt.invalidate({ sessionId });

@@ -55,7 +55,7 @@ export function SessionHeader(props: SessionHeaderProps) {
       <h2 title={name} className="max-w-64 min-w-12 truncate font-semibold">
         {name}
       </h2>
-      <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-1.5 gap-y-1">
+      <div className="flex min-w-64 flex-1 flex-wrap items-center gap-x-1.5 gap-y-1">
         {hasFolder && <GithubBadge sessionId={id} />}
         {props.branch && <AgentBranch branch={props.branch} worktree={props.worktree} />}
         {hasFolder && <BranchBadge sessionId={id} />}

@@ -6,7 +6,7 @@ export type FollowMode = "on" | "paused" | "off";
 const FOLLOW_KEY = "voxbury:focusFollow";
 
 export function nextFollowMode(mode: FollowMode, action: "toggle" | "moved" | "turn-ended"): FollowMode {
-  if (action === "toggle") return mode === "off" ? "on" : "off";
+  if (action === "toggle") return mode === "on" ? "off" : "on";
   if (action === "moved") return mode === "on" ? "paused" : mode;
   return mode === "paused" ? "on" : mode;
 }

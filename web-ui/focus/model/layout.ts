@@ -16,6 +16,7 @@ export interface FocusLayout {
 }
 
 const LAYOUT_KEY = "voxbury:focusLayout";
+const NARROW_PX = 800;
 export const MIN_RATIO = 0.15;
 export const MAX_RATIO = 0.85;
 export const MIN_EXPLORER_PX = 160;
@@ -45,6 +46,12 @@ export function readFocusLayout(): FocusLayout {
     consoleRatio: numberOf("consoleRatio", 0.5, clampRatio),
     minimized: minimized === "editor" || minimized === "console" ? minimized : "none",
   };
+}
+
+/** Where a page begins. On a narrow one the terminal needs the explorer's room; what is stored stays. */
+export function firstFocusLayout(windowWidth: number): FocusLayout {
+  const stored = readFocusLayout();
+  return windowWidth < NARROW_PX ? { ...stored, explorerCollapsed: true } : stored;
 }
 
 export function writeFocusLayout(layout: FocusLayout): void {

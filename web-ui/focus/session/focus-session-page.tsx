@@ -5,12 +5,14 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Failure } from "../../kit/failure.js";
 import { Modal } from "../../kit/modal.js";
 import { Waiting } from "../../shell/on-demand.js";
+import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
+import { focusAgentId } from "../../shell/terminal/terminal-id.js";
 import { hasUnsavedFiles } from "../../shell/unsaved-files.js";
 import { childLabel } from "../console/chats/child-tab.js";
 import { type ConsoleTarget, SessionConsole } from "../console/session-console.js";
 import type { EditorAccess } from "../editor/editor-access.js";
 import { SessionHeader, type SessionHeaderProps } from "../header/session-header.js";
-import { type FocusLayout, readFocusLayout, writeFocusLayout } from "../model/layout.js";
+import { type FocusLayout, firstFocusLayout, readFocusLayout, writeFocusLayout } from "../model/layout.js";
 import { toggleBookmarkAtCursor } from "../rail/bookmarks/toggle-bookmark.js";
 import { useLegacyBlueprintConversion } from "../rail/legacy-blueprints.js";
 import { railPanels } from "../rail/panels.js";
@@ -74,7 +76,7 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
   const { turn } = useLiveState(sessionId);
   const isWaiting = running && turn === "waiting";
   const [target, setTarget] = useState<ConsoleTarget>("main");
-  const [layout, setLayout] = useState(readFocusLayout);
+  const [layout, setLayout] = useState(() => firstFocusLayout(window.innerWidth));
   const [isSetupOpen, setSetupOpen] = useState(() => isNew(session));
   const [isPromptOpen, setPromptOpen] = useState(false);
   const [hasEnded, setEnded] = useState(false);
@@ -97,12 +99,19 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
   }, [isWaiting]);
 
   const changeLayout = (change: Partial<FocusLayout>) => {
-    const next = { ...layout, ...change };
-    setLayout(next);
-    writeFocusLayout(next);
+    setLayout({ ...layout, ...change });
+    writeFocusLayout({ ...readFocusLayout(), ...change });
   };
   const end = async () => {
     if ((await endSession(sessionId)) && cardLink) setEnded(true);
+  };
+  const start = {
+    ...{ session, canResume },
+    spawning: isSpawning,
+    /** Started elsewhere, the setup stays, since somebody may be typing there. */
+    onSpawn: async (mode: "fresh" | "resume", conversation?: string) => {
+      if (await spawnAgent(sessionId, mode, conversation)) setSetupOpen(false);
+    },
   };
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
@@ -157,11 +166,8 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
               onMinimize={() => changeLayout({ minimized: "console" })}
               notRunning={
                 <NotRunningPanel
-                  session={session}
-                  canResume={canResume}
-                  spawning={isSpawning}
+                  {...start}
                   startFailure={state.startFailure}
-                  onSpawn={(mode, conversation) => void spawnAgent(sessionId, mode, conversation)}
                   onEditSetup={() => setSetupOpen(true)}
                 />
               }
@@ -175,7 +181,14 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
           })}
         />
         {isSetupOpen && (
-          <SessionSetupDrawer session={session} running={running} onClose={() => setSetupOpen(false)} />
+          <SessionSetupDrawer
+            {...start}
+            running={running}
+            onClose={() => {
+              setSetupOpen(false);
+              if (running) focusTerminalSoon(focusAgentId(sessionId));
+            }}
+          />
         )}
       </div>
       {leaving.question}

@@ -1,17 +1,11 @@
-import type { FocusSession } from "../../../common/records/focus-session.js";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
-import { EarlierConversations } from "./earlier-conversations.js";
-import { setupBadges, startAction } from "./not-running.js";
+import { setupBadges } from "./not-running.js";
+import { StartButtons, type StartButtonsProps } from "./start-buttons.js";
 
-interface NotRunningPanelProps {
-  session: FocusSession;
-  canResume: boolean;
-  /** A start is under way. */
-  spawning: boolean;
+interface NotRunningPanelProps extends StartButtonsProps {
   /** What Claude said when it ended before anybody could speak with it. */
   startFailure: string | null;
-  onSpawn: (mode: "fresh" | "resume", conversation?: string) => void;
   onEditSetup: () => void;
 }
 
@@ -19,8 +13,6 @@ interface NotRunningPanelProps {
 export function NotRunningPanel(props: NotRunningPanelProps) {
   const { session, canResume, spawning, startFailure, onSpawn, onEditSetup } = props;
   const isClaude = session.runtime === "claude";
-  const action = startAction(session, canResume);
-  const needsFolder = isClaude && !session.workingProjectDir;
   const idleTitle = isClaude ? "Claude is not running" : "The local model is not connected";
   const isLost = isClaude && !!session.claudeSessionId && !canResume;
   return (
@@ -47,33 +39,7 @@ export function NotRunningPanel(props: NotRunningPanelProps) {
           </section>
         )}
         <div className="flex flex-wrap justify-center gap-2">
-          {action === "resume" && (
-            <>
-              <Button type="button" variant="primary" disabled={spawning} onClick={() => onSpawn("resume")}>
-                Resume conversation
-              </Button>
-              {!spawning && (
-                <EarlierConversations
-                  session={session}
-                  onResume={(conversation) => onSpawn("resume", conversation)}
-                />
-              )}
-              <Button type="button" disabled={spawning} onClick={() => onSpawn("fresh")}>
-                Start fresh
-              </Button>
-            </>
-          )}
-          {action === "spawn" && (
-            <Button
-              type="button"
-              variant="primary"
-              disabled={spawning}
-              obstacle={needsFolder && !spawning ? "Choose a working project directory first" : null}
-              onClick={() => onSpawn("fresh")}
-            >
-              {spawning ? "Starting…" : isClaude ? "Spawn Claude" : "Connect"}
-            </Button>
-          )}
+          <StartButtons {...{ session, canResume, spawning, onSpawn }} />
           <Button type="button" variant="ghost" onClick={onEditSetup}>
             Edit setup
           </Button>

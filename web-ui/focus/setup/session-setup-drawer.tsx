@@ -1,15 +1,17 @@
-import { useEffect, useLayoutEffect, useRef } from "react";
-import type { FocusSession } from "../../../common/records/focus-session.js";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { useLayer } from "../../kit/layer.js";
 import { Notice } from "../../shell/cards/notice.js";
 import { isEditableTarget } from "../../shell/shortcuts.js";
 import { leaveTypedTexts } from "../session/setup-changes.js";
-import { SessionSetupForm } from "./session-setup-form.js";
+import { startAction } from "./not-running.js";
+import { SessionSetupForm, type SetupTab } from "./session-setup-form.js";
+import { StartButtons, type StartButtonsProps } from "./start-buttons.js";
+import { savedTextOf } from "./typed-texts.js";
 
-interface SessionSetupDrawerProps {
-  session: FocusSession;
+interface SessionSetupDrawerProps extends StartButtonsProps {
   running: boolean;
   onClose: () => void;
 }
@@ -18,8 +20,10 @@ interface SessionSetupDrawerProps {
 const BESIDE_TOOLS = "clamp(0px, 100% - 20rem, var(--focus-rail-width, 2.75rem))";
 
 /** Lies over the session's page, beside its tools where there is room for both. */
-export function SessionSetupDrawer({ session, running, onClose }: SessionSetupDrawerProps) {
+export function SessionSetupDrawer({ running, onClose, ...start }: SessionSetupDrawerProps) {
+  const { session, canResume } = start;
   const { id } = session;
+  const [tab, setTab] = useState<SetupTab>("general");
   const drawer = useRef<HTMLElement>(null);
   useLayer({ isOpen: true, element: drawer, onEscape: onClose, isPartOfScreen: true });
   useLayoutEffect(() => {
@@ -32,6 +36,12 @@ export function SessionSetupDrawer({ session, running, onClose }: SessionSetupDr
   useEffect(() => {
     if (running) leaveTypedTexts(id);
   }, [running, id]);
+  const goToFolder = () => {
+    // One that is typed is on its way: this press has left the field.
+    if (savedTextOf(session, "workingProjectDir").text.state.draft?.trim()) return start.onSpawn("fresh");
+    flushSync(() => setTab("general"));
+    drawer.current?.querySelector<HTMLElement>('[data-tour="setup-workdir"] input')?.focus();
+  };
   return (
     <aside
       ref={drawer}
@@ -56,8 +66,14 @@ export function SessionSetupDrawer({ session, running, onClose }: SessionSetupDr
         disabled={running}
         className="flex min-h-0 min-w-0 flex-1 flex-col disabled:opacity-60 disabled:**:disabled:opacity-100"
       >
-        <SessionSetupForm key={id} session={session} />
+        <SessionSetupForm key={id} session={session} chosen={tab} onChoose={setTab} />
       </fieldset>
+      {/* It may lie over the panel that has these buttons too. */}
+      {!running && startAction(session, canResume) !== "hidden" && (
+        <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-t border-hairline px-4 py-2.5">
+          <StartButtons {...start} onChooseFolder={goToFolder} />
+        </footer>
+      )}
     </aside>
   );
 }

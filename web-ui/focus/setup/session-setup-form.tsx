@@ -5,7 +5,7 @@ import { GeneralTab } from "./general-tab.js";
 import { McpServersTab } from "./mcp-servers-tab.js";
 import { SkillsTab } from "./skills-tab.js";
 
-type SetupTab = "general" | "skills" | "mcp";
+export type SetupTab = "general" | "skills" | "mcp";
 
 const tabs: readonly Tab<SetupTab>[] = [
   { key: "general", label: "General" },
@@ -13,16 +13,21 @@ const tabs: readonly Tab<SetupTab>[] = [
   { key: "mcp", label: "MCP servers" },
 ];
 
+interface SessionSetupFormProps {
+  session: FocusSession;
+  chosen: SetupTab;
+  onChoose: (tab: SetupTab) => void;
+}
+
 /** Every change is stored at once, and takes effect when the agent starts the next time. */
-export function SessionSetupForm({ session }: { session: FocusSession }) {
-  const [chosen, choose] = useState<SetupTab>("general");
+export function SessionSetupForm({ session, chosen, onChoose }: SessionSetupFormProps) {
   const [openGroups, setOpenGroups] = useState<ReadonlySet<string>>(new Set());
   // A local model has neither skills nor servers.
   const isClaude = session.runtime === "claude";
   const tab = isClaude ? chosen : "general";
   return (
     <>
-      {isClaude && <Tabs tabs={tabs} active={tab} onChange={choose} className="shrink-0 px-4" />}
+      {isClaude && <Tabs tabs={tabs} active={tab} onChange={onChoose} className="shrink-0 px-4" />}
       <div className="min-h-0 flex-1 overflow-y-auto p-4">
         {tab === "general" && <GeneralTab session={session} />}
         {tab === "skills" && (

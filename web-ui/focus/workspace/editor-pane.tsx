@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, type SyntheticEvent, useEffect, useRef } from "react";
 import { formatFileSize } from "../../../common/format-file-size.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
@@ -15,7 +15,7 @@ import { type EditorTab, parseTabKey } from "../model/tab-keys.js";
 import type { BufferRecord, TextBuffer } from "./buffers/file-buffer.js";
 import { useBuffer } from "./buffers/file-buffer-set.js";
 import { CommitView } from "./commit-view.js";
-import { EditorColorsSelect, EditorKeysSelect, FollowToggle } from "./editor-selects.js";
+import { EditorSettings, FOLLOW_BUTTON, FollowToggle } from "./editor-selects.js";
 import { EditorStatusBar } from "./editor-status-bar.js";
 import { EditorTabStrip } from "./editor-tab-strip.js";
 import { PreviewBrowserTab } from "./preview-browser-tab.js";
@@ -45,16 +45,26 @@ export function EditorPane(props: EditorPaneProps) {
   const path = tab?.kind === "file" ? tab.path : null;
   const buffer = useBuffer(buffers, path ?? "");
   const text = path !== null && buffer.kind === "text" ? buffer : null;
+  const noteMove = ({ target }: SyntheticEvent) => {
+    if (!(target instanceof Element && target.closest(FOLLOW_BUTTON))) workspace.noteMove();
+  };
+  /** The banner goes with its buttons. */
+  const settle = async (path: string, choice: Promise<unknown>) => {
+    await choice;
+    const { activeElement } = document;
+    if (activeElement && activeElement !== document.body && !activeElement.closest("[data-conflict]")) return;
+    if (workspace.activeFile() === path) buffers.editorOf(path)?.focus();
+  };
   return (
     <section
       aria-label="Editor"
       data-editor-pane=""
-      onPointerDown={workspace.noteMove}
-      onWheel={workspace.noteMove}
-      onKeyDown={workspace.noteMove}
+      onPointerDown={noteMove}
+      onWheel={noteMove}
+      onKeyDown={noteMove}
       className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg"
     >
-      <div className="flex h-8 shrink-0 items-center gap-2 border-b border-hairline bg-surface-1 pr-1.5">
+      <div className="@container flex h-8 shrink-0 items-center gap-2 border-b border-hairline bg-surface-1 pr-1.5">
         <EditorTabStrip
           open={open}
           active={active}
@@ -63,8 +73,7 @@ export function EditorPane(props: EditorPaneProps) {
           onClose={(key) => workspace.close([key])}
           onCloseMany={(keys, activate) => workspace.close(keys, activate)}
         />
-        <EditorKeysSelect />
-        <EditorColorsSelect />
+        <EditorSettings />
         {claudeRunning && <FollowToggle mode={follow} onToggle={workspace.toggleFollow} />}
         <IconButton label="Minimize the editor" size="xs" onClick={props.onMinimize}>
           <Icon name="minimize" />
@@ -80,8 +89,8 @@ export function EditorPane(props: EditorPaneProps) {
         <ConflictBanner
           isDeleted={text.conflict.currentHash === null}
           onCompare={() => props.onCompare(path)}
-          onKeepMine={() => buffers.keepMine(path)}
-          onReload={() => buffers.reload(path)}
+          onKeepMine={() => void settle(path, buffers.keepMine(path))}
+          onReload={() => void settle(path, buffers.reload(path))}
         />
       )}
       {open
@@ -98,7 +107,9 @@ export function EditorPane(props: EditorPaneProps) {
           />
         ))}
       {tab === null && (
-        <p className="m-auto p-6 text-muted">Open a file from the explorer, or press Ctrl+P.</p>
+        <p className="m-auto p-6 text-center text-muted">
+          Open a file from the explorer, or press Ctrl+P (from a terminal: Ctrl+. first).
+        </p>
       )}
       {tab && tab.kind !== "file" && (
         <OtherTab key={active} {...{ tab, sessionId, workspace, locked, reviewFor }} />
@@ -148,7 +159,7 @@ function ConflictBanner({ isDeleted, onCompare, onKeepMine, onReload }: Conflict
       {isDeleted
         ? "This file was deleted on disk after you opened it."
         : "This file changed on disk after you opened it. Your edits are not saved."}
-      <span className="ml-auto flex gap-1.5">
+      <span data-conflict="" className="ml-auto flex gap-1.5">
         {!isDeleted && button("Compare", onCompare)}
         {button("Keep mine", onKeepMine)}
         {!isDeleted && button("Reload", onReload)}
@@ -186,7 +197,7 @@ function OpenFile({ path, isActive, isLocked, workspace, review }: OpenFileProps
         readOnly={text.readOnly !== false || isLocked}
         editorRef={buffers.refOf(path)}
         onDirtyChange={(dirty) => buffers.bufferOf(path)?.changeText({ dirty })}
-        onCursor={(line, col) => isActive && workspace.change({ cursor: { line, col } })}
+        onCursor={(cursor) => isActive && workspace.change({ cursor })}
         onSave={() => workspace.save(path)}
         review={{ ...review, comments }}
       />

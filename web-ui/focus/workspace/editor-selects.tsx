@@ -1,4 +1,8 @@
+import { useRef, useState } from "react";
 import { classNames } from "../../kit/class-names.js";
+import { FloatingPanel } from "../../kit/floating-panel.js";
+import { Icon } from "../../kit/icon.js";
+import { IconButton } from "../../kit/icon-button.js";
 import { CustomEditorColorsDialog } from "../../theme/custom-editor-colors-dialog.js";
 import { editorKeymapLabels, isEditorKeymap } from "../../theme/editor-keymaps.js";
 import { EditorPaletteOptions } from "../../theme/editor-palette-options.js";
@@ -8,7 +12,49 @@ import type { FollowMode } from "../model/follow-mode.js";
 const selectClasses =
   "h-6 rounded-control border border-hairline bg-surface-1 px-1 text-label text-ink disabled:opacity-50";
 
-export function EditorKeysSelect() {
+/** Beside the tabs, or in a menu where those need the room. */
+export function EditorSettings() {
+  const [isOpen, setOpen] = useState(false);
+  const trigger = useRef<HTMLButtonElement>(null);
+  return (
+    <>
+      <span className="hidden shrink-0 items-center gap-2 @min-[48rem]:flex">
+        <EditorKeysSelect />
+        <EditorColorsSelect />
+      </span>
+      <span className="shrink-0 @min-[48rem]:hidden">
+        <IconButton
+          ref={trigger}
+          label="Keys and colors of the editor"
+          size="xs"
+          aria-haspopup="dialog"
+          aria-expanded={isOpen}
+          onClick={() => setOpen(!isOpen)}
+        >
+          <Icon name="palette" />
+        </IconButton>
+      </span>
+      {isOpen && (
+        <FloatingPanel
+          role="dialog"
+          aria-label="Keys and colors of the editor"
+          trigger={trigger}
+          align="right"
+          onClose={() => setOpen(false)}
+          holdsTab
+          className="p-3"
+        >
+          <div className="flex flex-col items-end gap-2">
+            <EditorKeysSelect />
+            <EditorColorsSelect />
+          </div>
+        </FloatingPanel>
+      )}
+    </>
+  );
+}
+
+function EditorKeysSelect() {
   const { keys, setKeys, ready } = useEditorKeymap();
   return (
     <label
@@ -33,7 +79,7 @@ export function EditorKeysSelect() {
   );
 }
 
-export function EditorColorsSelect() {
+function EditorColorsSelect() {
   const { palette, customizing, closeCustomize, pick } = useEditorPalettePicker();
   return (
     <label
@@ -73,18 +119,22 @@ const followTexts: Record<FollowMode, { label: string; title: string; dot: strin
   },
 };
 
+/** Who presses it doesn't look around. */
+export const FOLLOW_BUTTON = "[data-follow]";
+
 export function FollowToggle({ mode, onToggle }: { mode: FollowMode; onToggle: () => void }) {
   const { label, title, dot } = followTexts[mode];
   return (
     <button
       type="button"
+      data-follow=""
       aria-pressed={mode !== "off"}
       title={title}
       onClick={onToggle}
-      className="flex h-6 items-center gap-1.5 rounded-control px-1.5 text-label text-muted hover:bg-surface-2 hover:text-ink"
+      className="flex h-6 shrink-0 items-center gap-1.5 rounded-control px-1.5 text-label text-muted hover:bg-surface-2 hover:text-ink"
     >
       <span aria-hidden="true" className={classNames("size-2 rounded-pill", dot)} />
-      {label}
+      <span className="sr-only @min-[24rem]:not-sr-only">{label}</span>
     </button>
   );
 }

@@ -8,6 +8,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { languageNames } from "../editor/languages.js";
+import type { Caret } from "../editor/selection-lines.js";
 import type { TextBuffer } from "./buffers/file-buffer.js";
 import { QuickOpenDialog } from "./quick-open-dialog.js";
 
@@ -24,7 +25,7 @@ interface EditorStatusBarProps {
   sessionId: string;
   path: string | null;
   buffer: TextBuffer | null;
-  cursor: { line: number; col: number } | null;
+  cursor: Caret | null;
   onLanguage: (name: string | null) => void;
   onFormatApproved: () => void;
 }

@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { ContextMenu, isMenuKey, menuPoint, type Point } from "../../kit/context-menu.js";
 import { Icon } from "../../kit/icon.js";
 import { FileIcon } from "../explorer/file-icon.js";
 import { fileNameOf, folderOf, parseTabKey, tabTitle } from "../model/tab-keys.js";
+import { useChosenInSight } from "../model/use-chosen-in-sight.js";
 import { type FileBufferSet, useBuffer } from "./buffers/file-buffer-set.js";
 
 interface EditorTabStripProps {
@@ -19,18 +20,7 @@ export function EditorTabStrip(props: EditorTabStripProps) {
   const { open, active, buffers, onActivate, onClose, onCloseMany } = props;
   const [menu, setMenu] = useState<{ key: string; at: Point } | null>(null);
   const strip = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab is to be seen.
-  useEffect(() => {
-    const element = strip.current;
-    if (!element) return;
-    // Calls back at once as well.
-    const observer = new ResizeObserver(() => {
-      const tab = element.querySelector('[role="tab"][aria-selected="true"]')?.parentElement;
-      tab?.scrollIntoView({ block: "nearest", inline: "nearest" });
-    });
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, [active]);
+  useChosenInSight(strip, active);
   const names = open.map((key) => tabTitle(parseTabKey(key)).name);
   const step = (from: number, by: number) => {
     const at = (from + by + open.length) % open.length;
@@ -39,7 +29,12 @@ export function EditorTabStrip(props: EditorTabStripProps) {
     strip.current?.querySelectorAll<HTMLElement>('[role="tab"]')[at]?.focus();
   };
   return (
-    <div ref={strip} role="tablist" aria-label="Open files" className="flex min-w-0 flex-1 overflow-x-auto">
+    <div
+      ref={strip}
+      role="tablist"
+      aria-label="Open files"
+      className="fade-end flex min-w-24 flex-1 overflow-x-auto"
+    >
       {open.map((key, index) => (
         <EditorTabButton
           key={key}

@@ -94,7 +94,7 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
               locked={live.locked}
               lockedPaths={live.paths}
               onOpenFile={(path) => workspace.openFile(path)}
-              onOpenAt={(path, line) => workspace.openAt(path, line)}
+              onOpenAt={(path, line, columns) => workspace.openAt(path, line, columns)}
               onOpenDiff={(path, compare, base) => workspace.openDiff(path, compare, base)}
               onOpenCommit={(hash) => workspace.openCommit(hash)}
               onRenamed={(from, to) => workspace.renamed(from, to)}
@@ -211,7 +211,10 @@ function keepFocus(): () => void {
 function useFolderRefresh(sessionId: string): void {
   useEffect(() => {
     const { files, git, review } = pageCache.focus;
-    const reads = [files.listDir, git.status, git.changedSince, git.branchChanges, git.texts, review.list];
+    const reads = [
+      ...[files.listDir, git.status, git.changedSince, git.branchChanges, git.branches, git.texts],
+      review.list,
+    ];
     const readAnew = new GatheredCalls(() =>
       Promise.all(reads.map((read) => read.invalidate({ sessionId }))),
     );

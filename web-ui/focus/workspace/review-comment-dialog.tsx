@@ -1,6 +1,8 @@
-import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { TickBox } from "../../kit/tick-box.js";
@@ -17,7 +19,20 @@ export interface CommentDraft {
   suggestion?: string;
 }
 
+const typedComments = new DraftKind<{ body: string; suggests: boolean; suggestion: string }>("focus-comment");
+
+/** A new comment belongs to its lines. */
+function placeOf(sessionId: string, { id, path, startLine, endLine }: CommentDraft): string {
+  return `${sessionId} ${id ?? `${path}:${startLine}-${endLine}`}`;
+}
+
+/** Once it is sent. */
+export function forgetTypedComment(sessionId: string, draft: CommentDraft): void {
+  typedComments.entryOf(placeOf(sessionId, draft)).discard();
+}
+
 interface ReviewCommentDialogProps {
+  sessionId: string;
   draft: CommentDraft;
   isSaving: boolean;
   /** The suggestion is null without one. */
@@ -25,11 +40,15 @@ interface ReviewCommentDialogProps {
   onClose: () => void;
 }
 
-export function ReviewCommentDialog({ draft, isSaving, onSave, onClose }: ReviewCommentDialogProps) {
+export function ReviewCommentDialog(props: ReviewCommentDialogProps) {
+  const { sessionId, draft, isSaving, onSave, onClose } = props;
   const { id, path, startLine, endLine } = draft;
-  const [body, setBody] = useState(draft.body ?? "");
-  const [suggests, setSuggests] = useState(draft.suggestion !== undefined);
-  const [suggestion, setSuggestion] = useState(draft.suggestion ?? draft.text);
+  const form = useDraft(typedComments, placeOf(sessionId, draft), {
+    body: draft.body ?? "",
+    suggests: draft.suggestion !== undefined,
+    suggestion: draft.suggestion ?? draft.text,
+  });
+  const { body, suggests, suggestion } = form.value;
   const lines = endLine > startLine ? `lines ${startLine}-${endLine}` : `line ${startLine}`;
   const canSave = !isSaving && (body.trim() !== "" || suggests);
   const save = () => onSave(body, suggests ? suggestion : null);
@@ -42,7 +61,16 @@ export function ReviewCommentDialog({ draft, isSaving, onSave, onClose }: Review
       onClose={onClose}
       footer={
         <>
-          <Button type="button" variant="ghost" disabled={isSaving} onClick={onClose}>
+          {id && <UnsavedMark draft={form} labels={{ body: "Comment", suggestion: "Replacement" }} />}
+          <Button
+            type="button"
+            variant="ghost"
+            disabled={isSaving}
+            onClick={() => {
+              form.discard();
+              onClose();
+            }}
+          >
             Cancel
           </Button>
           <Button type="button" variant="primary" disabled={!canSave} onClick={save}>
@@ -58,14 +86,14 @@ export function ReviewCommentDialog({ draft, isSaving, onSave, onClose }: Review
             rows={4}
             placeholder="What should Claude change, and why?"
             value={body}
-            onChange={(event) => setBody(event.target.value)}
+            onChange={(event) => form.change({ body: event.target.value })}
             onKeyDown={(event) => {
               if (event.key === "Enter" && (event.ctrlKey || event.metaKey) && canSave) save();
             }}
           />
         </Field>
         <label className="flex items-center gap-2">
-          <TickBox checked={suggests} onChange={(event) => setSuggests(event.target.checked)} />
+          <TickBox checked={suggests} onChange={(event) => form.change({ suggests: event.target.checked })} />
           Suggest a replacement for these lines
         </label>
         {suggests && (
@@ -74,7 +102,7 @@ export function ReviewCommentDialog({ draft, isSaving, onSave, onClose }: Review
             rows={rows}
             spellCheck={false}
             value={suggestion}
-            onChange={(event) => setSuggestion(event.target.value)}
+            onChange={(event) => form.change({ suggestion: event.target.value })}
             className="font-mono"
           />
         )}

@@ -1,3 +1,4 @@
+import type { EditorView } from "@codemirror/view";
 import { skipToken } from "@tanstack/react-query";
 import { useMemo, useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -6,7 +7,8 @@ import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
 import type { ReviewBundle } from "../editor/review-comments.js";
-import type { CommentDraft } from "./review-comment-dialog.js";
+import { collapseSelection, selectionLines } from "../editor/selection-lines.js";
+import { type CommentDraft, forgetTypedComment } from "./review-comment-dialog.js";
 import type { Workspace } from "./workspace.js";
 
 type Comments = RpcOutputs["focus"]["review"]["list"];
@@ -21,7 +23,7 @@ export function useReviews(
   locked: ReadonlySet<string>,
 ) {
   const { data } = rpc.focus.review.list.useQuery(folder ? { sessionId } : skipToken);
-  const [draft, setDraft] = useState<CommentDraft | null>(null);
+  const [draft, setDraft] = useState<(CommentDraft & { view?: EditorView }) | null>(null);
   const byPath = useMemo(() => groupByPath(data ?? []), [data]);
   const refresh = () => pageCache.focus.review.list.invalidate({ sessionId });
   const onFailed = (error: unknown) => {
@@ -61,11 +63,11 @@ export function useReviews(
   const reviewFor = (path: string): ReviewBundle => ({
     comments: byPath.get(path) ?? NONE,
     handlers: {
-      onComment: (lines) => {
+      onComment: (view) => {
         if (isDirty(path)) {
           const sentence = "Save this file before commenting, so the comment lands on the lines you chose.";
           showToast(sentence, "info");
-        } else setDraft({ path, ...lines });
+        } else setDraft({ path, ...selectionLines(view.state), view });
       },
       onEdit: (id) => {
         const comment = byPath.get(path)?.find((each) => each.id === id);
@@ -75,10 +77,12 @@ export function useReviews(
       onApply: (id) => void apply(path, id),
     },
   });
-  const save = ({ id, path, startLine, endLine }: CommentDraft, body: string, suggestion: string | null) => {
+  const save = (commented: NonNullable<typeof draft>, body: string, suggestion: string | null) => {
+    const { id, path, startLine, endLine, view } = commented;
     const close = () => {
+      forgetTypedComment(sessionId, commented);
       setDraft(null);
-      workspace.buffers.editorOf(path)?.collapseSelection();
+      if (view) collapseSelection(view);
     };
     if (id) update.run({ sessionId, id, body, suggestion }, close);
     else {
@@ -86,10 +90,12 @@ export function useReviews(
       add.run({ sessionId, ...comment }, close);
     }
   };
+  const edited = byPath.get(draft?.path ?? "")?.find(({ id }) => id === draft?.id);
   return {
     reviewFor,
     dialog: draft && {
-      draft,
+      sessionId,
+      draft: { ...draft, ...edited },
       isSaving: add.isBusy || update.isBusy,
       onSave: (body: string, suggestion: string | null) => save(draft, body, suggestion),
       onClose: () => setDraft(null),

@@ -3,6 +3,8 @@ import type { FocusLiveEvent, FocusTurnState } from "../../../common/focus/live-
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState } from "../../shell/kept-state.js";
+import type { Columns } from "../editor/editor-controller.js";
+import { type Caret, caretOf } from "../editor/selection-lines.js";
 import { type FollowMode, nextFollowMode, readFollowMode, writeFollowMode } from "../model/follow-mode.js";
 import { closeTabs, type OpenTabs, openTab, readTabs, renameTabs, writeTabs } from "../model/open-tabs.js";
 import { type DiffKind, type EditorTab, isUnder, parseTabKey, tabKeyOf } from "../model/tab-keys.js";
@@ -16,12 +18,20 @@ const RECENT_CHANGE_MS = 2_000;
 
 export interface WorkspaceState {
   tabs: OpenTabs;
-  cursor: { line: number; col: number } | null;
+  cursor: Caret | null;
   /** Files with unsaved text that are about to be closed, and what shows then. */
   closing: { paths: readonly string[]; activate: string | null } | null;
   follow: FollowMode;
   /** What the agent has changed in this turn. */
   livePaths: ReadonlySet<string>;
+}
+
+interface Wish {
+  line?: number;
+  /** To be selected in the line. */
+  columns?: Columns;
+  flashFrom?: string;
+  isAsked: boolean;
 }
 
 interface Surroundings {
@@ -39,7 +49,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   /** Opened last comes first. */
   recent: readonly string[] = [];
   /** What is to be done once a file's editor shows. */
-  private readonly wishes = new Map<string, { line?: number; flashFrom?: string; isAsked: boolean }>();
+  private readonly wishes = new Map<string, Wish>();
   private readonly lastChanges = new Map<string, { line: number; at: number }>();
   /** Shows its next change, wherever that is. */
   private awaited: string | null = null;
@@ -103,10 +113,14 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     this.openAt(path);
   }
 
-  openAt(path: string, line?: number): void {
+  openAt(path: string, line?: number, columns?: Columns): void {
     this.recent = [path, ...this.recent.filter((other) => other !== path)].slice(0, MAX_RECENT);
     this.followed = this.followed.filter((other) => other !== path);
-    this.wishes.set(path, { ...(line !== undefined && { line }), isAsked: true });
+    this.wishes.set(path, {
+      ...(line !== undefined && { line }),
+      ...(columns && { columns }),
+      isAsked: true,
+    });
     this.show({ kind: "file", path });
     // An editor that is still hidden takes no focus.
     setTimeout(() => this.fulfil(path));
@@ -127,15 +141,17 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   readonly fulfil = (path: string): void => {
     const wish = this.wishes.get(path);
     const editor = this.buffers.editorOf(path);
-    if (!wish || !editor || this.activeFile() !== path) return;
+    if (!editor || this.activeFile() !== path) return;
+    this.change({ cursor: caretOf(editor.view.state) });
+    if (!wish) return;
     this.wishes.delete(path);
-    const { line, flashFrom, isAsked } = wish;
+    const { line, columns, flashFrom, isAsked } = wish;
     if (flashFrom !== undefined) {
       const changed = editor.flashFrom(flashFrom, true)?.firstLine;
       if (changed) editor.showLine(changed);
     }
     if (!isAsked) return;
-    if (line !== undefined) editor.revealLine(line);
+    if (line !== undefined) editor.revealLine(line, columns);
     editor.focus();
   };
 

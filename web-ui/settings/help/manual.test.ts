@@ -17,7 +17,7 @@ const contents = new Map(
     board: ["start-task", "watch", "review", "status", "more", "problems"],
     cowork: ["recent", "actions", "chat", "resources"],
     emails: ["about", "email", "send"],
-    focus: ["sessions", "folder", "header", "spawn", "console", "changes", "rail"],
+    focus: ["sessions", "folder", "header", "spawn", "console", "changes", "rail", "keys"],
     home: ["filters", "search", "expand", "join", "card"],
     inbox: ["setup", "list", "actions"],
     lab: ["blueprints", "new", "canvas", "inspector", "share"],

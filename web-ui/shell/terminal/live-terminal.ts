@@ -7,7 +7,7 @@ import { ReadBack } from "./read-back.js";
 import { ScreenWriter } from "./screen-writer.js";
 import { leaveTerminal } from "./terminal-focus.js";
 import { isAgentTerminalId, uploadTargetOf } from "./terminal-id.js";
-import { isAppShortcutKey, isLeaveKey } from "./terminal-keys.js";
+import { isAppShortcutKey, isLeaveKey, isSearchKey } from "./terminal-keys.js";
 import { TerminalLink, type TerminalState } from "./terminal-link.js";
 import { cleanPastedText } from "./typed-text.js";
 import { watchOwnFocusReports } from "./unanswered-questions.js";
@@ -138,7 +138,7 @@ export class LiveTerminal {
   }
 
   private isPageKey(event: KeyboardEvent): boolean {
-    return this.options.leavesPageKeys && isAppShortcutKey(event);
+    return isSearchKey(event) || (this.options.leavesPageKeys && isAppShortcutKey(event));
   }
 
   private listen(): void {

@@ -11,6 +11,11 @@ export function isLeaveKey({ key, ctrlKey, metaKey, altKey, type }: KeyPress): b
   return key === "." && (ctrlKey || metaKey) && !altKey && (!type || type === "keydown");
 }
 
+/** Search in the files beside the terminal. By its place on the keyboard, as there. */
+export function isSearchKey({ code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  return code === "KeyF" && shiftKey && (ctrlKey || metaKey) && !altKey;
+}
+
 /** What the page keeps for itself while the bottom panel has the keyboard: the key that folds it, and the settings. */
 export function isAppShortcutKey(event: KeyPress): boolean {
   const isFold =

@@ -3,6 +3,8 @@ import { MonoText } from "../../../kit/badge.js";
 import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Field } from "../../../kit/field.js";
+import { DraftKind } from "../../../kit/forms/drafts.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
 import { Modal } from "../../../kit/modal.js";
 import { longCall, rpc, server } from "../../../kit/rpc.js";
@@ -11,6 +13,15 @@ import { TickBox } from "../../../kit/tick-box.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { askForDraft, useCanDraft, withDraft } from "../drafts.js";
 import { refreshBranch, refreshChanges } from "../git-steps.js";
+
+interface PullRequestFields {
+  title: string;
+  body: string;
+  base: string;
+  draft: boolean;
+}
+
+const typedRequests = new DraftKind<PullRequestFields>("focus-pull-request");
 
 interface OpenPullRequestDialogProps {
   sessionId: string;
@@ -21,10 +32,9 @@ interface OpenPullRequestDialogProps {
 
 export function OpenPullRequestDialog(props: OpenPullRequestDialogProps) {
   const { sessionId, branch, onClose } = props;
-  const [base, setBase] = useState(props.base);
-  const [title, setTitle] = useState("");
-  const [body, setBody] = useState("");
-  const [draft, setDraft] = useState(false);
+  const place = `${sessionId} ${branch}`;
+  const form = useDraft(typedRequests, place, { title: "", body: "", base: props.base, draft: false });
+  const { title, body, base, draft } = form.value;
   const [work, setWork] = useState<"drafting" | "opening" | null>(null);
   const [refusal, setRefusal] = useState<string | null>(null);
   const canDraft = useCanDraft();
@@ -39,8 +49,12 @@ export function OpenPullRequestDialog(props: OpenPullRequestDialogProps) {
     setWork(null);
     if (!written) return;
     // What was typed since the click stays.
-    if (written.title) setTitle((now) => (now === title || now.trim() === "" ? written.title : now));
-    if (written.body) setBody((now) => withDraft(now, body, written.body));
+    const now = { title: "", body: "", ...typedRequests.entryOf(place).edits.typed };
+    const takesTitle = written.title && (now.title === title || now.title.trim() === "");
+    form.change({
+      ...(takesTitle && { title: written.title }),
+      ...(written.body && { body: withDraft(now.body, body, written.body) }),
+    });
   };
   const open = async () => {
     setWork("opening");
@@ -49,6 +63,7 @@ export function OpenPullRequestDialog(props: OpenPullRequestDialogProps) {
       const request = { sessionId, title: title.trim(), body, base, draft };
       const { ok, output, url } = await server.focus.git.openPr.mutate(request, longCall);
       if (ok) {
+        form.discard();
         showToast(url ? `Pull request opened: ${url}` : "Pull request opened", "success");
         onClose();
       } else setRefusal(output || "gh refused.");
@@ -60,6 +75,10 @@ export function OpenPullRequestDialog(props: OpenPullRequestDialogProps) {
       refreshBranch(sessionId);
     }
   };
+  const cancel = () => {
+    form.discard();
+    onClose();
+  };
   const openLabel = draft ? "Open draft" : "Open pull request";
   return (
     <Modal
@@ -70,7 +89,7 @@ export function OpenPullRequestDialog(props: OpenPullRequestDialogProps) {
       onClose={onClose}
       footer={
         <>
-          <Button type="button" variant="ghost" size="sm" disabled={work !== null} onClick={onClose}>
+          <Button type="button" variant="ghost" size="sm" disabled={work !== null} onClick={cancel}>
             Cancel
           </Button>
           <Button
@@ -96,7 +115,7 @@ export function OpenPullRequestDialog(props: OpenPullRequestDialogProps) {
             placeholder="What this branch does"
             value={title}
             maxLength={256}
-            onChange={({ target }) => setTitle(target.value)}
+            onChange={({ target }) => form.change({ title: target.value })}
           />
         </Field>
         <Field label="Body">
@@ -105,18 +124,18 @@ export function OpenPullRequestDialog(props: OpenPullRequestDialogProps) {
             placeholder="Why, what changed, how to test (Markdown)"
             value={body}
             maxLength={65_536}
-            onChange={({ target }) => setBody(target.value)}
+            onChange={({ target }) => form.change({ body: target.value })}
             className="font-mono"
           />
         </Field>
         <Field label="Into">
-          <Select value={base} onChange={({ target }) => setBase(target.value)}>
+          <Select value={base} onChange={({ target }) => form.change({ base: target.value })}>
             {optionsOf([...bases].map((name) => ({ value: name, label: name })))}
           </Select>
         </Field>
         <div className="flex flex-wrap items-center justify-between gap-2">
           <label className="flex items-center gap-2">
-            <TickBox checked={draft} onChange={({ target }) => setDraft(target.checked)} />
+            <TickBox checked={draft} onChange={({ target }) => form.change({ draft: target.checked })} />
             Draft
           </label>
           {canDraft && (

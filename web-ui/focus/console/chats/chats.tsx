@@ -1,5 +1,4 @@
 import { useMemo } from "react";
-import { Failure } from "../../../kit/failure.js";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { rpc } from "../../../kit/rpc.js";
 import { type Exchange, localChatExchanges } from "./exchanges.js";
@@ -22,6 +21,7 @@ export function ChildChat({ sessionId, childId, isShown }: ChildChatProps) {
   return (
     <ChatOf
       chat={{ sessionId, childId }}
+      isChosen={isShown}
       exchanges={history.data}
       failure={useReadFailure(history)}
       emptyHint="A persistent headless conversation — context accumulates across questions."
@@ -44,12 +44,13 @@ export function LocalChat({ sessionId }: { sessionId: string }) {
 
 interface ChatOfProps {
   chat: Chat;
+  isChosen?: boolean;
   exchanges: readonly Exchange[] | undefined;
   failure: string | null;
   emptyHint: string;
 }
 
-function ChatOf({ chat, exchanges = [], failure, emptyHint }: ChatOfProps) {
+function ChatOf({ chat, isChosen = false, exchanges = [], failure, emptyHint }: ChatOfProps) {
   const question = useQuestion(chat);
   const pending = question === null ? [] : [{ q: question, a: "…", error: false }];
   return (
@@ -58,8 +59,9 @@ function ChatOf({ chat, exchanges = [], failure, emptyHint }: ChatOfProps) {
       busy={question !== null}
       onAsk={(text) => void ask(chat, text)}
       emptyHint={emptyHint}
+      isChosen={isChosen}
       place={placeOf(chat)}
-      failure={<Failure>{failure}</Failure>}
+      failure={failure}
     />
   );
 }

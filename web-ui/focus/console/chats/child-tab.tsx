@@ -28,18 +28,17 @@ export function ChildTab({ session, child, index, active, onSelect, onRemoved }:
   const [isOpen, setOpen] = useState(false);
   const options = useRef<HTMLButtonElement>(null);
   const model = child.model === "local" ? "local" : shortModelLabel(child.model);
+  const name = `${childLabel(child, index)} · ${model}`;
   return (
-    <span className="flex items-center">
-      <ConsoleTab active={active} onClick={onSelect}>
+    <span className="flex min-w-24 items-center">
+      <ConsoleTab active={active} isShrinking title={name} onClick={onSelect}>
         {child.color && (
           <span
             aria-hidden="true"
             className={classNames("size-2 shrink-0 rounded-pill", colorFill(child.color))}
           />
         )}
-        <span className="truncate">
-          {childLabel(child, index)} · {model}
-        </span>
+        <span className="truncate">{name}</span>
       </ConsoleTab>
       <Button
         ref={options}

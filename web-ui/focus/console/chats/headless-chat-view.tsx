@@ -1,10 +1,14 @@
-import { type ReactNode, useEffect, useRef } from "react";
+import { useEffect, useRef } from "react";
 import { Button } from "../../../kit/button.js";
-import { classNames } from "../../../kit/class-names.js";
+import { Failure } from "../../../kit/failure.js";
 import { Textarea } from "../../../kit/input.js";
 import { Spinner } from "../../../kit/loading.js";
+import { MarkdownBlock } from "../../../kit/markdown-block.js";
+import { isEditableTarget } from "../../../shell/shortcuts.js";
 import { keepUnsentText, useUnsentText } from "../../../shell/unsent-text.js";
 import type { Exchange } from "./exchanges.js";
+
+const FOCUS_MS = 50;
 
 interface HeadlessChatViewProps {
   exchanges: readonly Exchange[];
@@ -12,21 +16,31 @@ interface HeadlessChatViewProps {
   busy: boolean;
   onAsk: (text: string) => void;
   emptyHint: string;
+  /** The user has just come to it, and the next words are for it. */
+  isChosen: boolean;
   /** Where the typed text is kept until it is sent. */
   place: string;
   /** Why nothing newer can be read. */
-  failure?: ReactNode;
+  failure: string | null;
 }
 
 export function HeadlessChatView(props: HeadlessChatViewProps) {
-  const { exchanges, busy, onAsk, emptyHint, place, failure } = props;
+  const { exchanges, busy, onAsk, emptyHint, isChosen, place, failure } = props;
   const text = useUnsentText(place);
   const list = useRef<HTMLDivElement>(null);
+  const field = useRef<HTMLTextAreaElement>(null);
   const last = exchanges.at(-1);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the newest exchange is what is looked at.
   useEffect(() => {
     list.current?.scrollTo({ top: list.current.scrollHeight });
   }, [exchanges.length, last?.a]);
+  useEffect(() => {
+    // The dialog that made the chat gives the focus back first.
+    const timer = setTimeout(() => {
+      if (isChosen && !isEditableTarget(document.activeElement)) field.current?.focus();
+    }, FOCUS_MS);
+    return () => clearTimeout(timer);
+  }, [isChosen]);
   const send = () => {
     const question = text.trim();
     if (question && !busy) onAsk(question);
@@ -39,7 +53,7 @@ export function HeadlessChatView(props: HeadlessChatViewProps) {
         tabIndex={0}
         className="focus-inset flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto p-3"
       >
-        {failure}
+        <Failure>{failure}</Failure>
         {exchanges.length === 0 && !busy && !failure && <p className="m-auto text-faint">{emptyHint}</p>}
         {exchanges.map((exchange, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: exchanges are only added at the end.
@@ -55,6 +69,7 @@ export function HeadlessChatView(props: HeadlessChatViewProps) {
         }}
       >
         <Textarea
+          ref={field}
           rows={2}
           aria-label="Question"
           placeholder="Ask… (Enter to send, Shift+Enter for newline)"
@@ -74,11 +89,16 @@ export function HeadlessChatView(props: HeadlessChatViewProps) {
 }
 
 function Exchanged({ q, a, error }: Exchange) {
-  const block = "rounded-control px-3 py-2 whitespace-pre-wrap wrap-anywhere";
   return (
     <div className="flex flex-col gap-1.5">
-      <p className={classNames(block, "bg-surface-2")}>{q}</p>
-      <p className={classNames(block, "border border-hairline", error && "text-blocked")}>{a}</p>
+      <p className="rounded-control bg-surface-2 px-3 py-2 whitespace-pre-wrap wrap-anywhere">{q}</p>
+      <div className="rounded-control border border-hairline px-3 py-2">
+        {error ? (
+          <p className="whitespace-pre-wrap text-blocked wrap-anywhere">{a}</p>
+        ) : (
+          <MarkdownBlock text={a} />
+        )}
+      </div>
     </div>
   );
 }

@@ -7,6 +7,7 @@ import { Spinner } from "../../../kit/loading.js";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { largeAnswer, type RpcInputs, rpc } from "../../../kit/rpc.js";
 import { useSettled } from "../../../shell/use-settled.js";
+import type { Columns } from "../../editor/editor-controller.js";
 import { SearchResults } from "./search-results.js";
 
 type SearchRequest = RpcInputs["focus"]["files"]["search"];
@@ -21,7 +22,7 @@ const toggles = [
 
 interface SearchPanelProps {
   sessionId: string;
-  onOpen: (path: string, line: number) => void;
+  onOpen: (path: string, line: number, columns?: Columns) => void;
   /** Each rise brings the cursor into the search box. */
   focusKey: number;
 }

@@ -1,5 +1,6 @@
 import { classNames } from "../../../kit/class-names.js";
 import { RowsInSight } from "../../../kit/rows-in-sight.js";
+import type { Columns } from "../../editor/editor-controller.js";
 import {
   matchPieces,
   type SearchResult,
@@ -14,7 +15,7 @@ interface SearchResultsProps {
   /** Files whose matches are folded away. */
   closed: ReadonlySet<string>;
   onToggle: (path: string) => void;
-  onOpen: (path: string, line: number) => void;
+  onOpen: (path: string, line: number, columns?: Columns) => void;
 }
 
 export function SearchResults({ result, closed, onToggle, onOpen }: SearchResultsProps) {
@@ -39,7 +40,7 @@ interface ResultLineProps {
   row: SearchRow;
   isHeld: boolean;
   onToggle: (path: string) => void;
-  onOpen: (path: string, line: number) => void;
+  onOpen: (path: string, line: number, columns?: Columns) => void;
 }
 
 function ResultLine({ row, isHeld, onToggle, onOpen }: ResultLineProps) {
@@ -71,7 +72,8 @@ function ResultLine({ row, isHeld, onToggle, onOpen }: ResultLineProps) {
   return (
     <button
       {...button}
-      onClick={() => onOpen(row.path, line)}
+      title={text.trim()}
+      onClick={() => onOpen(row.path, line, ranges[0])}
       className={classNames(classes, "font-mono text-label")}
     >
       <span className="digits w-8 shrink-0 text-right text-faint">{line}</span>
@@ -84,7 +86,7 @@ function ResultLine({ row, isHeld, onToggle, onOpen }: ResultLineProps) {
 
 interface MatchHighlightProps {
   text: string;
-  ranges: readonly (readonly [number, number])[];
+  ranges: readonly Columns[];
 }
 
 function MatchHighlight({ text, ranges }: MatchHighlightProps) {

@@ -35,10 +35,18 @@ export interface TextPiece {
   isMatch: boolean;
 }
 
-/** A line without its indentation, cut where its matches begin and end. */
+/** What may stand before the first match: the explorer shows some 20 letters. */
+const LEAD_LETTERS = 8;
+
+/** A line from shortly before its first match on, without its indentation, cut where matches begin and end. */
 export function matchPieces(text: string, ranges: readonly (readonly [number, number])[]): TextPiece[] {
   const pieces: TextPiece[] = [];
   let at = text.length - text.trimStart().length;
+  const lead = (ranges[0]?.[0] ?? 0) - LEAD_LETTERS;
+  if (lead > at + 1) {
+    pieces.push({ text: "…", isMatch: false });
+    at = lead;
+  }
   const add = (end: number, isMatch: boolean) => {
     if (end > at) pieces.push({ text: text.slice(at, end), isMatch });
     at = Math.max(at, end);

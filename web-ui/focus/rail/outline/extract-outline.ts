@@ -1,4 +1,4 @@
-import { ensureSyntaxTree, syntaxTree } from "@codemirror/language";
+import { ensureSyntaxTree, language, syntaxTree, syntaxTreeAvailable } from "@codemirror/language";
 import type { EditorState } from "@codemirror/state";
 import type { SyntaxNode } from "@lezer/common";
 
@@ -31,6 +31,11 @@ const NAMES = new Set([
   "DefName",
   "FieldName",
 ]);
+
+/** A long text takes the parser several goes. */
+export function isParsed(state: EditorState): boolean {
+  return !state.facet(language) || syntaxTreeAvailable(state, state.doc.length);
+}
 
 /** With `isSettled`, the parser may take its time for the rest of a long text. */
 export function extractOutline(state: EditorState, isSettled = true): OutlineEntry[] {

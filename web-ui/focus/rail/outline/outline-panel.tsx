@@ -2,8 +2,9 @@ import { syntaxTree } from "@codemirror/language";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { classNames } from "../../../kit/class-names.js";
 import { Input } from "../../../kit/input.js";
+import { RowsInSight } from "../../../kit/rows-in-sight.js";
 import type { EditorAccess } from "../../editor/editor-access.js";
-import { extractOutline, type OutlineEntry } from "./extract-outline.js";
+import { extractOutline, isParsed, type OutlineEntry } from "./extract-outline.js";
 
 const LOOK_MS = 700;
 
@@ -34,7 +35,7 @@ export function OutlinePanel({ editor }: { editor: EditorAccess }) {
   const wanted = filter.toLowerCase();
   return (
     <>
-      <div className="flex flex-col gap-2 border-b border-hairline p-3">
+      <div className="flex shrink-0 flex-col gap-2 border-b border-hairline p-3">
         <p title={file} className="truncate font-mono text-label text-muted">
           {file}
         </p>
@@ -50,40 +51,40 @@ export function OutlinePanel({ editor }: { editor: EditorAccess }) {
       {entries.length === 0 && (
         <p className="px-3 py-4 text-muted">No classes, functions or headings found.</p>
       )}
-      <ul className="py-1">
-        {entries
-          .filter(({ name }) => name.toLowerCase().includes(wanted))
-          .map(({ name, kind, line, depth }) => {
-            const [glyph, color] = glyphs[kind] ?? ["•", "text-muted"];
-            return (
-              <li key={`${line} ${kind} ${name}`}>
-                <button
-                  type="button"
-                  title={`${kind} ${name}, line ${line}`}
-                  style={{ paddingLeft: `${0.5 + depth * 0.9}rem` }}
-                  onClick={() => editor.openAt(file, line)}
-                  className="focus-inset flex min-h-7 w-full items-center gap-2 pr-3 text-left hover:bg-surface-2"
-                >
-                  <span
-                    aria-hidden="true"
-                    className={classNames("w-4 text-center font-mono font-bold", color)}
-                  >
-                    {glyph}
-                  </span>
-                  <span className="min-w-0 flex-1 truncate">{name}</span>
-                  <span className="digits text-label text-faint">{line}</span>
-                </button>
-              </li>
-            );
-          })}
-      </ul>
+      <RowsInSight
+        role="group"
+        aria-label="Outline"
+        rows={entries.filter(({ name }) => name.toLowerCase().includes(wanted))}
+        keyOf={({ name, kind, line }) => `${line} ${kind} ${name}`}
+        heightRem={1.75}
+        draw={({ name, kind, line, depth }, isHeld) => {
+          const [glyph, color] = glyphs[kind] ?? ["•", "text-muted"];
+          return (
+            <button
+              type="button"
+              data-row=""
+              tabIndex={isHeld ? 0 : -1}
+              title={`${kind} ${name}, line ${line}`}
+              style={{ paddingLeft: `${0.5 + depth * 0.9}rem` }}
+              onClick={() => editor.openAt(file, line)}
+              className="focus-inset flex h-full w-full items-center gap-2 pr-3 text-left hover:bg-surface-2"
+            >
+              <span aria-hidden="true" className={classNames("w-4 text-center font-mono font-bold", color)}>
+                {glyph}
+              </span>
+              <span className="min-w-0 flex-1 truncate">{name}</span>
+              <span className="digits text-label text-faint">{line}</span>
+            </button>
+          );
+        }}
+      />
     </>
   );
 }
 
 function useOutline(editor: EditorAccess): Shown {
   const [shown, setShown] = useState<Shown>({ file: null, entries: [] });
-  const last = useRef<{ file: unknown; doc: unknown; tree: unknown; isSettled: boolean }>(null);
+  const last = useRef<{ file: unknown; doc: unknown; tree: unknown; isDone: boolean }>(null);
   const look = useEffectEvent(() => {
     const view = editor.view();
     const file = view ? editor.activeFile() : null;
@@ -92,9 +93,10 @@ function useOutline(editor: EditorAccess): Shown {
     const before = last.current;
     // While somebody types, the tree as it is must do: the parser would hold up the keys.
     const isSettled = before === null || before.doc === doc;
-    if (before?.file === file && before.doc === doc && before.tree === tree && before.isSettled) return;
+    if (before?.file === file && before.doc === doc && before.tree === tree && before.isDone) return;
     setShown({ file, entries: view ? extractOutline(view.state, isSettled) : [] });
-    last.current = { file, doc, tree: view && syntaxTree(view.state), isSettled };
+    const isDone = isSettled && (!view || isParsed(view.state));
+    last.current = { file, doc, tree: view && syntaxTree(view.state), isDone };
   });
   useEffect(() => {
     look();

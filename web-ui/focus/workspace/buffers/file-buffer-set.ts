@@ -52,12 +52,12 @@ export class FileBufferSet extends KeptState<{ buffers: ReadonlyMap<string, File
     return (await this.bufferOf(path)?.saveAgain()) ?? false;
   }
 
-  keepMine(path: string): void {
-    void this.bufferOf(path)?.keepMine();
+  async keepMine(path: string): Promise<void> {
+    await this.bufferOf(path)?.keepMine();
   }
 
-  reload(path: string): void {
-    void this.bufferOf(path)?.reload();
+  async reload(path: string): Promise<void> {
+    await this.bufferOf(path)?.reload();
   }
 
   setLanguage(path: string, language: string | null): void {

@@ -17,6 +17,9 @@ class Editor {
     this.text = text;
     return lines;
   };
+  replaceText = (text: string) => {
+    this.text = text;
+  };
   markSaved = (text: string) => {
     this.saved = text;
   };

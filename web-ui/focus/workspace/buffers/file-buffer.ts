@@ -35,7 +35,7 @@ export interface BufferRules {
 }
 
 /** As much of an editor as the disk has to do with. */
-type TextHolder = Pick<EditorController, "getValue" | "applyExternal" | "markSaved">;
+type TextHolder = Pick<EditorController, "getValue" | "applyExternal" | "replaceText" | "markSaved">;
 
 /** In front of a text it belongs to the file and not to what is written. */
 const BYTE_ORDER_MARK = "\ufeff";
@@ -185,7 +185,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
         const file = await this.read();
         const editor = this.editor.current;
         if (file.kind !== "text" || !editor || !this.text) return await this.load();
-        editor.applyExternal(file.content, false, false);
+        editor.replaceText(file.content);
         this.settle(editor, file.content, file);
       } catch (error) {
         this.rules.tellFailure(`Could not reload ${this.path}: ${errorSentence(error)}`);

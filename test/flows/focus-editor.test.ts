@@ -1,0 +1,258 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Locator, Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { mutate } from "../../server/lib/loopback-rpc.js";
+import { agentEvent, answerTool, makeRepo, openPlace, startServer } from "../bench/index.js";
+import { openFocusPage } from "./focus-page.js";
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const textOf = (lines: readonly string[]) => `${lines.join("\n")}\n`;
+
+/** Each line's text says which it was. */
+const OLD = Array.from({ length: 90 }, (_, index) => `line ${index + 1}`);
+/** Some are gone, also the first ones, some are new, and some were changed, also the last. */
+const NEW = [
+  ...OLD.slice(2, 20),
+  ...OLD.slice(24, 40),
+  ...["new 1", "new 2", "new 3"],
+  ...OLD.slice(40, 60),
+  ...["changed 61", "changed 62"],
+  ...OLD.slice(62, 89),
+  "changed 90",
+];
+
+interface SessionOptions {
+  /** What the file `a.txt` holds in the last commit, and by now. */
+  committed?: readonly string[];
+  now?: readonly string[];
+  width?: number;
+  height?: number;
+  /** What `gh pr view` says; without it there is none. */
+  pullRequest?: object;
+}
+
+async function openSession(options: SessionOptions = {}) {
+  const { committed = OLD, now = NEW, width = 1440, height = 1000, pullRequest } = options;
+  const place = openPlace();
+  const repo = await makeRepo({
+    ...{ place, origin: true, files: { "a.txt": textOf(committed) } },
+    run: ["checkout -b work"],
+  });
+  const file = join(repo, "a.txt");
+  writeFileSync(file, textOf(now));
+  answerTool(place, {
+    ...{ tool: "gh", args: ["pr", "view"] },
+    ...(pullRequest
+      ? { stdout: JSON.stringify(pullRequest) }
+      : { exit: 1, stderr: "no pull requests found" }),
+  });
+  const { url } = await startServer(place);
+  const { id: sessionId } = await mutate<{ id: string }>(url, "focus.create", {});
+  await mutate(url, "focus.updateSetup", { sessionId, patch: { name: "Checkout", workingProjectDir: repo } });
+  await mutate(url, "focus.save", { sessionId });
+  const page = await openFocusPage(url, { viewport: { width, height } });
+  await page.getByText("Checkout").first().click();
+  const comment = async (lines: readonly number[]) => {
+    for (const line of lines) {
+      const place = { path: "a.txt", startLine: line, endLine: line };
+      await mutate(url, "focus.review.add", { sessionId, ...place, body: `About ${line}` });
+    }
+  };
+  return { place, page, folder: repo, file, comment };
+}
+
+/** Presses each line in sight. Gives those where the caret went elsewhere, or another number stands beside it. */
+function misplacedLines(editor: Locator, lines: readonly string[]): Promise<unknown[]> {
+  return editor.evaluate(
+    (content, texts) => {
+      const middle = (element: Element) => {
+        const { top, height } = element.getBoundingClientRect();
+        return top + height / 2;
+      };
+      const lineAround = (node: Node | null) =>
+        (node instanceof Element ? node : node?.parentElement)?.closest(".cm-line")?.textContent;
+      const numbers = content.closest(".cm-editor")?.querySelectorAll(".cm-lineNumbers .cm-gutterElement");
+      let count = 0;
+      const wrong = [...content.querySelectorAll(".cm-line")].flatMap((line) => {
+        const point = { clientX: line.getBoundingClientRect().left + 12, clientY: middle(line) };
+        const target = document.elementFromPoint(point.clientX, point.clientY);
+        if (!target || !line.contains(target)) return [];
+        count += 1;
+        const press = { ...point, bubbles: true, cancelable: true, detail: 1, view: window };
+        target.dispatchEvent(new MouseEvent("mousedown", press));
+        target.dispatchEvent(new MouseEvent("mouseup", press));
+        const caret = lineAround(document.getSelection()?.anchorNode ?? null);
+        const beside = [...(numbers ?? [])].findLast((other) => Math.abs(middle(other) - point.clientY) < 8);
+        const number = Number(beside?.textContent);
+        const text = line.textContent ?? "";
+        return caret === text && number === texts.indexOf(text) + 1 ? [] : [{ text, caret, number }];
+      });
+      return count < 5 ? [`Only ${count} lines are in sight`] : wrong;
+    },
+    [...lines, ""],
+  );
+}
+
+/** Lines that both texts have, but not at the same height. */
+function slantedLines(view: Locator): Promise<unknown[]> {
+  return view.evaluate((merge) => {
+    const topsOf = (side: string) =>
+      new Map(
+        [...merge.querySelectorAll(`${side} .cm-line`)].map((line) => [
+          line.textContent,
+          Math.round(line.getBoundingClientRect().top),
+        ]),
+      );
+    const old = topsOf(".cm-merge-a");
+    return [...topsOf(".cm-merge-b")].filter(
+      ([text, top]) => text && Math.abs((old.get(text) ?? top) - top) > 1,
+    );
+  });
+}
+
+it("puts the caret into the pressed line, and equal lines side by side, whatever stands between them", async () => {
+  const { page, file, comment } = await openSession();
+  const editor = page.getByRole("textbox", { name: "Code editor" });
+  const sideBySide = page.locator(".cm-mergeView");
+  const [oldText, newText] = [".cm-merge-a .cm-content", ".cm-merge-b .cm-content"].map((side) =>
+    sideBySide.locator(side),
+  ) as [Locator, Locator];
+
+  const lookAtDiffs = async () => {
+    await button(page, "Changes").click();
+    await page.getByRole("group", { name: "a.txt" }).getByRole("button").first().click();
+    await newText.getByText("line 3", { exact: true }).waitFor();
+    await expect.poll(() => slantedLines(sideBySide)).toEqual([]);
+    for (const key of ["Home", "End"]) {
+      await newText.press(`Control+${key}`);
+      await newText.getByText(key === "End" ? "changed 90" : "line 3", { exact: true }).waitFor();
+      await expect.poll(() => slantedLines(sideBySide)).toEqual([]);
+      expect(await misplacedLines(newText, NEW)).toEqual([]);
+      expect(await misplacedLines(oldText, OLD)).toEqual([]);
+    }
+    await button(page, "Inline").click();
+    expect(await misplacedLines(page.getByRole("textbox", { name: "Changes" }), NEW)).toEqual([]);
+    await button(page, "Side by side").click();
+  };
+  await lookAtDiffs();
+  await comment([1, 3, 18, 33, 36, 40]);
+  await page.reload();
+  await page.getByRole("note").first().waitFor();
+  await lookAtDiffs();
+
+  await button(page, "Open file").click();
+  await page.getByRole("note").first().waitFor();
+  expect(await misplacedLines(editor, NEW)).toEqual([]);
+  const shorter = NEW.filter((text) => text !== "line 4" && text !== "line 7");
+  writeFileSync(file, textOf(shorter));
+  await page.locator(".cm-claude-removed").first().waitFor();
+  expect(await misplacedLines(editor, shorter)).toEqual([]);
+});
+
+it("has what was typed again after Escape, a reload of the page, and the file's own Reload", async () => {
+  const { page, file } = await openSession();
+  const editor = page.getByRole("textbox", { name: "Code editor" });
+  const openComment = async () => {
+    await editor.getByText("line 4", { exact: true }).click();
+    await page.keyboard.press("Control+Alt+m");
+    return page.getByLabel("Comment", { exact: true });
+  };
+  const openPullRequest = async () => {
+    await button(page, "Changes").click();
+    await button(page, "Open pull request").first().click();
+    return page.getByLabel("Title");
+  };
+  await button(page, "a.txt").click();
+  await (await openComment()).fill("Why this one?");
+  await page.keyboard.press("Escape");
+  await (await openPullRequest()).fill("Shorter lines");
+  await page.keyboard.press("Escape");
+  await page.reload();
+  expect(await (await openComment()).inputValue()).toBe("Why this one?");
+  await button(page, "Cancel").click();
+  expect(await (await openComment()).inputValue()).toBe("");
+  await page.keyboard.press("Escape");
+  expect(await (await openPullRequest()).inputValue()).toBe("Shorter lines");
+  await page.keyboard.press("Escape");
+
+  await editor.getByText("line 4", { exact: true }).click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" of mine");
+  writeFileSync(file, textOf(["theirs", ...NEW.slice(3), "their end"]));
+  await button(page, "Compare").click();
+  const compared = page.getByRole("dialog").locator(".cm-merge-b .cm-content");
+  await compared.press("Control+End");
+  await compared.getByText("changed 90").waitFor();
+  await button(page, "Close").last().click();
+  await button(page, "Reload").click();
+  await editor.getByText("theirs").waitFor();
+  await expect.poll(() => editor.evaluate((element) => element === document.activeElement)).toBe(true);
+  await page.keyboard.press("Control+z");
+  await editor.getByText("line 4 of mine").waitFor();
+});
+
+it("takes the keys of Emacs", async () => {
+  const { page } = await openSession();
+  const editor = page.getByRole("textbox", { name: "Code editor" });
+  await button(page, "a.txt").click();
+  await page.getByLabel("Editor keys").selectOption("Emacs");
+  await editor.getByText("line 4", { exact: true }).click();
+  await expect
+    .poll(async () => {
+      await page.keyboard.press("Control+e");
+      return page.getByText("Ln 2, Col 7").isVisible();
+    })
+    .toBe(true);
+  await page.keyboard.press("Control+a");
+  await page.keyboard.type("my ");
+  await editor.getByText("my line 4").waitFor();
+});
+
+it("leaves room for files to be committed and chosen, whatever else is open", async () => {
+  const { page, comment } = await openSession({
+    ...{ width: 1366, height: 768 },
+    pullRequest: {
+      ...{ number: 7, title: "Shorter lines", url: "https://github.com/a/b/pull/7", state: "OPEN" },
+      ...{ isDraft: false, baseRefName: "main", headRefName: "work", reviewDecision: "", additions: 5 },
+      ...{ mergeable: "CONFLICTING", deletions: 8, statusCheckRollup: [{ conclusion: "FAILURE" }] },
+    },
+  });
+  await comment([1, 3, 18, 33, 36, 40]);
+  await button(page, "a.txt").click();
+  await button(page, "Changes").click();
+  await page.getByText("#7 Shorter lines").waitFor();
+  await page.getByText("Review (6)").waitFor();
+  const row = page.getByRole("group", { name: "a.txt" });
+  expect((await row.boundingBox())?.height).toBeGreaterThan(20);
+  await row.getByRole("button", { name: "Stage" }).click();
+  await page.getByLabel("Commit message").fill("Shorten");
+  await button(page, "Commit 1").click();
+  await page.getByText("Committed", { exact: true }).waitFor();
+
+  await button(page, "Expand Notes").click();
+  await page.getByTitle("Put the console beside the editor").click();
+  for (const width of [1280, 1440]) {
+    await page.setViewportSize({ width, height: 800 });
+    const tab = page.getByRole("tab", { name: "a.txt" });
+    expect((await tab.boundingBox())?.width).toBeGreaterThan(40);
+    await tab.click();
+  }
+});
+
+it("leads from a new session to a working agent on a small screen, and gives it the keyboard", async () => {
+  const { place, page, folder } = await openSession({ width: 1024, height: 768 });
+  await button(page, "← Sessions").click();
+  await button(page, "New session").click();
+  const setup = page.getByRole("complementary", { name: "Session setup" });
+  const start = setup.getByRole("button", { name: "Spawn Claude" });
+  await setup.getByRole("button", { name: "Skills" }).click();
+  await start.click();
+  await page.keyboard.type(folder);
+  await start.click();
+  await setup.waitFor({ state: "detached" });
+  await page.locator("[data-terminal-id] textarea:focus").waitFor();
+  await page.keyboard.type("reply: Here");
+  await page.keyboard.press("Enter");
+  await agentEvent(place.agentDir, "prompt", ({ text }) => text === "reply: Here");
+});
