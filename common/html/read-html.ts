@@ -9,8 +9,10 @@ export interface ReadHtml {
 }
 
 interface Style {
-  /** Headings and links as Markdown has them, and a blank line between paragraphs. */
+  /** Headings, links and tables as Markdown has them, and a blank line between paragraphs. */
   markdown?: boolean;
+  /** Only the blank lines. */
+  isSpaced?: boolean;
 }
 
 /** What stands apart from the text around it. */
@@ -26,11 +28,11 @@ const DEEPEST_HEADING = 3;
 const LINK = /^(?:https?:|mailto:)[^\s()<>[\]]+$/i;
 
 /** The words of a page or a mail as its reader sees them: paragraphs, lists, the rows of tables, where links lead. */
-export function readHtml(html: string, { markdown = false }: Style = {}): ReadHtml {
-  const out = new TextWriter();
+export function readHtml(html: string, { markdown = false, isSpaced = markdown }: Style = {}): ReadHtml {
+  const out = new TextWriter(markdown);
   let title: string | null = null;
   let link: { url: string; from: number } | null = null;
-  let lists = 0;
+  const lists: ListAround[] = [];
   let verbatim = 0;
 
   const closeLink = () => {
@@ -64,29 +66,59 @@ export function readHtml(html: string, { markdown = false }: Style = {}): ReadHt
     } else if (name === "br") {
       out.endLine();
     } else if (name === "li") {
-      out.beginEntry(isClosing ? "" : "- ");
+      out.beginEntry(isClosing ? "" : markerIn(markdown ? lists.at(-1) : undefined));
     } else if (name === "tr") {
       out.beginRow();
     } else if (name === "td" || name === "th") {
-      if (!isClosing) out.beginCell();
+      if (!isClosing) out.beginCell(name === "th");
+    } else if (markdown && name === "dd") {
+      out.beginEntry(isClosing ? "" : "- ");
+    } else if (markdown && name === "dt" && !isClosing) {
+      // Right behind an entry it would belong to that one.
+      out.beginEntry("");
+      out.separate(2);
     } else if (LINES.has(name)) {
       out.separate(1);
     } else if (BLOCKS.has(name)) {
       const deeper = (depth: number) => Math.max(0, depth + (isClosing ? -1 : 1));
-      const outerLists = lists;
+      const outerLists = lists.length;
       if (name === "pre") verbatim = deeper(verbatim);
       if (name === "ul" || name === "ol") {
-        lists = deeper(lists);
+        if (isClosing) lists.pop();
+        else lists.push(listWithin(lists.at(-1), name === "ol"));
         if (isClosing) out.beginEntry("");
       }
+      if (name === "dl" && isClosing) out.beginEntry("");
       if (name === "table") out.passTable(isClosing);
-      out.separate(markdown && (outerLists === 0 || lists === 0) ? 2 : 1);
+      out.separate(isSpaced && (outerLists === 0 || lists.length === 0) ? 2 : 1);
       const level = markdown && /^h([1-6])$/.exec(name)?.[1];
       if (level) out.beginHeading(isClosing ? 0 : Math.min(Number(level), DEEPEST_HEADING));
     }
   }
   closeLink();
   return { title, text: out.text() };
+}
+
+interface ListAround {
+  indent: string;
+  /** Null where the entries have no numbers. */
+  next: number | null;
+}
+
+/** More is no outline any more, and a page made to harm could fill the memory with blanks. */
+const DEEPEST_INDENT = 24;
+
+/** Its entries stand below the words of the one that holds it. */
+function listWithin(outer: ListAround | undefined, isNumbered: boolean): ListAround {
+  const width = outer ? outer.indent.length + (outer.next === null ? 2 : `${outer.next - 1}. `.length) : 0;
+  return { indent: " ".repeat(Math.min(width, DEEPEST_INDENT)), next: isNumbered ? 1 : null };
+}
+
+function markerIn(list: ListAround | undefined): string {
+  if (!list) return "- ";
+  if (list.next === null) return `${list.indent}- `;
+  list.next += 1;
+  return `${list.indent}${list.next - 1}. `;
 }
 
 /** What a link's words hold when they name its address themselves. */

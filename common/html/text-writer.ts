@@ -8,6 +8,16 @@ interface Row {
   hasWords: boolean;
 }
 
+interface Table {
+  /** What stood around it. */
+  outer: Row | null;
+  length: number;
+  /** Where each cell of its rows begins. */
+  rows: number[][];
+  hasHeader: boolean;
+  holdsTable: boolean;
+}
+
 const newRow = (): Row => ({ cells: 0, separator: "", hasWords: false });
 
 /** Puts words on lines. What stands between two words is written with the second, since there may be none. */
@@ -23,7 +33,10 @@ export class TextWriter {
   private isFresh = false;
   /** Null outside of tables. */
   private row: Row | null = null;
-  private readonly outer: { row: Row | null; length: number }[] = [];
+  private readonly tables: Table[] = [];
+
+  /** In Markdown a table is drawn, unless it only lays out a page. */
+  constructor(private readonly markdown = false) {}
 
   get length(): number {
     return this.parts.length;
@@ -103,11 +116,20 @@ export class TextWriter {
 
   passTable(isLeaving: boolean): void {
     if (!isLeaving) {
-      this.outer.push({ row: this.row, length: this.length });
+      for (const around of this.tables.slice(-1)) around.holdsTable = true;
+      this.tables.push({
+        outer: this.row,
+        length: this.length,
+        rows: [],
+        hasHeader: false,
+        holdsTable: false,
+      });
       this.row = newRow();
       return;
     }
-    const { row = null, length = 0 } = this.outer.pop() ?? {};
+    const table = this.tables.pop();
+    const { outer: row = null, length = 0 } = table ?? {};
+    if (this.markdown && table && !table.holdsTable) this.drawTable(table);
     if (row && this.length > length) Object.assign(row, { separator: "", hasWords: true });
     this.row = row;
     this.isFresh = false;
@@ -116,18 +138,55 @@ export class TextWriter {
   beginRow(): void {
     // Behind the paragraphs of the last row no blank line is wanted.
     this.breaks = this.row?.hasWords ? 1 : Math.max(this.breaks, 1);
+    this.tables.at(-1)?.rows.push([]);
     this.row = newRow();
     this.marker = "";
     this.isFresh = false;
   }
 
-  beginCell(): void {
+  beginCell(isHeader: boolean): void {
     this.row ??= newRow();
-    if (this.row.cells > 0) this.row.separator += " | ";
-    if (this.row.hasWords) this.breaks = 0;
+    const table = this.tables.at(-1);
+    if (this.markdown && table) {
+      if (table.rows.length === 0) table.rows.push([]);
+      table.rows.at(-1)?.push(this.length);
+      table.hasHeader ||= isHeader && table.rows.length === 1;
+      this.breaks = 2;
+    } else {
+      if (this.row.cells > 0) this.row.separator += " | ";
+      if (this.row.hasWords) this.breaks = 0;
+    }
     this.row.cells += 1;
     this.marker = "";
     this.isFresh = true;
+  }
+
+  private drawTable({ rows, hasHeader }: Table): void {
+    const starts = rows.flat();
+    const from = starts[0] ?? this.length;
+    let next = 0;
+    const written = rows.map((row) =>
+      row.map((start) => this.parts.slice(start, starts[++next]).join("").replaceAll("\u00a0", " ").trim()),
+    );
+    const width = Math.max(0, ...written.map((row) => row.length));
+    const used = Array.from({ length: width }, (_, at) => at).filter((at) => written.some((row) => row[at]));
+    const cells = written.map((row) => used.map((at) => row[at] ?? "")).filter((row) => row.some(Boolean));
+    const isLayout =
+      cells.flat().some((cell) => /^#/m.test(cell)) ||
+      (cells.length === 1 && !hasHeader && cells.flat().some((cell) => cell.includes("\n")));
+    if (used.length < 2 || isLayout) return;
+    const lineOf = (row: readonly string[]) => `| ${row.join(" | ")} |`;
+    const [header = [], ...others] = cells.map((row) => row.map(onOneLine));
+    const lines = hasHeader ? [header, ...others] : [used.map(() => ""), header, ...others];
+    lines.splice(
+      1,
+      0,
+      used.map(() => "---"),
+    );
+    this.parts.length = from;
+    this.parts.push("\n\n", lines.map(lineOf).join("\n"));
+    this.breaks = 0;
+    this.hasGap = false;
   }
 
   text(): string {
@@ -138,4 +197,12 @@ export class TextWriter {
       .replace(/\n{3,}/g, "\n\n")
       .trim();
   }
+}
+
+/** What stands in several lines or entries of a cell. */
+function onOneLine(cell: string): string {
+  const lines = cell.split("\n").flatMap((line) => line.trim() || []);
+  const isList = lines.length > 1 && lines.every((line) => line.startsWith("- "));
+  const text = isList ? lines.map((line) => line.slice(2)).join(", ") : lines.join(" ");
+  return text.replaceAll("|", "\\|");
 }

@@ -216,7 +216,7 @@ export const coworkerRouter = router({
     .query(({ ctx, input }) => sessionTranscript(ctx, input)),
   sessionStatus: procedure.input(session).query(({ ctx, input }) => sessionStatus(ctx, input)),
   downloadSessionFile: procedure
-    .input(session.extend({ path: z.string() }))
+    .input(session.extend({ path: z.string(), asPage: z.boolean().optional() }))
     .query(({ ctx, input }) => downloadSessionFile(ctx, input)),
 
   runChip: procedure

@@ -89,9 +89,9 @@ it("runs a chip from its form while its preview is made, and brings the result a
   steerAgent(place.agentDir, { printAnswers: [{ match: "Google Doc", fail: "no Drive" }] });
   await button(page, "Run").click();
   await button(page, "Save to your Google Drive").click(LIMIT);
-  const path = join(place.dataDir, "gdoc-exports/report.docx");
-  await page.getByText(`so a Word file was saved to: ${path}`).waitFor(LIMIT);
-  expect(await docxText(readFileSync(path))).toContain("All good.");
+  const saved = page.getByText("so a Word file was saved:").getByRole("button", { name: "report.docx" });
+  const [download] = await Promise.all([page.waitForEvent("download", LIMIT), saved.click(LIMIT)]);
+  expect(await docxText(readFileSync(await download.path()))).toContain("All good.");
 });
 
 it("takes a finished result into a Word file and a Google Doc, and keeps it whole", async () => {
@@ -117,10 +117,10 @@ it("takes a finished result into a Word file and a Google Doc, and keeps it whol
     first.waitForEvent("download"),
     button(first, "Download .docx").click(),
   ]);
-  expect(await docxText(readFileSync(await download.path()))).toBe("The plan\nOne\n- two\n- three");
+  expect(await docxText(readFileSync(await download.path()))).toBe("The plan\nOne\ntwo\nthree");
   await first.keyboard.press("Escape");
   await work(first, "Plan").click();
-  await first.getByText("- three").waitFor(LIMIT);
+  await first.getByRole("listitem").filter({ hasText: "three" }).waitFor(LIMIT);
   expect(await api.coworker.listItems.query()).toMatchObject([{ status: "exported", output: item.output }]);
 
   const docUrl = "https://docs.google.com/document/d/1";

@@ -313,3 +313,46 @@ it("says why something can't be done, and offers what can", async () => {
   const sent = calls.find(({ procedure }) => procedure === "coworker.runMarketingPlan")?.input;
   expect(sent).toEqual({ ...input, businessName: "Brightside Dental" });
 });
+
+it("follows the client who is chosen, and keeps what was typed over a reload", async () => {
+  const at = "2026-11-30T10:00:00.000Z";
+  const input = { businessName: "", goals: "Grow", channels: ["seo"] };
+  const names: Record<string, string> = { acme: "Acme", bell: "Bell & Co" };
+  const { url } = await serveFrame({
+    "capabilities.catalog": () => ({ groups: [], available: false }),
+    "coworker.listProjects": () => [],
+    "coworker.listItems": () => [
+      {
+        ...{ id: "a", title: "A plan", type: "marketing-plan", createdAt: at, updatedAt: at, input },
+        ...{ status: "failed", error: "No." },
+      },
+    ],
+    "board.listShowcaseSlugs": () => [],
+    "brand.list": () => Object.entries(names).map(([client_slug, name]) => ({ client_slug, name })),
+    "brand.get": (asked) => {
+      const slug = String(Object(asked).clientSlug);
+      return { client_slug: slug, name: names[slug], target_audience: `Friends of ${slug}`, competitors: [] };
+    },
+  });
+  const page = await openApp(url);
+  const open = async () => {
+    await page.getByRole("button", { name: /^A plan/ }).click();
+    await button(page, "Change the inputs").click();
+  };
+  const shown = async () => [
+    await page.getByLabel("Client", { exact: true }).inputValue(),
+    await page.getByLabel("Business name").inputValue(),
+  ];
+  await open();
+  await page.getByLabel("Client", { exact: true }).selectOption("acme");
+  await eventually(shown).toEqual(["acme", "Acme"]);
+  await button(page, "Next").click();
+  await page.getByLabel("Audience (optional)").fill("Bakers");
+  await page.reload();
+  await open();
+  await eventually(shown).toEqual(["acme", "Acme"]);
+  await page.getByLabel("Client", { exact: true }).selectOption("bell");
+  await eventually(shown).toEqual(["bell", "Bell & Co"]);
+  await button(page, "Next").click();
+  expect(await page.getByLabel("Audience (optional)").inputValue()).toBe("Bakers");
+});

@@ -84,8 +84,8 @@ it("repairs a map by keyboard, keeps it over Escape, and takes it up again", asy
 
   await page.reload();
   await openChip(page, "SEO & Content", /^Redirects/);
-  await page.getByText("Which project are these redirects for?").click();
-  await page.getByRole("option", { name: "Shop" }).click();
+  // What was chosen and typed is there again.
+  expect(await page.getByLabel("Site URL").inputValue()).toBe(site.url);
   await page.getByText(/^Pick up where you left off — 8 rules from/).waitFor();
   await button(page, "Use it").click();
   await page.getByText("Every conflict is decided.").waitFor();

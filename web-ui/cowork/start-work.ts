@@ -26,23 +26,16 @@ export async function startWork({ begin, startedText, failureText }: Work): Prom
   }
 }
 
-interface FormWork extends Work {
-  /** Empties the form. */
-  onStarted: () => void;
-}
-
 /**
  * Starts work from a dialog, once at a time, and closes the dialog then. Somebody who left it meanwhile has another one
- * open by now: `element` is in the dialog that was left.
+ * open by now: `element` is in the dialog that was left. What was typed ends with its request: see `Draft.save`.
  */
 export function useFormStart(name: string, onClose: () => void) {
   const element = useRef<HTMLDivElement>(null);
   const isStarting = useIsUnderWay(name);
-  const start = ({ onStarted, ...work }: FormWork) =>
+  const start = (work: Work) =>
     onceAtATime(name, async () => {
-      if (!(await startWork(work))) return;
-      onStarted();
-      if (element.current?.isConnected) onClose();
+      if ((await startWork(work)) && element.current?.isConnected) onClose();
     });
   return { element, isStarting, start };
 }

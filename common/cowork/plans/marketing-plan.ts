@@ -107,6 +107,8 @@ export interface PlanMedia {
   creativeAssets: CreativeAsset[];
   radioScript: string;
   landingUrl?: string;
+  /** Where somebody wants the last button to lead. */
+  buttonUrl?: string;
   publishedUrl?: string;
   portalUrl?: string;
 }

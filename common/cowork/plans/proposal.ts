@@ -3,6 +3,8 @@ import { looseRecord } from "../loose-values.js";
 
 /** An agency's offer for a campaign. What nobody has given is the empty text or an empty list. */
 export interface Proposal {
+  /** Whom it is for. It is the title of the item as well. */
+  client: string;
   overview: {
     promotion: string;
     eligibility: string;
@@ -34,6 +36,7 @@ export function readProposal(stored: unknown): Proposal | null {
   const market = draft.record("market", "narrative");
   const strategy = draft.record("strategy", "narrative");
   return {
+    client: draft.text("client"),
     overview: {
       promotion: overview.text("promotion"),
       eligibility: overview.text("eligibility"),

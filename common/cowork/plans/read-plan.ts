@@ -1,5 +1,5 @@
 import { isObject, type JsonObject } from "../../json.js";
-import { webAddress } from "../../web-address.js";
+import { linkAddress, webAddress } from "../../web-address.js";
 import { type LooseRecord, looseRecord } from "../loose-values.js";
 import type {
   ChannelPlan,
@@ -193,6 +193,7 @@ function readMedia({ text, list, value }: LooseRecord): PlanMedia {
     }),
     radioScript: text("radioScript"),
     landingUrl: address("landingUrl"),
+    buttonUrl: linkAddress(value("buttonUrl")),
     publishedUrl: address("publishedUrl"),
     portalUrl: address("portalUrl"),
   };

@@ -52,6 +52,7 @@ export type MarketingIntake = z.infer<typeof marketingIntakeSchema>;
 
 /** A proposal as it is typed. `readProposal` gives it whole. */
 export const proposalDraftSchema = z.object({
+  client: text,
   overview: z
     .object({
       promotion: text,

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
+import { plainFileName } from "../../../common/file-name.js";
 import { errorCode } from "../../lib/file-error.js";
-import { plainFileName } from "../../lib/plain-file-name.js";
 import { SESSION_FILES } from "./session-files.js";
 import { appendGitExclude, LeadsOutsideError, workspaceFolder } from "./workspace-files.js";
 

@@ -1,3 +1,4 @@
+import { waitingLine } from "../../../common/ads/waiting.js";
 import { untilServerStops } from "../../lib/process/until-server-stops.js";
 
 /*
@@ -33,7 +34,7 @@ export function jobInLine(what: string, begins: string, report: (line: string) =
   return {
     what,
     isJob: true,
-    onWait: (other) => report(`Google Ads is busy with ${other}. This begins as soon as that is done.`),
+    onWait: (other) => report(waitingLine(other)),
     onTurn: () => report(begins),
   };
 }

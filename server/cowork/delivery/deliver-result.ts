@@ -5,10 +5,12 @@ import {
   type ResultChoice,
   resultFilePath,
 } from "../../../common/cowork/results.js";
+import { fileNameOf } from "../../../common/file-name.js";
 import { escapeHtml } from "../../../common/html/escape-html.js";
+import { readHtml } from "../../../common/html/read-html.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { DocumentToExport } from "./export-prompts.js";
-import { type ExportedDocument, type ExportedSheet, fileNameOf } from "./google-documents.js";
+import type { ExportedDocument, ExportedSheet } from "./google-documents.js";
 import { htmlToMarkdown } from "./html-to-markdown.js";
 import type { DraftToSave } from "./mail-drafts.js";
 
@@ -18,7 +20,8 @@ export type DeliveryResult =
   | { kind: "drive"; url: string }
   /** Stands in for a Google Doc that could not be made. */
   | { kind: "docx"; path: string }
-  | { kind: "pdf"; path: string }
+  /** Its name is that for whoever saves it. */
+  | { kind: "pdf"; path: string; name?: string }
   | { kind: "gmail-draft"; draftId: string; url?: string };
 
 export interface ExportRecord {
@@ -79,7 +82,7 @@ export async function deliverChipResult(delivery: Delivery, ports: DeliveryPorts
   if (format === "pdf") return deliverPdf(delivery, named.title, text, ports);
   if (format === "page" && isMail) {
     const plain = await unlessMissing(read("output/result.txt", RESULT_READ_CAP_BYTES));
-    const body = plain?.toString("utf8") ?? named.body;
+    const body = plain?.toString("utf8") ?? readHtml(text, { isSpaced: true }).text;
     return draft(ports, { subject: named.title, body, bodyHtml: text });
   }
   return {
@@ -114,9 +117,9 @@ async function deliverPdf(
   const printed = await ports.printPdf(html, path);
   if ("error" in printed) return printed;
   await ports.record({ kind: "pdf", ref: path });
-  if (choice.destination === "app") return { kind: "pdf", path };
-  const bytes = await read(PDF, PDF_ATTACHMENT_CAP_BYTES);
   const filename = `${fileNameOf(title, "result")}.pdf`;
+  if (choice.destination === "app") return { kind: "pdf", path, name: filename };
+  const bytes = await read(PDF, PDF_ATTACHMENT_CAP_BYTES);
   const attachments = [{ filename, contentType: "application/pdf", bytes }];
   return draft(ports, { subject: title, body: "The PDF is attached.", attachments });
 }

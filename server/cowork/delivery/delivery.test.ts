@@ -14,9 +14,9 @@ beforeEach(() => {
 });
 
 it("makes a Word file in which each entry of a list has a line of its own", async () => {
-  const body = "## Points\n\n- one\n- two\n\n#### four\n\n#tag";
+  const body = "# Plan\n\n- one\n- **two** <b>\n\n#### four\n\n#tag\nnext [page](https://a.test)";
   const bytes = await buildWordDocument({ title: "Plan", body, description: "End" });
-  expect(await docxText(bytes)).toBe("Plan\nPoints\n- one\n- two\n#### four\n#tag\nEnd");
+  expect(await docxText(bytes)).toBe("Plan\none\ntwo <b>\nfour\n#tag\nnext page\nEnd");
 });
 
 describe("a PDF", () => {
@@ -55,6 +55,49 @@ describe("a delivery", () => {
     record: async () => {},
     ...more,
   });
+  it("reads like the page wherever it goes, and shows no markup", async () => {
+    const page = [
+      "<h1>Angebot f&uuml;r Gr&ouml;&szlig;e &amp; Licht</h1><p>Guten Tag &ndash; <b>hier</b> sind sie:</p>",
+      "<table><tr><th>Leistung<th>Preis<tr><td>Planung<td>1.200&nbsp;&euro;</table>",
+      "<dl><dt>Lieferzeit<dd>Zwei Wochen</dl>",
+    ].join("\n");
+    const words =
+      "Angebot für Größe & Licht Guten Tag – hier sind sie: Leistung Preis Planung 1.200 € Lieferzeit Zwei Wochen";
+    const chrome = join(place.binDir, "google-chrome");
+    writeFileSync(chrome, '#!/bin/sh\nexec /usr/bin/chromium --no-sandbox "$@"\n', { mode: 0o755 });
+    const made: { title: string; text: string }[] = [];
+    const deliver = (
+      format: "google-doc" | "pdf" | "page",
+      destination: "google-drive" | "app" | "gmail-draft",
+    ) =>
+      deliverChipResult(
+        {
+          ...{ choice: { format, destination }, title: "Run", workspacePath: place.home },
+          read: async (path) => (path.endsWith(".html") ? Buffer.from(page) : missing()),
+        },
+        ports({
+          exportDoc: async ({ title, body }) => {
+            made.push({ title, text: await docxText(await buildWordDocument({ title, body })) });
+            return { status: "exported", docUrl: "https://docs.google.com/document/d/1" };
+          },
+          printPdf: printHtmlToPdf,
+          createDraft: async ({ subject, body }) => `d${made.push({ title: subject, text: body })}`,
+        }),
+      );
+    await deliver("google-doc", "google-drive");
+    await deliver("page", "gmail-draft");
+    const pdf = await deliver("pdf", "app");
+    expect(pdf).toMatchObject({ kind: "pdf", name: "angebot-für-größe-licht.pdf" });
+    const printed = readFileSync(join(place.home, "output/result.pdf"));
+    made.push({ title: "Angebot für Größe & Licht", text: (await pdfText(printed)).replace("[page 1]", "") });
+    for (const { title, text } of made) {
+      expect(title).toBe("Angebot für Größe & Licht");
+      // A row is a line in some, and a line for each cell in others.
+      expect(text.replace(/[\s|]+/g, " ").trim()).toBe(words);
+    }
+    expect(made).toHaveLength(3);
+  });
+
   const missing = async () => {
     throw new RpcError("NOT_FOUND", "That file isn't there anymore.");
   };
@@ -82,7 +125,7 @@ describe("a delivery", () => {
       kind: "gmail-draft",
       draftId: "d1",
     });
-    expect(drafts).toEqual([{ subject: "Hi", body: "# Hi\n\nYou", bodyHtml: "<h1>Hi</h1><p>You" }]);
+    expect(drafts).toEqual([{ subject: "Hi", body: "Hi\n\nYou", bodyHtml: "<h1>Hi</h1><p>You" }]);
     expect(await deliverChipResult({ ...delivery, read: missing }, ports())).toEqual({
       error: "The run hasn't written output/result.html yet.",
     });

@@ -1,9 +1,10 @@
 import { join } from "node:path";
 import { lintDocumentText, summarizeFindings } from "../../../common/brand/brand-lint.js";
 import { brandWritingRules } from "../../../common/brand/writing-rules.js";
+import { fileNameOf } from "../../../common/file-name.js";
 import { orgLabel } from "../../../common/org-brand.js";
-import { slugify } from "../../../common/slug.js";
 import { extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
+import { workspaceFolder } from "../../agents/session/workspace-files.js";
 import { replaceFile } from "../../lib/atomic-write.js";
 import { buildWordDocument } from "../../lib/documents/word-document.js";
 import { entryExists } from "../../lib/file-there.js";
@@ -31,8 +32,11 @@ const OPTIONS = {
   env: { ENABLE_TOOL_SEARCH: "false" },
 };
 
-/** Makes a Google Doc in the user's account, or else a Word file on this machine. */
-export async function exportToGoogleDoc(document: DocumentToExport): Promise<ExportedDocument> {
+/** Makes a Google Doc in the user's account, or else a Word file: among those of the run, if it is one's result. */
+export async function exportToGoogleDoc(
+  document: DocumentToExport,
+  workspacePath?: string,
+): Promise<ExportedDocument> {
   const orgBrand = currentBrand();
   const findings = lintDocumentText(document.body, { orgBrand, surface: "document" });
   if (findings.length > 0) log("brand", `${document.title}: ${summarizeFindings(findings)}`);
@@ -48,7 +52,7 @@ export async function exportToGoogleDoc(document: DocumentToExport): Promise<Exp
   const docUrl = exitCode === 0 ? googleUrl(extractJson(stdout)?.docUrl, [DOCS_HOST, DRIVE_HOST]) : null;
   return docUrl
     ? { status: "exported", docUrl: docUrl.href }
-    : { status: "local", localPath: await saveWordFile(document) };
+    : { status: "local", localPath: await saveWordFile(document, workspacePath) };
 }
 
 export async function exportToGoogleSheet(sheet: { title: string; csv: string }): Promise<ExportedSheet> {
@@ -67,24 +71,18 @@ function googleUrl(value: unknown, hosts: readonly string[]): URL | null {
   return url?.protocol === "https:" && hosts.includes(url.host) ? url : null;
 }
 
-const MAX_NAME_CHARACTERS = 60;
 const files = new KeyedQueue();
 
-/** A title as the name of a file, without an ending. */
-export function fileNameOf(title: string, otherwise: string): string {
-  return slugify(title).slice(0, MAX_NAME_CHARACTERS).replace(/-+$/, "") || otherwise;
-}
-
 /** Under a name of its own: the link of an earlier item with the same title must not lead to this text. */
-async function saveWordFile({ title, body }: DocumentToExport): Promise<string> {
+async function saveWordFile({ title, body }: DocumentToExport, workspacePath?: string): Promise<string> {
   const bytes = await buildWordDocument({ title, body });
-  const folder = getDocumentExportsDir();
+  const folder = workspacePath ? await workspaceFolder(workspacePath, "output") : getDocumentExportsDir();
   return files.run(folder, async () => {
     await ensureDir(folder);
     const name = fileNameOf(title, "document");
     let path = join(folder, `${name}.docx`);
     for (let count = 2; await entryExists(path); count++) path = join(folder, `${name}-${count}.docx`);
-    await replaceFile(path, bytes);
+    await replaceFile(path, bytes, { mode: 0o644 });
     return path;
   });
 }

@@ -5,7 +5,23 @@ import { htmlToMarkdown } from "./html-to-markdown.js";
 describe("htmlToMarkdown", () => {
   it.each([
     ["headings", "<h1>A</h1><p>b<br>c</p><h5>D</h5>", "# A\n\nb\nc\n\n### D"],
-    ["lists and tables", "<ul><li>a<li>b</ul><table><tr><th>x<td>y<td>z</table>", "- a\n- b\n\nx | y | z"],
+    [
+      "lists and tables",
+      "<ul><li>a<li>b</ul><table><tr><th>x<td>y<td>z</table>",
+      "- a\n- b\n\n| x | y | z |\n| --- | --- | --- |",
+    ],
+    [
+      "tables whose first row is no header",
+      "<table><caption>Preise<tr><td>Tisch<td><ul><li>a|b<li>c</ul><tr><td>Stuhl</table>x",
+      "Preise\n\n|  |  |\n| --- | --- |\n| Tisch | a\\|b, c |\n| Stuhl |  |\n\nx",
+    ],
+    [
+      "tables that lay out a page",
+      "<table><tr><td>&nbsp;<td><h2>A</h2><table><tr><th>x<th>y<tr><td>1<td>2</table><tr><td><td>b</table>",
+      "## A\n\n| x | y |\n| --- | --- |\n| 1 | 2 |\n\nb",
+    ],
+    ["lists in lists", "<ol><li>a<ul><li>b</ul><li><p>c</ol>d", "1. a\n   - b\n2. c\n\nd"],
+    ["lists of terms", "<dl><dt>A<dd>b<dd>c<dt>D<dd>e</dl>f", "A\n- b\n- c\n\nD\n- e\n\nf"],
     [
       "links",
       `<a href='https://x.test/?a=1&amp;b'>x</a> <a href="javascript:1">y</a>`,

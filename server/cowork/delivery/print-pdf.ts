@@ -7,6 +7,8 @@ import { errorMessage, logWarning } from "../../lib/log.js";
 import { makeBrowserTemp } from "../../lib/process/browser-folder.js";
 import { findChrome } from "../../lib/process/find-chrome.js";
 import { runChrome } from "../../lib/process/run-chrome.js";
+import { currentBrand } from "../../store/brand/current-brand.js";
+import { pageHead } from "./page-style.js";
 import { printablePage } from "./printable-page.js";
 
 const PDF_TIMEOUT_MS = 60_000;
@@ -24,7 +26,7 @@ export async function printHtmlToPdf(
     folder = await makeBrowserTemp(chrome, "coworker-pdf-");
     const page = join(folder, "page.html");
     const printed = join(folder, "page.pdf");
-    await writeFile(page, printablePage(html));
+    await writeFile(page, printablePage(html, pageHead(html, currentBrand())));
     const args = [
       "--headless",
       "--disable-gpu",

@@ -55,7 +55,7 @@ async function deliver(
   const result = await deliverChipResult(
     { choice, title: item.title, workspacePath, read },
     {
-      exportDoc: exportToGoogleDoc,
+      exportDoc: (document) => exportToGoogleDoc(document, workspacePath),
       exportSheet: exportToGoogleSheet,
       printPdf: printHtmlToPdf,
       gmailConnected: () => isGmailConnected(ctx),
@@ -155,7 +155,7 @@ export async function saveRunFileToDocs(
   const document = { title: title || basename(file, extname(file)), body };
   const content = createHash("sha256").update(text).digest("hex");
   return joined(savedFiles, `${itemId} ${file} ${content}`, async () => {
-    const made = await exportToGoogleDoc(document);
+    const made = await exportToGoogleDoc(document, workspacePath);
     await extendLinks(ctx, itemId, withExport(recordOf(made)));
     return made.status === "exported" ? { url: made.docUrl } : { docx: made.localPath };
   });

@@ -1,6 +1,6 @@
+import { fileNameOf } from "../../../common/file-name.js";
 import { isObject } from "../../../common/json.js";
 import { buildWordDocument, WORD_TYPE } from "../../lib/documents/word-document.js";
-import { plainFileName } from "../../lib/plain-file-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
 
@@ -18,12 +18,7 @@ export interface ExportedFile {
   base64: string;
 }
 
-const MAX_NAME_BYTES = 120;
-
-function fileName(title: string, ending: string): string {
-  const name = plainFileName(title.toLowerCase().replace(/[._-]+/g, " "), MAX_NAME_BYTES);
-  return `${name || "content"}.${ending}`;
-}
+const fileName = (title: string, ending: string) => `${fileNameOf(title, "content")}.${ending}`;
 
 async function wordFile({ title, body, description }: ContentDraft): Promise<ExportedFile> {
   const bytes = await buildWordDocument({

@@ -1,5 +1,7 @@
 import { beforeEach, describe, expect, it } from "vitest";
+import { DEAD_BUTTON } from "../../../common/cowork/plans/dead-button.js";
 import type { PresentationChoices } from "../../../common/cowork/plans/presentation.js";
+import { NEUTRAL_BRAND } from "../../../common/org-brand.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import {
   type FennickService,
@@ -15,6 +17,7 @@ import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
+import { clearCurrentBrand, setCurrentBrand } from "../../store/brand/current-brand.js";
 import { forgetOrgConnections, loadOrgConnections } from "../../store/cloud/org-connections.js";
 import { writeJsonFile } from "../../store/json-file.js";
 import { getConfigPath } from "../../store/paths.js";
@@ -35,6 +38,7 @@ let coworker: ReturnType<typeof createAppCaller>["coworker"];
 beforeEach(async () => {
   place = openPlace({ apply: true });
   resetClaudeBinCache();
+  clearCurrentBrand();
   cloud = await openTeamCloud();
   fennick = await openFennick();
   const own = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" as const };
@@ -76,7 +80,26 @@ describe("a presentation", () => {
     const first = await coworker.buildPresentation({ itemId, choices });
     const second = await coworker.buildPresentation({ itemId, choices });
     expect(second.html).not.toBe(first.html);
-    expect(await coworker.presentationHtml({ itemId })).toEqual(second);
+    expect(await coworker.presentationHtml({ itemId })).toEqual({ html: second.html });
+    if (!second.former) throw new Error("There was one before.");
+    await coworker.restorePresentation({ itemId, presentation: second.former });
+    expect(await coworker.presentationHtml({ itemId })).toEqual({ html: first.html });
+  });
+
+  it("tells its client whose it is and who sent it, and ends with a button that leads somewhere", async () => {
+    const read = async (itemId: string) => {
+      const { html } = await coworker.buildPresentation({ itemId, choices });
+      return [/class="cta" href="([^"]*)"/.exec(html)?.[1], html.includes(DEAD_BUTTON)];
+    };
+    const itemId = await addPlan({ cta: { label: "Go", url: "" } });
+    expect(await read(itemId)).toEqual(["#", true]);
+    setCurrentBrand({ ...NEUTRAL_BRAND, companyName: "Northlight", siteUrl: "northlight.test" });
+    expect(await read(itemId)).toEqual(["https://northlight.test", false]);
+    await coworker.setPlanButton({ itemId, buttonUrl: "https://cal.test/call" });
+    expect(await read(itemId)).toEqual(["https://cal.test/call", false]);
+    await expect(coworker.setPlanButton({ itemId, buttonUrl: "javascript:1" })).rejects.toThrow("must begin");
+    const { html } = await coworker.buildPortal({ itemId, choices });
+    expect(html).toMatch(/Prepared for<\/dt><dd>Brightside<[\s\S]*Agency<\/dt><dd>Northlight</);
   });
 
   it("loses nothing that is stored in the same moment", async () => {
@@ -255,8 +278,43 @@ describe("a proposal", () => {
     expect(await coworker.listItems()).toMatchObject([{ id: again.itemId }]);
   });
 
+  it("is called after its client, also when their name comes later, until somebody renames it", async () => {
+    const title = async () => (await coworker.listItems())[0]?.title;
+    const { itemId } = await coworker.saveProposalDraft({ content: {} });
+    const save = (client: string) => coworker.saveProposalDraft({ itemId, content: { client } });
+    await save("Lakeside ");
+    expect(await title()).toBe("Lakeside");
+    await (await ctx.getCoworkerStore()).update(itemId, () => ({ title: "Spring offer" }));
+    await save("Lakeside");
+    expect(await title()).toBe("Spring offer");
+    await save("Lakeside Union");
+    expect(await title()).toBe("Lakeside Union");
+    // One from before the field has only its title.
+    const old = await coworker.saveProposalDraft({ title: "Hillside", content: {} });
+    expect((await coworker.getProposalDraft(old)).content?.client).toBe("Hillside");
+  });
+
+  it("keeps what another window has changed in parts that this one leaves alone", async () => {
+    const began = { overview: { promotion: "a" }, creative: { approach: "b" } };
+    const { itemId } = await coworker.saveProposalDraft({ content: began });
+    await coworker.saveProposalDraft({
+      itemId,
+      began,
+      content: { ...began, creative: { approach: "theirs" } },
+    });
+    await coworker.saveProposalDraft({
+      itemId,
+      began,
+      content: { ...began, overview: { promotion: "mine" } },
+    });
+    const { content } = await coworker.getProposalDraft({ itemId });
+    expect([content?.overview.promotion, content?.creative.approach]).toEqual(["mine", "theirs"]);
+  });
+
   it("is polished where there is something to polish, and can then be shown", async () => {
-    const { itemId } = await coworker.saveProposalDraft({ content: SAMPLE_PROPOSAL });
+    const { itemId } = await coworker.saveProposalDraft({
+      content: { ...SAMPLE_PROPOSAL, client: "Lakeside" },
+    });
     await expect(coworker.buildPortal({ itemId, choices })).rejects.toThrow(NOT_READY);
     const answer = {
       overviewNarrative: " Bring a friend. ",
@@ -274,7 +332,8 @@ describe("a proposal", () => {
       overview: { ...draft?.overview, narrative: "Bring a friend." },
     });
     const { html } = await coworker.buildPortal({ itemId, choices });
-    expect(html).toContain("<title>Proposal</title>");
+    expect(html).toContain("<title>Proposal for Lakeside</title>");
+    expect(html).toMatch(/Prepared for<\/dt><dd>Lakeside</);
     expect(html).toContain("12 Main St, Fairview<br>4 Lake Rd, Fairview");
     expect(html).toContain('<td colspan="5"><span class="tbc">[to confirm]</span></td>');
     expect(html).not.toContain("Invented");

@@ -2,18 +2,19 @@ import { z } from "zod";
 import {
   marketingIntakeSchema,
   presentationChoicesSchema,
+  presentationSchema,
   proposalDraftSchema,
 } from "../../../common/cowork/plans/schemas.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import type { CoworkContext } from "../context.js";
-import { buildPresentation, presentationHtml } from "./deck/build-presentation.js";
+import { buildPresentation, presentationHtml, restorePresentation } from "./deck/build-presentation.js";
 import { planPdf } from "./deck/plan-pdf.js";
 import { generateCreativeKit } from "./media/creative-kit.js";
 import { generatePlanImages } from "./media/plan-images.js";
 import { generatePresentationAsset } from "./media/scene.js";
 import { runMarketingPlan } from "./plan/run-plan.js";
 import { buildPortal } from "./portal/build-portal.js";
-import { setCreativeRadio, setPortalLanding } from "./portal/portal-values.js";
+import { setCreativeRadio, setPlanButton, setPortalLanding } from "./portal/portal-values.js";
 import { getProposalDraft, professionalizeProposal, saveProposalDraft } from "./proposal/drafts.js";
 import { publishPlan, publishPortal } from "./publish.js";
 
@@ -39,6 +40,9 @@ export const planProcedures = {
     .mutation(({ ctx, input }) => generateCreativeKit(ctx, input)),
 
   buildPresentation: procedure.input(built).mutation(({ ctx, input }) => buildPresentation(ctx, input)),
+  restorePresentation: procedure
+    .input(item.extend({ presentation: presentationSchema }))
+    .mutation(({ ctx, input }) => restorePresentation(ctx, input)),
   presentationHtml: procedure.input(item).query(({ ctx, input }) => presentationHtml(ctx, input)),
   planPdf: procedure.input(z.object({ html: filled })).mutation(({ ctx, input }) => planPdf(ctx, input)),
   publishPlan: procedure.input(page).mutation(({ ctx, input }) => publishPlan(ctx, input)),
@@ -48,6 +52,9 @@ export const planProcedures = {
   setPortalLanding: procedure
     .input(item.extend({ landingUrl: z.string() }))
     .mutation(({ ctx, input }) => setPortalLanding(ctx, input)),
+  setPlanButton: procedure
+    .input(item.extend({ buttonUrl: z.string() }))
+    .mutation(({ ctx, input }) => setPlanButton(ctx, input)),
   setCreativeRadio: procedure
     .input(item.extend({ script: z.string() }))
     .mutation(({ ctx, input }) => setCreativeRadio(ctx, input)),
@@ -59,6 +66,7 @@ export const planProcedures = {
         intakeKey: z.string().max(100).optional(),
         title: z.string().optional(),
         content: proposalDraftSchema,
+        began: proposalDraftSchema.optional(),
       }),
     )
     .mutation(({ ctx, input }) => saveProposalDraft(ctx, input)),

@@ -7,6 +7,7 @@ import { mayBeFound, shownState } from "../../agents/session/shown-state.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
 import type { CoworkContext } from "../context.js";
+import { dressedPage } from "../delivery/page-style.js";
 import { type ChangedFile, listChangedFiles } from "./changed-files.js";
 import { type ChipStatusItem, readChipStatus } from "./chip-status.js";
 import { type Turn, turnsOf } from "./parse-transcript.js";
@@ -107,11 +108,12 @@ function mayStillCome(ctx: CoworkContext, session: Readonly<SessionRecord>): boo
 
 export async function downloadSessionFile(
   ctx: CoworkContext,
-  { slug, cardId, path }: CardOf & { path: string },
+  { slug, cardId, path, asPage }: CardOf & { path: string; asPage?: boolean | undefined },
 ): Promise<{ filename: string; base64: string }> {
   const session = await (await ctx.getSessionManager(slug)).get(cardId);
   if (!session) throw new RpcError("NOT_FOUND", "Session not found");
   const file = guardWorkspacePath(session.workspacePath, path);
   const bytes = await readRunFile(session.workspacePath, file, MAX_DOWNLOAD_BYTES);
-  return { filename: basename(file), base64: bytes.toString("base64") };
+  const shown = asPage ? Buffer.from(dressedPage(bytes.toString("utf8"))) : bytes;
+  return { filename: basename(file), base64: shown.toString("base64") };
 }

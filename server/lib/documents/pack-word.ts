@@ -1,30 +1,201 @@
-import { CarriageReturn, Document, HeadingLevel, Packer, Paragraph, TextRun } from "docx";
-import { markdownBlocks } from "./markdown-blocks.js";
+import {
+  AlignmentType,
+  BorderStyle,
+  Document,
+  ExternalHyperlink,
+  HeadingLevel,
+  type IParagraphOptions,
+  LevelFormat,
+  Packer,
+  Paragraph,
+  type ParagraphChild,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+  WidthType,
+} from "docx";
+import type { List, PhrasingContent, RootContent, Table as TableText } from "mdast";
+import { toString as plainText } from "mdast-util-to-string";
+import remarkGfm from "remark-gfm";
+import remarkParse from "remark-parse";
+import { unified } from "unified";
 
 export interface WordText {
   title: string;
+  /** In Markdown. */
   body?: string;
   description?: string;
 }
 
-const HEADINGS = [HeadingLevel.HEADING_1, HeadingLevel.HEADING_2, HeadingLevel.HEADING_3];
+const HEADINGS = [
+  HeadingLevel.HEADING_1,
+  HeadingLevel.HEADING_2,
+  HeadingLevel.HEADING_3,
+  HeadingLevel.HEADING_4,
+  HeadingLevel.HEADING_5,
+  HeadingLevel.HEADING_6,
+];
+const NUMBERED = "numbered";
+/** In twentieths of a point. */
+const INDENT = 425;
+const LEVELS = 9;
+const CELL_MARGINS = { top: 60, bottom: 60, left: 100, right: 100 };
+const LINE = { style: BorderStyle.SINGLE, size: 4, color: "BFBFBF" };
+const GRID = {
+  top: LINE,
+  bottom: LINE,
+  left: LINE,
+  right: LINE,
+  insideHorizontal: LINE,
+  insideVertical: LINE,
+};
+
+const markdown = unified().use(remarkParse).use(remarkGfm, { singleTilde: false });
 
 /** Stops the caller for as long as it takes. Gets the text as JSON, and gives the file as base64. */
 export async function packWordHere(bytes: Uint8Array): Promise<string> {
   const { title, body = "", description }: WordText = JSON.parse(Buffer.from(bytes).toString("utf8"));
+  const blocks = markdown.parse(body).children;
+  const [first] = blocks;
+  // A text often begins with its own title.
+  const hasTitle = first?.type === "heading" && first.depth === 1 && plainText(first).trim() === title.trim();
+  const writer = new WordWriter();
   const children = [
-    new Paragraph({ text: title, heading: HeadingLevel.HEADING_1 }),
-    ...markdownBlocks(body).map(({ text, level }) =>
-      level > 0 ? new Paragraph({ text, heading: HEADINGS[level - 1] }) : paragraph(text),
-    ),
-    ...(description ? [paragraph(description)] : []),
+    ...(hasTitle ? [] : [new Paragraph({ text: title, heading: HeadingLevel.HEADING_1 })]),
+    ...blocks.flatMap((block) => writer.write(block)),
+    ...(description ? [new Paragraph({ children: linesOf(description) })] : []),
   ];
-  return Packer.toBase64String(new Document({ sections: [{ children }] }));
+  const levels = Array.from({ length: LEVELS }, (_, level) => ({
+    level,
+    format: LevelFormat.DECIMAL,
+    text: `%${level + 1}.`,
+    alignment: AlignmentType.START,
+    style: { paragraph: { indent: { left: INDENT * (level + 1), hanging: INDENT } } },
+  }));
+  const document = new Document({
+    title,
+    styles: {
+      default: { document: { run: { font: "Calibri", size: 22 }, paragraph: { spacing: { after: 120 } } } },
+    },
+    numbering: { config: [{ reference: NUMBERED, levels }] },
+    sections: [{ children }],
+  });
+  return Packer.toBase64String(document);
 }
 
-/** A line feed alone shows as a blank. */
-function paragraph(text: string): Paragraph {
-  const [first = "", ...others] = text.split("\n");
-  const lines = others.flatMap((line) => ["\n", new CarriageReturn(), line]);
-  return new Paragraph({ children: [new TextRun({ children: [first, ...lines] })] });
+type Look = Pick<IParagraphOptions, "bullet" | "numbering" | "indent">;
+
+class WordWriter {
+  /** Each numbered list begins anew. */
+  private lists = 0;
+
+  write(block: RootContent, level = 0, look: Look = {}): (Paragraph | Table)[] {
+    switch (block.type) {
+      case "heading":
+        return [new Paragraph({ heading: HEADINGS[block.depth - 1], children: runsOf(block.children) })];
+      case "paragraph":
+        return [new Paragraph({ ...look, children: runsOf(block.children) })];
+      case "list":
+        return this.list(block, level);
+      case "table":
+        return [tableOf(block), new Paragraph({})];
+      case "blockquote":
+        return block.children.flatMap((child) =>
+          this.write(child, level + 1, { indent: { left: INDENT * (level + 1) } }),
+        );
+      case "code":
+        return [new Paragraph({ ...look, children: linesOf(block.value, { font: "Consolas" }) })];
+      case "thematicBreak":
+        return [new Paragraph({ border: { bottom: LINE } })];
+      case "html":
+        // Written out, such as a price "<b>"; nothing here ever was a tag.
+        return [new Paragraph({ ...look, children: linesOf(block.value) })];
+      default: {
+        const text = plainText(block);
+        return text ? [new Paragraph({ ...look, children: linesOf(text) })] : [];
+      }
+    }
+  }
+
+  private list({ ordered, children }: List, level: number): (Paragraph | Table)[] {
+    const depth = Math.min(level, LEVELS - 1);
+    if (ordered) this.lists += 1;
+    const numbering = { reference: NUMBERED, level: depth, instance: this.lists };
+    const entry: Look = ordered ? { numbering } : { bullet: { level: depth } };
+    return children.flatMap((item) =>
+      item.children.flatMap((block, at) =>
+        this.write(block, level + 1, at === 0 ? entry : { indent: { left: INDENT * (depth + 1) } }),
+      ),
+    );
+  }
+}
+
+interface RunLook {
+  bold?: true;
+  italics?: true;
+  strike?: true;
+  font?: string;
+  style?: string;
+}
+
+function runsOf(contents: readonly PhrasingContent[], look: RunLook = {}): ParagraphChild[] {
+  return contents.flatMap((content): ParagraphChild[] => {
+    switch (content.type) {
+      case "strong":
+        return runsOf(content.children, { ...look, bold: true });
+      case "emphasis":
+        return runsOf(content.children, { ...look, italics: true });
+      case "delete":
+        return runsOf(content.children, { ...look, strike: true });
+      case "link": {
+        const children = runsOf(content.children, { ...look, style: "Hyperlink" });
+        return [new ExternalHyperlink({ link: content.url, children })];
+      }
+      case "inlineCode":
+        return linesOf(content.value, { ...look, font: "Consolas" });
+      case "break":
+        return [new TextRun({ break: 1 })];
+      case "text":
+      case "html":
+        return linesOf(content.value, look);
+      case "image":
+        return linesOf(content.alt ?? "", look);
+      default:
+        return linesOf(plainText(content), look);
+    }
+  });
+}
+
+/** A line feed alone would show as a blank. */
+function linesOf(text: string, look: RunLook = {}): TextRun[] {
+  return text
+    .split("\n")
+    .map((line, at) => new TextRun({ ...look, text: line, ...(at > 0 && { break: 1 }) }));
+}
+
+function tableOf({ children }: TableText): Table {
+  const [header, ...others] = children;
+  const hasHeader = header && plainText(header).trim() !== "";
+  const rows = (hasHeader ? children : others).map(
+    (row, at) =>
+      new TableRow({
+        tableHeader: hasHeader === true && at === 0,
+        cantSplit: true,
+        children: row.children.map(
+          (cell) =>
+            new TableCell({
+              margins: CELL_MARGINS,
+              ...(hasHeader && at === 0 && { shading: { fill: "F2F2F2" } }),
+              children: [
+                new Paragraph({
+                  spacing: { after: 0 },
+                  children: runsOf(cell.children, hasHeader && at === 0 ? { bold: true } : {}),
+                }),
+              ],
+            }),
+        ),
+      }),
+  );
+  return new Table({ width: { size: 100, type: WidthType.PERCENTAGE }, borders: GRID, rows });
 }

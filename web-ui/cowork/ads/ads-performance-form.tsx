@@ -3,10 +3,12 @@ import { type AdsRange, dayText, lastDays, lastFullMonth } from "../../../common
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
-import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { useFormStart } from "../start-work.js";
@@ -22,7 +24,7 @@ interface Typed {
 
 const START = "ads review";
 const EMPTY: Typed = { account: NO_ACCOUNT, range: null, focus: "" };
-const typed = new KeptState(EMPTY);
+const drafts = new DraftKind<Typed>("ads-review");
 
 const today = () => dayText(new Date());
 export const lastDaysRange = (days: number) => lastDays(days, today());
@@ -37,7 +39,8 @@ const presets = () => [
 
 /** Asks for a review of what an account has spent and what changes have brought. */
 export function AdsPerformanceForm({ onBack, onClose }: ChipScreenProps) {
-  const { account, focus, ...state } = useKeptState(typed, (kept) => kept);
+  const draft = useDraft(drafts, "", EMPTY);
+  const { account, focus, ...state } = draft.value;
   const range = state.range ?? lastDaysRange(14);
   const { element, isStarting, start } = useFormStart(START, onClose);
   const hasDays = range.start !== "" && range.end !== "";
@@ -47,14 +50,15 @@ export function AdsPerformanceForm({ onBack, onClose }: ChipScreenProps) {
     const question = focus.trim();
     const input = { accountId: id.trim(), accountName, authUser, ...range };
     return start({
-      begin: () => server.ads.startReview.mutate({ ...input, ...(question && { focus: question }) }),
+      begin: () =>
+        draft.save(() => server.ads.startReview.mutate({ ...input, ...(question && { focus: question }) })),
       startedText: "Reviewing the account. It is in the rail on the left — open it any time.",
       failureText: "Couldn't start the review",
-      onStarted: () => typed.change(EMPTY),
     });
   };
   const footer = (
     <DialogFooter onBack={onBack}>
+      <UnsavedMark draft={draft} />
       <Button
         type="button"
         variant="primary"
@@ -76,10 +80,10 @@ export function AdsPerformanceForm({ onBack, onClose }: ChipScreenProps) {
           </p>
           <AdsAccountPicker
             value={account}
-            onChange={(choice) => typed.change({ account: choice })}
+            onChange={(choice) => draft.change({ account: choice })}
             hint="Checked against the account the review actually lands on, because Ads opens on whichever account was used last."
           />
-          <RangeField range={range} onChange={(days) => typed.change({ range: days })} />
+          <RangeField range={range} onChange={(days) => draft.change({ range: days })} />
           {isBackwards && (
             <p role="alert" className="text-blocked">
               The end date is before the start date.
@@ -95,7 +99,7 @@ export function AdsPerformanceForm({ onBack, onClose }: ChipScreenProps) {
               rows={2}
               placeholder="We changed the bid strategy on Search - Generic last Tuesday. Did it help?"
               value={focus}
-              onChange={({ target }) => typed.change({ focus: target.value })}
+              onChange={({ target }) => draft.change({ focus: target.value })}
             />
           </Field>
         </div>

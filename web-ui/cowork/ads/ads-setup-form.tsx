@@ -3,19 +3,19 @@ import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
-import { server } from "../../kit/rpc.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { useFormStart } from "../start-work.js";
 import { AdsAccountPicker } from "./ads-account-picker.js";
 import {
-  changeSetup,
-  clearSetup,
+  changeKeywords,
   readKeywordFile,
   type SetupTexts,
-  setupRequest,
+  startSetup,
+  useKeywordFile,
   useSetup,
 } from "./setup-state.js";
 
@@ -23,17 +23,18 @@ const START = "ads plan";
 
 /** Asks for a plan of new campaigns, which can be built once it has been read. */
 export function AdsSetupForm({ onBack, onClose }: ChipScreenProps) {
-  const { account, brief } = useSetup();
+  const draft = useSetup();
+  const { account, brief } = draft.value;
   const { element, isStarting, start } = useFormStart(START, onClose);
   const begin = () =>
     start({
-      begin: () => server.ads.startSetup.mutate(setupRequest()),
+      begin: () => startSetup(draft),
       startedText: "Planning the build. It is in the rail on the left — open it any time.",
       failureText: "Couldn't start the plan",
-      onStarted: clearSetup,
     });
   const footer = (
     <DialogFooter onBack={onBack}>
+      <UnsavedMark draft={draft} />
       <Button
         type="button"
         variant="primary"
@@ -56,7 +57,7 @@ export function AdsSetupForm({ onBack, onClose }: ChipScreenProps) {
             label="Account to build in"
             hint="Where the campaigns are going. What is already in it shapes the plan."
             value={account}
-            onChange={(choice) => changeSetup({ account: choice })}
+            onChange={(choice) => draft.change({ account: choice })}
           />
           <Field
             label="What are we building, and for whom?"
@@ -66,7 +67,7 @@ export function AdsSetupForm({ onBack, onClose }: ChipScreenProps) {
               rows={4}
               placeholder="Made-to-order adjustable beds, sold direct. Margin is thin on the base models and good on the accessories. We want search and shopping; no display."
               value={brief}
-              onChange={({ target }) => changeSetup({ brief: target.value })}
+              onChange={({ target }) => draft.change({ brief: target.value })}
             />
           </Field>
           <TextField
@@ -114,20 +115,21 @@ interface TextFieldProps {
 }
 
 function TextField({ name, label, placeholder, hint }: TextFieldProps) {
-  const setup = useSetup();
+  const draft = useSetup();
   return (
     <Field label={label} hint={hint}>
       <Input
         placeholder={placeholder}
-        value={setup[name]}
-        onChange={({ target }) => changeSetup({ [name]: target.value })}
+        value={draft.value[name]}
+        onChange={({ target }) => draft.change({ [name]: target.value })}
       />
     </Field>
   );
 }
 
 function KeywordField() {
-  const { targetKeywords, file } = useSetup();
+  const draft = useSetup();
+  const file = useKeywordFile();
   return (
     <Field
       label="Keywords the client wants to go after (optional)"
@@ -137,7 +139,7 @@ function KeywordField() {
         <FileChoice
           label="Upload a list"
           accept=".csv,.tsv,.txt"
-          onFiles={(chosen) => void readKeywordFile(chosen)}
+          onFiles={(chosen) => void readKeywordFile(draft, chosen)}
         />
         {file && (
           <div role="status" className="min-w-0 flex-1 basis-64 wrap-anywhere">
@@ -148,7 +150,7 @@ function KeywordField() {
                   type="button"
                   size="sm"
                   variant="ghost"
-                  onClick={() => changeSetup({ ...file.before, file: null })}
+                  onClick={() => changeKeywords(draft, file.before)}
                 >
                   Undo
                 </Button>
@@ -162,8 +164,8 @@ function KeywordField() {
         rows={6}
         spellCheck={false}
         placeholder={"standing desk frame\nsit stand converter\ndesk riser kit"}
-        value={targetKeywords}
-        onChange={({ target }) => changeSetup({ targetKeywords: target.value, file: null })}
+        value={draft.value.targetKeywords}
+        onChange={({ target }) => changeKeywords(draft, { targetKeywords: target.value })}
       />
     </Field>
   );

@@ -2,6 +2,8 @@ import { useRef } from "react";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -15,23 +17,32 @@ import { type AdsAccountChoice, NO_ACCOUNT } from "./ads-accounts.js";
 import type { ConversionAudit } from "./audit-text.js";
 import { ConversionAuditResult } from "./conversion-audit-result.js";
 
-interface State {
+interface Fields {
   account: AdsAccountChoice;
+}
+
+interface State {
   reply: ConversionAudit | null;
 }
 
 const AUDIT = "conversion audit";
-const kept = new KeptState<State>({ account: NO_ACCOUNT, reply: null });
+const EMPTY: Fields = { account: NO_ACCOUNT };
+const drafts = new DraftKind<Fields>("conversion-audit");
+const kept = new KeptState<State>({ reply: null });
 
 /** Finds what falsifies the figures of an account. */
 export function ConversionAuditForm({ onBack, onClose }: ChipScreenProps) {
-  const { account, reply } = useKeptState(kept, (state) => state);
+  const draft = useDraft(drafts, "", EMPTY);
+  const { account } = draft.value;
+  const reply = useKeptState(kept, (state) => state.reply);
   const isReading = useIsUnderWay(AUDIT);
   const element = useRef<HTMLDivElement>(null);
   const leaveResult = () => kept.change({ reply: null });
   if (reply) {
     const close = () => {
       leaveResult();
+      // The next one is about another account.
+      draft.discard();
       onClose();
     };
     const name = account.name || account.id;
@@ -48,8 +59,10 @@ export function ConversionAuditForm({ onBack, onClose }: ChipScreenProps) {
         return;
       }
       void refreshCowork();
-      if (element.current?.isConnected) kept.change({ account, reply: found });
-      else showToast("The conversion audit is done. It is in the rail on the left.", "success");
+      if (element.current?.isConnected) {
+        draft.change({ account });
+        kept.change({ reply: found });
+      } else showToast("The conversion audit is done. It is in the rail on the left.", "success");
     });
   const footer = (
     <DialogFooter onBack={onBack}>
@@ -71,7 +84,7 @@ export function ConversionAuditForm({ onBack, onClose }: ChipScreenProps) {
             Reads the account's conversion actions and says what is counted twice, what is a step counted as a
             sale, and what fires never. It changes nothing.
           </p>
-          <AdsAccountPicker value={account} onChange={(choice) => kept.change({ account: choice })} />
+          <AdsAccountPicker value={account} onChange={(choice) => draft.change({ account: choice })} />
         </div>
       </ChipPreviewLayout>
     </Modal>

@@ -1,4 +1,6 @@
-import type { RpcInputs } from "../../kit/rpc.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
+import { type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { readTextFiles } from "../read-text-files.js";
@@ -15,15 +17,20 @@ export interface SetupTexts {
   averageOrderValue: string;
 }
 
-interface SetupState extends SetupTexts {
+interface SetupFields extends SetupTexts {
   account: AdsAccountChoice;
   /** Of the last export that knew more than words. They are sent also when the keywords were changed since. */
   rows: KeywordImport["rows"];
-  /** What the last file brought, and what it took the place of; null as soon as somebody types. */
-  file: { report: string; summary: string; before: Pick<SetupState, "targetKeywords" | "rows"> } | null;
 }
 
-const EMPTY: SetupState = {
+/** What the last file brought, and what it took the place of; null as soon as somebody types. */
+interface ReadKeywords {
+  report: string;
+  summary: string;
+  before: Pick<SetupFields, "targetKeywords" | "rows">;
+}
+
+const EMPTY: SetupFields = {
   account: NO_ACCOUNT,
   brief: "",
   dailyBudget: "",
@@ -33,17 +40,23 @@ const EMPTY: SetupState = {
   competitors: "",
   averageOrderValue: "",
   rows: null,
-  file: null,
 };
 
-/** For the life of the page, until a plan has begun. */
-const setup = new KeptState(EMPTY);
+const drafts = new DraftKind<SetupFields>("ads-plan");
+const lastFile = new KeptState<{ file: ReadKeywords | null }>({ file: null });
 
-export const useSetup = () => useKeptState(setup, (state) => state);
-export const changeSetup = setup.change;
-export const clearSetup = () => setup.change(EMPTY);
+export type SetupDraft = Draft<SetupFields>;
 
-export async function readKeywordFile(chosen: File[]): Promise<void> {
+export const useSetup = (): SetupDraft => useDraft(drafts, "", EMPTY);
+export const useKeywordFile = () => useKeptState(lastFile, (state) => state.file);
+
+/** Whatever is typed or undone there, the keywords are no longer those of the file. */
+export function changeKeywords(draft: SetupDraft, change: Partial<ReadKeywords["before"]>): void {
+  draft.change(change);
+  lastFile.change({ file: null });
+}
+
+export async function readKeywordFile(draft: SetupDraft, chosen: File[]): Promise<void> {
   const [file] = await readTextFiles(chosen);
   if (!file) return;
   const found = importKeywords(file.name, file.text);
@@ -54,18 +67,19 @@ export async function readKeywordFile(chosen: File[]): Promise<void> {
     );
     return;
   }
-  const { targetKeywords, rows } = setup.get();
+  const { targetKeywords, rows } = draft.value;
   const { report, summary } = found;
-  setup.change({
-    targetKeywords: found.keywords.join("\n"),
-    rows: found.rows,
-    file: { report, summary, before: { targetKeywords, rows } },
-  });
+  draft.change({ targetKeywords: found.keywords.join("\n"), rows: found.rows });
+  lastFile.change({ file: { report, summary, before: { targetKeywords, rows } } });
 }
 
 /** As it stands; whoever types on meanwhile changes the next plan. */
-export function setupRequest(): RpcInputs["ads"]["startSetup"] {
-  const { account, brief, rows, ...state } = setup.get();
+export async function startSetup(draft: SetupDraft): Promise<void> {
+  await draft.save(() => server.ads.startSetup.mutate(requestOf(draft.value)));
+  lastFile.change({ file: null });
+}
+
+function requestOf({ account, brief, rows, ...state }: SetupFields): RpcInputs["ads"]["startSetup"] {
   const texts = {
     site: state.site,
     dailyBudget: state.dailyBudget,

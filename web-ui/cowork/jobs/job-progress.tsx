@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { isWaitingLine } from "../../../common/ads/waiting.js";
 import { Spinner } from "../../kit/loading.js";
 import type { LiveJob } from "./job-view.js";
 
@@ -10,6 +11,7 @@ interface JobProgressProps {
 
 /** What a run has said so far, and that it goes on. */
 export function JobProgress({ live, children }: JobProgressProps) {
+  const isWaiting = isWaitingLine(live.data?.progress.at(-1));
   return (
     <div className="flex flex-col gap-2">
       {live.data && live.data.progress.length > 0 && (
@@ -17,7 +19,7 @@ export function JobProgress({ live, children }: JobProgressProps) {
       )}
       <p className="flex items-baseline gap-2">
         <Spinner />
-        <span>{children}</span>
+        <span>{isWaiting ? "Waiting for its turn." : children}</span>
       </p>
     </div>
   );

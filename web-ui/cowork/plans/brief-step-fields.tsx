@@ -13,14 +13,18 @@ const CAPTION = "mb-2 text-label font-medium text-muted";
 
 export function BriefStepFields({ step, kept }: { step: number; kept: KeptBrief }) {
   const { title, intro, fields = [] } = MARKETING_PLAN_STEPS[step] ?? {};
-  const { brief, change } = kept;
+  const { brief } = kept;
+  const { change } = kept.draft;
   return (
     <div className="flex flex-col gap-4">
       {intro && <p className="text-muted">{intro}</p>}
       {title === "Brand" && (
         <fieldset className="min-w-0">
           <legend className={CAPTION}>Client (optional)</legend>
-          <ClientSlugPicker value={brief.texts.clientSlug ?? ""} onChange={kept.chooseClient} />
+          <ClientSlugPicker
+            value={brief.texts.clientSlug ?? ""}
+            onChange={(clientSlug) => change({ clientSlug })}
+          />
         </fieldset>
       )}
       {title === "Packages" && (
@@ -39,7 +43,7 @@ export function BriefStepFields({ step, kept }: { step: number; kept: KeptBrief 
           key={field.key}
           field={field}
           value={brief.texts[field.key] ?? ""}
-          onChange={(text) => change({ texts: { ...brief.texts, [field.key]: text } })}
+          onChange={(text) => change({ [field.key]: text })}
         />
       ))}
       {title === "Channels & creative" && (

@@ -1,49 +1,55 @@
-import { longCall, server } from "../../kit/rpc.js";
-import { KeptState, useKeptState } from "../../shell/kept-state.js";
+import { skipToken } from "@tanstack/react-query";
+import { useSyncExternalStore } from "react";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
+import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
-import { knownBrand } from "../known-brand.js";
 import { startWork } from "../start-work.js";
-import { intakeOf, type PlanBrief, withProfile } from "./plan-brief.js";
+import {
+  type BriefFields,
+  briefOfFields,
+  fieldsOfBrief,
+  intakeOf,
+  type PlanBrief,
+  withProfile,
+} from "./plan-brief.js";
 
-/** For the life of the page, until the plan has begun or the user gives it up: it takes a while to fill in. */
-const briefs = new KeptState<Record<string, PlanBrief | undefined>>({});
+const drafts = new DraftKind<BriefFields>("marketing-plan");
 
 const startName = (place: string) => `marketing plan ${place}`;
 
 export interface KeptBrief {
   brief: PlanBrief;
-  change: (change: Partial<PlanBrief>) => void;
-  chooseClient: (slug: string) => void;
+  draft: Draft<BriefFields>;
   /** Whether the plan is being written now. Tells failures itself. */
   start: () => Promise<boolean>;
   isStarting: boolean;
-  drop: () => void;
 }
 
-/** The brief at a place: a new one, or that of an item whose plan is asked for again. */
+/**
+ * The brief at a place: a new one, or that of an item whose plan is asked for again. What nobody has typed follows the
+ * profile of the client who is chosen.
+ */
 export function useKeptBrief(place: string, initial: PlanBrief): KeptBrief {
-  const brief = useKeptState(briefs, (all) => all[place]) ?? initial;
-  const isStarting = useIsUnderWay(startName(place));
-  const now = () => briefs.get()[place] ?? initial;
-  const keep = (next: PlanBrief) => briefs.change({ [place]: next });
-  const drop = () => briefs.change({ [place]: undefined });
+  const entry = drafts.entryOf(place);
+  const readClient = () => entry.edits.typed.clientSlug ?? initial.texts.clientSlug ?? "";
+  const clientSlug = useSyncExternalStore(entry.subscribe, readClient, readClient);
+  const profile = rpc.brand.get.useQuery(clientSlug ? { clientSlug } : skipToken, cloudRead).data;
+  const draft = useDraft(drafts, place, fieldsOfBrief(profile ? withProfile(initial, profile) : initial));
+  const brief = briefOfFields(draft.value);
   return {
     brief,
-    isStarting,
-    drop,
-    change: (change) => keep({ ...now(), ...change }),
-    async chooseClient(clientSlug) {
-      keep({ ...now(), texts: { ...now().texts, clientSlug } });
-      if (!clientSlug) return;
-      const profile = await knownBrand(clientSlug);
-      // By now the user may have chosen another one, or given the brief up.
-      const current = briefs.get()[place];
-      if (profile && current?.texts.clientSlug === clientSlug) keep(withProfile(current, profile));
-    },
+    draft,
+    isStarting: useIsUnderWay(startName(place)),
     async start() {
-      const isStarted = await onceAtATime(startName(place), () => startPlan(brief));
-      if (isStarted && now() === brief) drop();
-      return isStarted ?? false;
+      let isStarted = false;
+      await onceAtATime(startName(place), () =>
+        draft.save(async () => {
+          isStarted = await startPlan(brief);
+          return isStarted;
+        }),
+      );
+      return isStarted;
     },
   };
 }

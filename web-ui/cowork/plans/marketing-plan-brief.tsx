@@ -2,6 +2,7 @@ import { type FormEvent, useId, useLayoutEffect, useRef, useState } from "react"
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { tabStops } from "../../kit/hold-tab.js";
 import { Modal } from "../../kit/modal.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
@@ -37,12 +38,9 @@ export function MarketingPlanBrief({ onClose, item }: MarketingPlanBriefProps) {
   const generate = async () => {
     if ((await kept.start()) && isShown()) onClose();
   };
-  const cancel = () => {
-    kept.drop();
-    onClose();
-  };
   const footer = (
-    <DialogFooter onBack={step > 0 ? () => setStep(step - 1) : undefined} onCancel={cancel}>
+    <DialogFooter onBack={step > 0 ? () => setStep(step - 1) : undefined} onCancel={onClose}>
+      <UnsavedMark draft={kept.draft} />
       {isLast ? (
         <Button
           key="generate"

@@ -8,6 +8,7 @@ import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import type { ItemViewProps } from "../item-views.js";
+import { useStudioGate } from "../presentation/paid-work.js";
 import { PresentationBuilder } from "../presentation/presentation-builder.js";
 import { MarketingPlanBrief } from "./marketing-plan-brief.js";
 import { PlanDocument } from "./plan-document.js";
@@ -79,6 +80,7 @@ function ReadyPlan({ item, onClose }: Props) {
 }
 
 function PlanImages({ itemId, status }: { itemId: string; status: string | undefined }) {
+  const gate = useStudioGate();
   const generate = useAction(rpc.coworker.generatePlanImages, { onDone: refreshCowork });
   if (status === "generating") {
     return (
@@ -90,7 +92,16 @@ function PlanImages({ itemId, status }: { itemId: string; status: string | undef
   }
   if (status === "ready") return null;
   return (
-    <Button type="button" disabled={generate.isBusy} onClick={() => generate.run({ itemId })}>
+    <Button
+      type="button"
+      disabled={generate.isBusy || gate.loading}
+      obstacle={
+        gate.on || gate.loading
+          ? null
+          : gate.reason || "Pictures need a design studio, which is not connected."
+      }
+      onClick={() => generate.run({ itemId })}
+    >
       {status === "failed" ? "Retry images" : "Generate images"}
     </Button>
   );

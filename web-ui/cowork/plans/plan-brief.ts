@@ -13,12 +13,28 @@ export interface PlanBrief {
   adFormats: readonly string[];
 }
 
+/** The same with each text as a field of its own, so that only what was typed is kept. */
+export type BriefFields = Partial<Record<BriefField, string>> & Omit<PlanBrief, "texts">;
+
 export const EMPTY_BRIEF: PlanBrief = { texts: {}, packages: [], channels: [], adFormats: [] };
 export const EMPTY_PACKAGE: PlanPackage = { name: "", price: "", summary: "" };
 
 const LISTS: readonly BriefField[] = ["locations", "competitors", "aLaCarte"];
 
 const isFilled = ({ texts }: PlanBrief, field: BriefField) => Boolean(texts[field]?.trim());
+
+const TEXTS: readonly BriefField[] = [
+  "clientSlug",
+  ...MARKETING_PLAN_STEPS.flatMap(({ fields }) => fields.map(({ key }) => key)),
+];
+
+export function fieldsOfBrief({ texts, ...others }: PlanBrief): BriefFields {
+  return { ...Object.fromEntries(TEXTS.map((field) => [field, texts[field] ?? ""])), ...others };
+}
+
+export function briefOfFields({ packages, channels, adFormats, ...texts }: BriefFields): PlanBrief {
+  return { texts, packages, channels, adFormats };
+}
 
 /** What each step needs before the next one is shown. */
 const needs: Readonly<Record<number, (brief: PlanBrief) => boolean>> = {
@@ -67,11 +83,7 @@ const linesOf = (text = ""): string[] => text.split("\n").flatMap((line) => line
 /** The brief of a plan that was asked for before. */
 export function briefOf(input: unknown): PlanBrief {
   const given = looseRecord(input, "businessName");
-  const fields: BriefField[] = [
-    "clientSlug",
-    ...MARKETING_PLAN_STEPS.flatMap(({ fields }) => fields.map(({ key }) => key)),
-  ];
-  const texts = fields.map((field) => [
+  const texts = TEXTS.map((field) => [
     field,
     LISTS.includes(field) ? given.texts(field).join("\n") : given.text(field),
   ]);

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import type { ChannelPlan, MarketingPlan, PlanOutput } from "../../../common/cowork/plans/marketing-plan.js";
+import { CopyButton } from "../../kit/copy-button.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { PlanBulletList, PlanSection } from "./plan-section.js";
 
@@ -73,7 +74,8 @@ export function PublishedAt({ url }: { url: string }) {
       Published at{" "}
       <ExternalLink href={url} className="text-accent hover:underline">
         {url}
-      </ExternalLink>
+      </ExternalLink>{" "}
+      <CopyButton text={url} label="Copy" size="sm" />
     </p>
   );
 }

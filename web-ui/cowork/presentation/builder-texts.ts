@@ -5,16 +5,21 @@ import { sendLastWords } from "../../shell/last-words.js";
 
 interface BuilderTexts {
   landing: SavedText;
+  button: SavedText;
   radio: SavedText;
 }
 
 /** By item, for the life of the page: a text that was refused is there again with its field. */
 const texts = new Map<string, BuilderTexts>();
 
-/** The two texts of the client's page that are typed here. */
+/** The texts of the client's page that are typed here. */
 export function builderTexts(itemId: string): BuilderTexts {
   if (texts.size === 0) globalThis.addEventListener?.("pagehide", sendUnsaved);
-  const known = texts.get(itemId) ?? { landing: new SavedText(), radio: new SavedText() };
+  const known = texts.get(itemId) ?? {
+    landing: new SavedText(),
+    button: new SavedText(),
+    radio: new SavedText(),
+  };
   texts.set(itemId, known);
   return known;
 }
@@ -24,16 +29,23 @@ export async function saveLanding(itemId: string, landingUrl: string): Promise<v
   await refreshCowork();
 }
 
+export async function saveButton(itemId: string, buttonUrl: string): Promise<void> {
+  await server.coworker.setPlanButton.mutate({ itemId, buttonUrl });
+  await refreshCowork();
+}
+
 export async function saveRadio(itemId: string, script: string): Promise<void> {
   await server.coworker.setCreativeRadio.mutate({ itemId, script });
   await refreshCowork();
 }
 
 function sendUnsaved(): void {
-  for (const [itemId, { landing, radio }] of texts) {
+  for (const [itemId, { landing, button, radio }] of texts) {
     const { unsent: landingUrl } = landing;
+    const { unsent: buttonUrl } = button;
     const { unsent: script } = radio;
     if (landingUrl !== null) sendLastWords("coworker", "setPortalLanding", { itemId, landingUrl });
+    if (buttonUrl !== null) sendLastWords("coworker", "setPlanButton", { itemId, buttonUrl });
     if (script !== null) sendLastWords("coworker", "setCreativeRadio", { itemId, script });
   }
 }

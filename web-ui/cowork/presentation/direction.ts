@@ -5,6 +5,7 @@ import {
   MOODS,
   type PresentationChoices,
 } from "../../../common/cowork/plans/presentation.js";
+import { fileNameOf } from "../../../common/file-name.js";
 
 type Labels<Key extends keyof PresentationChoices> = Record<PresentationChoices[Key], string>;
 
@@ -48,6 +49,5 @@ export function surpriseDirection({ dynamism }: PresentationChoices): Presentati
 }
 
 export function presentationFileName(planTitle: string, extension: "html" | "pdf"): string {
-  const words = planTitle.toLowerCase().match(/[a-z0-9]+/g) ?? ["presentation"];
-  return `${words.join("-").slice(0, 60)}.${extension}`;
+  return `${fileNameOf(planTitle, "presentation")}.${extension}`;
 }

@@ -1,5 +1,5 @@
 import { errorSentence } from "../../kit/error-sentence.js";
-import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
+import { longCall, type RpcInputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { type FeatureGate, useFeatureGate } from "../../shell/feature-gate.js";
@@ -46,10 +46,17 @@ function make(name: string, readyText: string, ask: () => Promise<unknown>): Pro
   });
 }
 
+/** Whether pictures can be made: with the organization's studio, or one that is named on this machine. */
+export function useStudioGate(): FeatureGate {
+  const gate = useFeatureGate("fennick");
+  const { studioBaseUrl, studioToken } = rpc.config.get.useQuery().data ?? {};
+  return studioBaseUrl?.trim() && studioToken ? { on: true, loading: false } : gate;
+}
+
 /** Whether anything can be made: what is made is kept where published pages lie. */
 export function useMediaGate(): FeatureGate {
   const reviewLinks = useFeatureGate("reviewLinks");
-  const studio = useFeatureGate("fennick");
+  const studio = useStudioGate();
   const reason = studio.reason || reviewLinks.reason;
   return {
     on: reviewLinks.on && studio.on,

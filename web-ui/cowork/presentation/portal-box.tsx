@@ -1,3 +1,4 @@
+import { useRef } from "react";
 import type { PlanOutput } from "../../../common/cowork/plans/marketing-plan.js";
 import type { PresentationChoices } from "../../../common/cowork/plans/presentation.js";
 import { Button } from "../../kit/button.js";
@@ -7,7 +8,8 @@ import { showToast } from "../../kit/toast-store.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { PublishedAt } from "../plans/plan-document.js";
 import { BuilderBox } from "./builder-box.js";
-import { builderTexts, saveLanding } from "./builder-texts.js";
+import { builderTexts, saveButton, saveLanding } from "./builder-texts.js";
+import { DeadButtonNote } from "./dead-button-note.js";
 import { PagePreview } from "./page-preview.js";
 import { usePortal } from "./use-portal.js";
 
@@ -15,12 +17,18 @@ interface PortalBoxProps {
   itemId: string;
   plan: PlanOutput;
   choices: PresentationChoices;
+  /** A proposal alone has no slide with a button. */
+  hasDeck: boolean;
 }
 
 /** Builds the client's own page and publishes it. */
-export function PortalBox({ itemId, plan, choices }: PortalBoxProps) {
+export function PortalBox({ itemId, plan, choices, hasDeck }: PortalBoxProps) {
   const { html, isBuilding, build, isPublishing, publish } = usePortal(itemId, plan);
   const gate = useFeatureGate("reviewLinks");
+  const preview = useRef<HTMLDivElement>(null);
+  const buildAndShow = async () => {
+    if (await build(choices)) requestAnimationFrame(() => preview.current?.scrollIntoView());
+  };
   return (
     <BuilderBox title="Client portal">
       <SavedField
@@ -35,8 +43,22 @@ export function PortalBox({ itemId, plan, choices }: PortalBoxProps) {
           showToast("Landing URL saved", "success");
         }}
       />
+      {hasDeck && (
+        <SavedField
+          label="Where the last button leads"
+          type="url"
+          placeholder="https://calendar.example/strategy-call"
+          hint="Each plan closes with a button such as “Book a strategy call”. Left empty, it leads to your organization's website."
+          stored={plan.buttonUrl ?? ""}
+          text={builderTexts(itemId).button}
+          onSave={async (buttonUrl) => {
+            await saveButton(itemId, buttonUrl);
+            showToast("Button address saved", "success");
+          }}
+        />
+      )}
       <div className="flex flex-wrap items-center gap-3">
-        <Button type="button" disabled={isBuilding} onClick={() => void build(choices)}>
+        <Button type="button" disabled={isBuilding} onClick={() => void buildAndShow()}>
           {isBuilding ? "Building portal..." : "Build portal"}
         </Button>
         {isBuilding && <Spinner />}
@@ -46,11 +68,16 @@ export function PortalBox({ itemId, plan, choices }: PortalBoxProps) {
               {isPublishing ? "Publishing..." : "Publish portal"}
             </Button>
             <FeatureGateReason reason={gate.reason} />
+            <DeadButtonNote html={html} />
           </>
         )}
       </div>
       {plan.portalUrl && <PublishedAt url={plan.portalUrl} />}
-      {html !== null && <PagePreview title="Portal preview" html={html} />}
+      {html !== null && (
+        <div ref={preview}>
+          <PagePreview title="Portal preview" html={html} />
+        </div>
+      )}
     </BuilderBox>
   );
 }

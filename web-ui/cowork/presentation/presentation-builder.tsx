@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import type { PresentationChoices } from "../../../common/cowork/plans/presentation.js";
 import { hasPlan, readPlan } from "../../../common/cowork/plans/read-plan.js";
 import { Button } from "../../kit/button.js";
@@ -12,7 +12,9 @@ import { useAction } from "../../kit/use-action.js";
 import { refreshCowork, useCoworkItem } from "../../shell/cowork/cowork-items.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { OptionChips } from "../plans/option-chips.js";
+import { PublishedAt } from "../plans/plan-document.js";
 import { CreativeKitBox } from "./creative-kit-box.js";
+import { DeadButtonNote } from "./dead-button-note.js";
 import {
   FIRST_DIRECTION,
   PRESENTATION_DEPTHS,
@@ -43,19 +45,30 @@ export function PresentationBuilder({ itemId, planTitle, onClose }: Presentation
   const preview = useRef<HTMLDivElement>(null);
   // It lies below everything else.
   const showPreview = () => requestAnimationFrame(() => preview.current?.scrollIntoView());
+  const isThere = html !== null;
+  const showAtFirst = useEffectEvent(() => {
+    // Whoever types already stays where they are.
+    if (!document.activeElement?.matches("input, textarea")) showPreview();
+  });
+  const wasThere = useRef(false);
+  useEffect(() => {
+    if (!isThere || wasThere.current) return;
+    wasThere.current = true;
+    showAtFirst();
+  }, [isThere]);
   const footer = (
     <DialogFooter onCancel={onClose} cancelLabel="Close">
-      {html !== null && <DeckActions itemId={itemId} planTitle={planTitle} html={html} />}
       {hasDeck && (
         <Button
           type="button"
-          variant="primary"
+          variant={html === null ? "primary" : "secondary"}
           disabled={build.isBusy}
           onClick={() => build.run({ itemId, choices }, showPreview)}
         >
           {build.isBusy ? "Building..." : html === null ? "Build" : "Rebuild"}
         </Button>
       )}
+      {html !== null && <DeckActions itemId={itemId} planTitle={planTitle} html={html} />}
     </DialogFooter>
   );
   return (
@@ -63,7 +76,7 @@ export function PresentationBuilder({ itemId, planTitle, onClose }: Presentation
       <div className="flex flex-col gap-5">
         <Direction choices={choices} onChange={choose} hasDeck={hasDeck} />
         {hasDeck && <SceneBox itemId={itemId} status={plan.assetStatus} />}
-        <PortalBox itemId={itemId} plan={plan} choices={choices} />
+        <PortalBox itemId={itemId} plan={plan} choices={choices} hasDeck={hasDeck} />
         <CreativeKitBox itemId={itemId} plan={plan} />
         {build.isBusy && (
           <p role="status" className="flex items-center gap-2 text-muted">
@@ -72,7 +85,8 @@ export function PresentationBuilder({ itemId, planTitle, onClose }: Presentation
           </p>
         )}
         {html !== null && (
-          <div ref={preview}>
+          <div ref={preview} className="flex scroll-mt-4 flex-col gap-3">
+            {plan.publishedUrl && <PublishedAt url={plan.publishedUrl} />}
             <PagePreview title="Presentation preview" html={html} />
           </div>
         )}
@@ -161,8 +175,10 @@ function DeckActions({ itemId, planTitle, html }: { itemId: string; planTitle: s
         {pdf.isBusy ? "PDF..." : "Download PDF"}
       </Button>
       <FeatureGateReason reason={gate.reason} />
+      <DeadButtonNote html={html} />
       <Button
         type="button"
+        variant="primary"
         disabled={publish.isBusy || !gate.on}
         onClick={() => publish.run({ itemId, html })}
       >

@@ -4,9 +4,10 @@ import { withOwnAddress } from "./page-preview.js";
 
 it.each([
   ["Acme: Growth & Reach!", "acme-growth-reach.pdf"],
+  ["Größere Wirkung", "größere-wirkung.pdf"],
   ["★ ★", "presentation.pdf"],
   ["", "presentation.pdf"],
-  [`${"a".repeat(59)} long`, `${"a".repeat(59)}-.pdf`],
+  [`${"a".repeat(119)} long`, `${"a".repeat(119)}.pdf`],
 ])("saves the presentation of %j as %s", (title, name) => {
   expect(presentationFileName(title, "pdf")).toBe(name);
 });

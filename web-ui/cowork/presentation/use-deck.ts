@@ -1,7 +1,9 @@
 import { skipToken } from "@tanstack/react-query";
 import { useEffect, useRef } from "react";
 import { CHANNELS, type PlanOutput } from "../../../common/cowork/plans/marketing-plan.js";
-import { rpc } from "../../kit/rpc.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { rpc, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
 
@@ -9,11 +11,27 @@ import { pageCache } from "../../shell/page-cache.js";
 export function useDeck(itemId: string, isWanted: boolean, plan: PlanOutput) {
   const { presentationHtml } = pageCache.coworker;
   const stored = rpc.coworker.presentationHtml.useQuery(isWanted ? { itemId } : skipToken, { staleTime: 0 });
+  const show = async ({ html }: { html: string }) => {
+    // What is on its way may be the page before this one.
+    await presentationHtml.cancel({ itemId });
+    presentationHtml.setData({ itemId }, { html });
+  };
   const build = useAction(rpc.coworker.buildPresentation, {
     onDone: async (built) => {
-      // What is on its way may be the page before this one.
-      await presentationHtml.cancel({ itemId });
-      presentationHtml.setData({ itemId }, built);
+      await show(built);
+      const { former: presentation } = built;
+      if (!presentation) return;
+      const undo = async () => {
+        try {
+          await show(await server.coworker.restorePresentation.mutate({ itemId, presentation }));
+        } catch (error) {
+          showToast(errorSentence(error), "error");
+        }
+      };
+      showToast("The presentation has a new design.", "success", {
+        sticky: true,
+        actions: [{ label: "Undo", run: () => void undo() }],
+      });
     },
   });
   const media = mediaOf(plan);
@@ -26,8 +44,14 @@ export function useDeck(itemId: string, isWanted: boolean, plan: PlanOutput) {
   return { html: stored.data?.html ?? null, build };
 }
 
-/** Changes with each picture and scene that a slide shows. */
-export function mediaOf({ heroImageUrl, heroVideoUrl, closeVideoUrl, channels }: PlanOutput): string {
+/** Changes with all that a slide shows and that is no word of the plan. */
+export function mediaOf({
+  heroImageUrl,
+  heroVideoUrl,
+  closeVideoUrl,
+  channels,
+  buttonUrl,
+}: PlanOutput): string {
   const pictures = CHANNELS.map((channel) => channels[channel]?.imageUrl);
-  return JSON.stringify([heroImageUrl, heroVideoUrl, closeVideoUrl, pictures]);
+  return JSON.stringify([heroImageUrl, heroVideoUrl, closeVideoUrl, pictures, buttonUrl]);
 }

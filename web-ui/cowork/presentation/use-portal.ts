@@ -52,9 +52,9 @@ export function usePortal(itemId: string, plan: PlanOutput) {
 
 /** With what was typed last: the press on a button is also what leaves the field. Tells a failure itself; null then. */
 async function newestPage(itemId: string, choices: PresentationChoices): Promise<string | null> {
-  const { landing, radio } = builderTexts(itemId);
+  const { landing, button, radio } = builderTexts(itemId);
   try {
-    await Promise.all([landing.store(), radio.store()]);
+    await Promise.all([landing.store(), button.store(), radio.store()]);
     return (await server.coworker.buildPortal.mutate({ itemId, choices })).html;
   } catch (error) {
     showToast(errorSentence(error), "error");

@@ -109,7 +109,9 @@ export class IntakeDraft extends KeptState<IntakeState> {
 
   private requestOf(form: IntakeForm): RpcInputs["coworker"]["saveProposalDraft"] {
     const { itemId } = this.get();
-    return { ...(itemId && { itemId }), intakeKey: this.intakeKey, content: proposalOf(form) };
+    const began = this.stored && proposalOf(this.stored);
+    const content = proposalOf(form);
+    return { ...(itemId && { itemId }), intakeKey: this.intakeKey, content, ...(began && { began }) };
   }
 }
 

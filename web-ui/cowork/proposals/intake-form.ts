@@ -37,6 +37,7 @@ const partsOf = (text: string, separator: string | RegExp): string[] =>
   text.split(separator).flatMap((part) => part.trim() || []);
 
 export const EMPTY_FORM: IntakeForm = {
+  client: "",
   overview: {
     promotion: "",
     eligibility: "",

@@ -20,6 +20,7 @@ function usePart<Name extends keyof IntakeForm>(draft: IntakeDraft, name: Name):
 export function IntakeSections({ draft }: SectionProps) {
   return (
     <>
+      <Client draft={draft} />
       <Section n="01 . Overview" title="Campaign overview">
         <Overview draft={draft} />
       </Section>
@@ -81,6 +82,18 @@ function Named({ name, children }: { name: string; children: ReactNode }) {
       <legend className="mb-1.5 text-label font-medium text-muted">{name}</legend>
       {children}
     </fieldset>
+  );
+}
+
+function Client({ draft }: SectionProps) {
+  const client = usePart(draft, "client");
+  return (
+    <Text
+      label="Client"
+      placeholder="e.g. Lakeside Credit Union"
+      value={client}
+      onChange={(text) => draft.edit({ client: text })}
+    />
   );
 }
 

@@ -3,40 +3,41 @@ import { parseUrlList } from "../../../common/lists/urls.js";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Textarea } from "../../kit/input.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { Switch } from "../../kit/switch.js";
 import { showToast } from "../../kit/toast-store.js";
-import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { readTextFiles } from "../read-text-files.js";
 import { startWork } from "../start-work.js";
-import { appendLines, countNumericOnly, urlLines } from "./dead-urls.js";
+import { appendLines, countNumericOnly, deadUrlDrafts, NO_DEAD_URLS, urlLines } from "./dead-urls.js";
 import { type MapFile, withLongestFirst } from "./redirect-map.js";
 
 const START = "dead URLs";
 const ARCHIVE = "web.archive.org";
 
-const typed = new KeptState({ urls: "", useArchive: false });
-
 interface DeadUrlMatcherProps {
   files: readonly MapFile[];
   siteUrl: string;
+  projectId: string | null;
   onStarted: () => void;
 }
 
 /** Finds a destination for addresses that lead nowhere. */
-export function DeadUrlMatcher({ files, siteUrl, onStarted }: DeadUrlMatcherProps) {
-  const { urls: text, useArchive } = useKeptState(typed, (state) => state);
+export function DeadUrlMatcher({ files, siteUrl, projectId, onStarted }: DeadUrlMatcherProps) {
+  const draft = useDraft(deadUrlDrafts, projectId ?? "", NO_DEAD_URLS);
+  const { urls: text, useArchive } = draft.value;
   const isStarting = useIsUnderWay(START);
   const deadUrls = urlLines(text);
   const site = siteUrl.trim();
   const isTooLong = deadUrls.length > MAX_DEAD_URLS;
   const numeric = countNumericOnly(deadUrls);
   const add = async (chosen: File[]) => {
+    const entry = deadUrlDrafts.entryOf(projectId ?? "");
     for (const file of await readTextFiles(chosen)) {
       const { urls } = parseUrlList(file.text);
-      typed.change({ urls: appendLines(typed.get().urls, urls) });
+      entry.change({ urls: appendLines(entry.edits.typed.urls ?? "", urls) });
       if (urls.length === 0) showToast(`No URLs in ${file.name}`, "error");
     }
   };
@@ -44,13 +45,13 @@ export function DeadUrlMatcher({ files, siteUrl, onStarted }: DeadUrlMatcherProp
     onceAtATime(START, async () => {
       const isStarted = await startWork({
         begin: () =>
-          server.seo.buildMap.mutate({ deadUrls, ...withLongestFirst(files), site, useArchive }, longCall),
+          draft.save(() =>
+            server.seo.buildMap.mutate({ deadUrls, ...withLongestFirst(files), site, useArchive }, longCall),
+          ),
         startedText: "Matching dead URLs. It is in the rail on the left — open it any time.",
         failureText: "Couldn't build the map",
       });
-      if (!isStarted) return;
-      typed.change({ urls: "", useArchive: false });
-      onStarted();
+      if (isStarted) onStarted();
     });
   return (
     <section
@@ -74,12 +75,12 @@ export function DeadUrlMatcher({ files, siteUrl, onStarted }: DeadUrlMatcherProp
           spellCheck={false}
           placeholder={"/p/1234\n/p/old-product-name/5678\n/c/discontinued-category"}
           value={text}
-          onChange={({ target }) => typed.change({ urls: target.value })}
+          onChange={({ target }) => draft.change({ urls: target.value })}
         />
       </Field>
       <Switch
         checked={useArchive}
-        onChange={(isOn) => typed.change({ useArchive: isOn })}
+        onChange={(isOn) => draft.change({ useArchive: isOn })}
         label={`Look up old page names on ${ARCHIVE}`}
         hint={
           numeric > 0

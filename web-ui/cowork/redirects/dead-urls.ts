@@ -1,4 +1,18 @@
 import { partsOf } from "../../../common/parts-of.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+
+export const NO_DEAD_URLS = { urls: "", useArchive: false };
+
+/** By the client whose pages they were. */
+export const deadUrlDrafts = new DraftKind<typeof NO_DEAD_URLS>("dead-urls");
+
+/** What was typed before somebody has said whose they are. */
+export function keepDeadUrlsFor(projectId: string): void {
+  const [unnamed, own] = ["", projectId].map((client) => deadUrlDrafts.entryOf(client));
+  if (!unnamed?.isUnsaved || own?.isUnsaved) return;
+  own?.change(unnamed.edits.typed);
+  unnamed.discard();
+}
 
 /** The addresses of a list, a line each. */
 export function urlLines(text: string): string[] {

@@ -8,14 +8,21 @@ import { SearchableSelect } from "../../kit/searchable-select.js";
 import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { readTextFiles } from "../read-text-files.js";
-import { addFiles, changeMap, type RedirectMap, readMap, useIsReading } from "./redirect-map.js";
+import {
+  addFiles,
+  changeMap,
+  chooseProject,
+  type RedirectMap,
+  readMap,
+  typeInMap,
+  useIsReading,
+} from "./redirect-map.js";
 
 const PASTED_EXAMPLE = "id,source,matching,destination,type,...\nor\nRedirect 301 /old /new";
 
 /** Where a site's redirects are handed in. */
 export function MapForm({ map }: { map: RedirectMap }) {
   const { projectId, siteUrl, files, pasted } = map;
-  const projects = rpc.project.list.useQuery(undefined, { retry: false });
   const isReading = useIsReading();
   const choose = async (chosen: File[]) => {
     const read = await readTextFiles(chosen);
@@ -28,16 +35,7 @@ export function MapForm({ map }: { map: RedirectMap }) {
         bulk list. A map is routinely spread across several, and a chain that crosses two files is invisible
         if they are read one at a time.
       </p>
-      <Field label="Client project">
-        <SearchableSelect
-          value={projectId}
-          loading={projects.isPending}
-          placeholder="Which project are these redirects for?"
-          emptyLabel="No matching project"
-          options={(projects.data ?? []).map(({ id, name }) => ({ value: id, label: name || id }))}
-          onChange={(id) => changeMap({ projectId: id })}
-        />
-      </Field>
+      <ProjectField projectId={projectId} />
       {projectId !== null && files.length === 0 && !pasted.trim() && (
         <StoredMapBox slug={projectId} typedSite={siteUrl} />
       )}
@@ -75,7 +73,7 @@ export function MapForm({ map }: { map: RedirectMap }) {
           spellCheck={false}
           placeholder={PASTED_EXAMPLE}
           value={pasted}
-          onChange={({ target }) => changeMap({ pasted: target.value })}
+          onChange={({ target }) => typeInMap({ pasted: target.value })}
         />
       </Field>
       {isReading && (
@@ -87,13 +85,29 @@ export function MapForm({ map }: { map: RedirectMap }) {
   );
 }
 
+export function ProjectField({ projectId }: Pick<RedirectMap, "projectId">) {
+  const projects = rpc.project.list.useQuery(undefined, { retry: false });
+  return (
+    <Field label="Client project">
+      <SearchableSelect
+        value={projectId}
+        loading={projects.isPending}
+        placeholder="Which project are these redirects for?"
+        emptyLabel="No matching project"
+        options={(projects.data ?? []).map(({ id, name }) => ({ value: id, label: name || id }))}
+        onChange={chooseProject}
+      />
+    </Field>
+  );
+}
+
 export function SiteField({ siteUrl, hint }: { siteUrl: string; hint?: string | undefined }) {
   return (
     <Field label="Site URL" hint={hint}>
       <Input
         placeholder="https://shop.example"
         value={siteUrl}
-        onChange={({ target }) => changeMap({ siteUrl: target.value })}
+        onChange={({ target }) => typeInMap({ siteUrl: target.value })}
       />
     </Field>
   );
@@ -108,7 +122,8 @@ function StoredMapBox({ slug, typedSite }: { slug: string; typedSite: string }) 
   if (!stored) return null;
   const { files, siteUrl, savedAt, rules } = stored;
   const take = () => {
-    changeMap({ files, ...(siteUrl && { siteUrl }) });
+    changeMap({ files });
+    if (siteUrl) typeInMap({ siteUrl });
     void readMap(files, siteUrl || typedSite);
   };
   return (

@@ -18,14 +18,17 @@ interface RedirectConflictCardProps {
   slug: string;
   siteUrl: string;
   conflict: Conflict;
-  decision: Decision | undefined;
+  /** One that still holds. */
+  decision?: Decision | undefined;
+  /** What was chosen before, and has left the map since. */
+  lostChoice?: string | undefined;
 }
 
 const DECIDED = { gone: "Marked gone (410)", delete: "Rule removed", redirect: "Decided" };
 
 /** An address with several destinations, for somebody who knows the site. */
 export const RedirectConflictCard = memo(function RedirectConflictCard(props: RedirectConflictCardProps) {
-  const { slug, siteUrl, conflict, decision } = props;
+  const { slug, siteUrl, conflict, decision, lostChoice } = props;
   const { findingId, source, evidence, candidates } = conflict;
   const element = useRef<HTMLElement>(null);
   const isSeen = useHasBeenSeen(element);
@@ -67,6 +70,9 @@ export const RedirectConflictCard = memo(function RedirectConflictCard(props: Re
         {decision && <span className="shrink-0 text-label text-done">{DECIDED[decision.action]}</span>}
       </header>
       <p className="wrap-anywhere text-muted">{evidence}</p>
+      {lostChoice && (
+        <p className="wrap-anywhere text-warn">You had chosen {lostChoice}, which is no longer there.</p>
+      )}
       {address && (
         <p className="flex flex-wrap gap-x-4 text-label">
           <ExternalLink href={address}>Open the old URL</ExternalLink>

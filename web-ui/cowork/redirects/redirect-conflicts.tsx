@@ -4,10 +4,12 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { useSettled } from "../../shell/use-settled.js";
+import { ProjectField } from "./map-form.js";
 import { RedirectConflictCard } from "./redirect-conflict-card.js";
 import type { RedirectMap } from "./redirect-map.js";
 import { useHasBeenSeen } from "./use-has-been-seen.js";
 
+type Conflict = RpcOutputs["seo"]["analyse"]["conflicts"][number];
 type Decisions = RpcOutputs["seo"]["listDecisions"];
 
 /** Thousands of cards would take seconds to draw. */
@@ -30,9 +32,17 @@ export function useDecisions(projectId: string | null): KnownDecisions {
   };
 }
 
+/** A choice counts only while the map still has what was chosen, as for the export. */
+export function holds(decision: Decisions[number], { candidates }: Pick<Conflict, "candidates">): boolean {
+  const { action, custom, destination } = decision;
+  return (
+    action !== "redirect" || custom === true || candidates.some((each) => each.destination === destination)
+  );
+}
+
 interface RedirectConflictsProps {
   map: RedirectMap;
-  conflicts: NonNullable<RedirectMap["read"]>["analysis"]["conflicts"];
+  conflicts: readonly Conflict[];
   decisions: KnownDecisions;
   undecided: number;
 }
@@ -41,7 +51,14 @@ export function RedirectConflicts({ map, conflicts, decisions, undecided }: Redi
   const { siteUrl, projectId } = map;
   const settled = useSettled(siteUrl);
   if (conflicts.length === 0) {
-    return <p>No conflicting redirects. Everything wrong with this map was fixable without asking.</p>;
+    const { skippedMultiSource = [], unsafeDeletions = [] } = map.byHand ?? {};
+    const isFixed = skippedMultiSource.length + unsafeDeletions.length === 0;
+    return (
+      <p>
+        No conflicting redirects.
+        {isFixed && " Everything wrong with this map was fixable without asking."}
+      </p>
+    );
   }
   return (
     <section aria-labelledby="redirect-conflicts" className="flex flex-col gap-4">
@@ -51,9 +68,12 @@ export function RedirectConflicts({ map, conflicts, decisions, undecided }: Redi
           : `${undecided} of ${conflicts.length} still need a decision`}
       </h3>
       {projectId === null ? (
-        <p className="text-warn">
-          Pick a project to record decisions against, or these answers cannot be remembered.
-        </p>
+        <>
+          <p className="text-warn">
+            Pick a project to record decisions against, or these answers cannot be remembered.
+          </p>
+          <ProjectField projectId={projectId} />
+        </>
       ) : (
         <>
           <Failure>{decisions.problem}</Failure>
@@ -79,12 +99,18 @@ function ConflictCards({ slug, siteUrl, conflicts, decisions }: ConflictCardsPro
           slug={slug}
           siteUrl={siteUrl}
           conflict={conflict}
-          decision={decisions.byFinding?.get(conflict.findingId)}
+          {...decisionOf(conflict, decisions)}
         />
       ))}
       {shown < conflicts.length && <MoreBelow key={shown} onSeen={() => setShown(shown + PORTION)} />}
     </>
   );
+}
+
+function decisionOf(conflict: Conflict, { byFinding }: KnownDecisions) {
+  const decision = byFinding?.get(conflict.findingId);
+  if (!decision) return {};
+  return holds(decision, conflict) ? { decision } : { lostChoice: decision.destination };
 }
 
 /** Draws more as soon as somebody gets to the end. */

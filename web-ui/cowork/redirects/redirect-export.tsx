@@ -1,21 +1,32 @@
+import type { Ref } from "react";
 import { counted } from "../../kit/counted.js";
 import type { RedirectMap } from "./redirect-map.js";
 
-interface DecisionBoxProps {
+interface ExportBoxProps {
+  ref: Ref<HTMLElement>;
+  /** Null while nobody knows what was decided. */
+  conflicts: number | null;
   undecided: number;
   byHand: RedirectMap["byHand"];
 }
 
 /** How to bring the corrected map back to the site. */
-export function DecisionBox({ undecided, byHand }: DecisionBoxProps) {
+export function ExportBox({ ref, conflicts, undecided, byHand }: ExportBoxProps) {
+  const isOpen = undecided > 0 || conflicts === null;
   return (
-    <section className="flex flex-col gap-3 rounded-card border border-hairline p-4" aria-label="Export">
+    <section
+      ref={ref}
+      className="flex flex-col gap-3 rounded-card border border-hairline p-4"
+      aria-label="Export"
+    >
       <div>
         <p className="font-semibold">
-          {undecided === 0 ? "Every conflict is decided." : `${undecided} still to decide.`}
+          {conflicts === 0 && "Nothing to decide."}
+          {conflicts !== 0 && !isOpen && "Every conflict is decided."}
+          {undecided > 0 && `${undecided} still to decide.`}
         </p>
         <p className="text-muted">
-          {undecided === 0
+          {!isOpen
             ? "Export the corrected map, then import it over the original — it keeps each rule's id, so Rank Math updates in place rather than adding duplicates."
             : "You can export at any point; undecided conflicts are left exactly as they are."}
         </p>

@@ -1,9 +1,12 @@
 import { errorSentence } from "../../kit/error-sentence.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { keepDeadUrlsFor } from "./dead-urls.js";
 
 export interface MapFile {
   name: string;
@@ -14,31 +17,43 @@ export type MapAnalysis = RpcOutputs["seo"]["analyse"];
 
 type CorrectedExport = RpcOutputs["seo"]["exportCorrected"];
 
-export interface RedirectMap {
+interface MapFields {
   projectId: string | null;
   siteUrl: string;
+  /** The client whose map was read with that site. */
+  siteOf: string | null;
+  pasted: string;
+}
+
+interface MapWork {
   /** Chosen or taken up again. */
   files: MapFile[];
-  pasted: string;
   /** What was read last, and what it says. */
   read: { files: MapFile[]; analysis: MapAnalysis; hadSite: boolean } | null;
   /** What the last export left to be done by hand. */
   byHand: Pick<CorrectedExport, "skippedMultiSource" | "unsafeDeletions"> | null;
 }
 
+export interface RedirectMap extends MapFields, MapWork {}
+
+const EMPTY: MapFields = { projectId: null, siteUrl: "", siteOf: null, pasted: "" };
+const drafts = new DraftKind<MapFields>("redirect-map");
+const typed = drafts.entryOf("");
+
 /** For the life of the page: starting a check closes the dialog, and the next question is about the same map. */
-const map = new KeptState<RedirectMap>({
-  projectId: null,
-  siteUrl: "",
-  files: [],
-  pasted: "",
-  read: null,
-  byHand: null,
-});
+const work = new KeptState<MapWork>({ files: [], read: null, byHand: null });
 
-export const changeMap = map.change;
-export const useRedirectMap = () => useKeptState(map, (state) => state);
+export const changeMap = work.change;
+export const typeInMap = (fields: Partial<MapFields>) => typed.change(fields);
 
+export const useMapDraft = () => useDraft(drafts, "", EMPTY);
+
+export function useRedirectMap(): RedirectMap {
+  const { value } = useMapDraft();
+  return { ...value, ...useKeptState(work, (state) => state) };
+}
+
+const PASTED = "pasted";
 const READING = "redirect map";
 export const useIsReading = () => useIsUnderWay(READING);
 
@@ -49,7 +64,7 @@ export function addFiles(files: readonly MapFile[], added: readonly MapFile[]): 
 }
 
 export function filesToRead({ files, pasted }: Pick<RedirectMap, "files" | "pasted">): MapFile[] {
-  return pasted.trim() ? addFiles(files, [{ name: "pasted", text: pasted }]) : [...files];
+  return pasted.trim() ? addFiles(files, [{ name: PASTED, text: pasted }]) : [...files];
 }
 
 /** The longest file and the others; of two that are equally long, the first. */
@@ -73,7 +88,7 @@ export function exportInput({
 
 export function readMap(files: MapFile[], siteUrl: string): Promise<unknown> {
   return onceAtATime(READING, async () => {
-    const { projectId } = map.get();
+    const { projectId = null } = typed.edits.typed;
     let analysis: MapAnalysis;
     try {
       analysis = await server.seo.analyse.mutate({ files, siteUrl, catchAlls: [] }, longCall);
@@ -82,20 +97,37 @@ export function readMap(files: MapFile[], siteUrl: string): Promise<unknown> {
       return;
     }
     changeMap({ read: { files, analysis, hadSite: siteUrl.trim() !== "" }, byHand: null });
+    typeInMap({ siteOf: projectId });
     if (projectId) await keep(projectId, files, siteUrl);
   });
+}
+
+/** Whoever chooses it only for the decisions finds the map there too the next time. */
+export function chooseProject(projectId: string | null): void {
+  const { siteOf, siteUrl = "" } = typed.edits.typed;
+  const isOther = Boolean(siteOf && projectId !== siteOf);
+  // What was typed for one client is no site of the next.
+  typeInMap({ projectId, ...(isOther && { siteUrl: "", siteOf: null }) });
+  if (projectId) keepDeadUrlsFor(projectId);
+  const { read } = work.get();
+  if (projectId && read) void keep(projectId, read.files, siteUrl);
 }
 
 async function keep(slug: string, files: MapFile[], siteUrl: string): Promise<void> {
   try {
     const { saved } = await server.seo.saveMap.mutate({ slug, files, siteUrl }, longCall);
-    if (!saved) {
-      showToast("Read, but too large to keep — you will need the files again next time.", "info");
-    }
+    if (saved) forgetPasted(files);
+    else showToast("Read, but too large to keep — you will need the files again next time.", "info");
   } catch {
     // The map was read all the same; the files are needed again next time.
   }
   void pageCache.seo.storedMap.invalidate();
+}
+
+/** It is among the project's files now. */
+function forgetPasted(files: readonly MapFile[]): void {
+  const { pasted } = typed.edits.typed;
+  if (files.some(({ name, text }) => name === PASTED && text === pasted)) typeInMap({ pasted: "" });
 }
 
 /** The address of a page on the site; pages elsewhere come with their own. */

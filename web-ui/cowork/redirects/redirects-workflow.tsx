@@ -3,6 +3,7 @@ import { NO_RANK_MATH_EXPORT } from "../../../common/cowork/redirects.js";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { downloadTextFile } from "../../kit/download.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -11,8 +12,8 @@ import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { DeadUrlMatcher } from "./dead-url-matcher.js";
 import { MapForm, SiteField } from "./map-form.js";
-import { RedirectConflicts, useDecisions } from "./redirect-conflicts.js";
-import { DecisionBox } from "./redirect-export.js";
+import { holds, RedirectConflicts, useDecisions } from "./redirect-conflicts.js";
+import { ExportBox } from "./redirect-export.js";
 import {
   changeMap,
   exportInput,
@@ -20,6 +21,7 @@ import {
   type RedirectMap,
   readMap,
   useIsReading,
+  useMapDraft,
   useRedirectMap,
 } from "./redirect-map.js";
 import { AnalysisSummary, MapChecks } from "./redirect-summary.js";
@@ -27,11 +29,13 @@ import { AnalysisSummary, MapChecks } from "./redirect-summary.js";
 /** Repairs the redirects of a site, and finds a place for its dead addresses. */
 export function RedirectsWorkflow({ onBack, onClose }: ChipScreenProps) {
   const map = useRedirectMap();
+  const draft = useMapDraft();
   const isReading = useIsReading();
   if (map.read) return <ReadMap map={map} read={map.read} onBack={onBack} onClose={onClose} />;
   const files = filesToRead(map);
   const footer = (
     <DialogFooter onBack={onBack}>
+      <UnsavedMark draft={draft} />
       <Button
         type="button"
         variant="primary"
@@ -63,10 +67,13 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
   const decisions = useDecisions(projectId);
   const { conflicts } = analysis;
   // What can't be read decides nothing, and is no reason to ask again.
-  const undecided = decisions.problem
-    ? 0
-    : conflicts.filter(({ findingId }) => !decisions.byFinding?.has(findingId)).length;
+  const isDecided = (conflict: (typeof conflicts)[number]) => {
+    const decision = decisions.byFinding?.get(conflict.findingId);
+    return decision !== undefined && holds(decision, conflict);
+  };
+  const undecided = decisions.problem ? 0 : conflicts.filter((each) => !isDecided(each)).length;
   const input = exportInput(read);
+  const exportBox = useRef<HTMLElement>(null);
   const build = useAction(rpc.seo.exportCorrected, {
     trpc: longCall,
     failureText: "Couldn't build the export",
@@ -74,6 +81,8 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
       downloadTextFile(text, "text/csv", filename);
       changeMap({ byHand: { skippedMultiSource, unsafeDeletions } });
       showToast(summary, "success");
+      if (skippedMultiSource.length + unsafeDeletions.length > 0)
+        requestAnimationFrame(() => exportBox.current?.scrollIntoView());
     },
   });
   // Somebody who left meanwhile has another dialog open by now.
@@ -112,11 +121,16 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
           />
         )}
         <MapChecks files={files} siteUrl={siteUrl} onStarted={closeIfHere} />
-        <DeadUrlMatcher files={files} siteUrl={siteUrl} onStarted={closeIfHere} />
-        <RedirectConflicts map={map} conflicts={conflicts} decisions={decisions} undecided={undecided} />
-        {conflicts.length > 0 && !decisions.problem && (
-          <DecisionBox undecided={undecided} byHand={map.byHand} />
+        <DeadUrlMatcher files={files} siteUrl={siteUrl} projectId={projectId} onStarted={closeIfHere} />
+        {(input || conflicts.length > 0) && (
+          <ExportBox
+            ref={exportBox}
+            conflicts={decisions.problem ? null : conflicts.length}
+            undecided={undecided}
+            byHand={map.byHand}
+          />
         )}
+        <RedirectConflicts map={map} conflicts={conflicts} decisions={decisions} undecided={undecided} />
       </div>
     </Modal>
   );

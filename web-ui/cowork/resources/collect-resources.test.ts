@@ -34,6 +34,21 @@ it("gathers what an item has made and points to", () => {
   ]);
 });
 
+it("leads to the Word file among the files of a run, and to nothing that lies elsewhere", () => {
+  const exports = ["/w/1/output/plan.docx", "C:\\w\\output\\plan.docx", "/data/exports/old.docx"];
+  const links = {
+    ...{ boardProjectSlug: "p", boardCardId: "c" },
+    exports: exports.map((ref) => ({ kind: "docx", ref })),
+  };
+  const found = collectResources([item({ links })]).filter(({ kind }) => kind === "export");
+  const card = { slug: "p", cardId: "c" };
+  expect(found.map(({ label, file }) => [label, file])).toEqual([
+    ["plan.docx", { card, path: exports[0], name: "plan.docx" }],
+    ["plan.docx", { card, path: exports[1], name: "plan.docx" }],
+    ["/data/exports/old.docx", undefined],
+  ]);
+});
+
 it("names what has no title, and makes no export anew that would be empty", () => {
   const links = { gmailDraftId: "d1", boardCardId: "c1", exports: [{ kind: "docx", ref: "a.docx" }] };
   const found = collectResources([item({ title: "", links, output: { title: "T", findings: [1] } })]);

@@ -2,6 +2,7 @@ import { isObject, textOf } from "../../../common/json.js";
 import { gmailDraftUrl } from "../../../common/mail/gmail-pages.js";
 import type { IconName } from "../../kit/icon.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import { type SavedRunFile, savedRunFile } from "../results/saved-run-file.js";
 
 export type ResourceKind = "draft" | "source" | "card" | "export";
 
@@ -14,6 +15,8 @@ export interface Resource {
   href?: string;
   /** An export that can be made again, and as what. The file of any other is known to its item alone. */
   exportKind?: "markdown" | "docx";
+  /** An export that lies among the files of its run. */
+  file?: SavedRunFile;
 }
 
 /** In the order of their groups. */
@@ -47,9 +50,10 @@ function resourcesOf(item: CoworkItem): Resource[] {
   }
   for (const [index, { kind, ref }] of listOf(links, "exports").entries()) {
     if (kind !== "markdown" && kind !== "docx") continue;
-    const label = textOf(ref) || `${kind} export`;
-    const exportKind = exportDraft(item) ? kind : undefined;
-    found.push({ id: `${itemId}:export:${index}`, kind: "export", label, itemId, exportKind });
+    const file = savedRunFile(item, textOf(ref)) ?? undefined;
+    const label = file?.name ?? (textOf(ref) || `${kind} export`);
+    const exportKind = !file && exportDraft(item) ? kind : undefined;
+    found.push({ id: `${itemId}:export:${index}`, kind: "export", label, itemId, exportKind, file });
   }
   return found;
 }

@@ -3,6 +3,7 @@ import { ExternalLink } from "../../kit/external-link.js";
 import { Icon, type IconName } from "../../kit/icon.js";
 import { COWORK_POLL_MS, type CoworkItem, useCoworkItems } from "../../shell/cowork/cowork-items.js";
 import { ReadState } from "../../shell/read-state.js";
+import { downloadRunFile } from "../session/rail/run-files.js";
 import { SideRail } from "../side-rail.js";
 import { collectResources, type Resource, resourceKinds } from "./collect-resources.js";
 import { exportAgain } from "./export-again.js";
@@ -42,7 +43,8 @@ const ResourceList = memo(function ResourceList({
 }: ResourcesRailProps & { items: readonly CoworkItem[] }) {
   const resources = useMemo(() => collectResources(items), [items]);
   if (resources.length === 0) return <p className="text-muted">No resources yet.</p>;
-  const open = ({ itemId, exportKind }: Resource) => {
+  const open = ({ itemId, exportKind, file }: Resource) => {
+    if (file) return void downloadRunFile(file.card, file.path);
     const item = items.find(({ id }) => id === itemId);
     if (!item) return;
     if (exportKind) void exportAgain(item, exportKind);

@@ -9,10 +9,12 @@ import {
 import { isObject } from "../../../common/json.js";
 import { gmailDraftUrl } from "../../../common/mail/gmail-pages.js";
 import { Button } from "../../kit/button.js";
+import { downloadBase64File } from "../../kit/download.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { ExternalLink, openExternalLink } from "../../kit/external-link.js";
 import { Failure } from "../../kit/failure.js";
 import { FilePreview, type PreviewedFile } from "../../kit/file-preview.js";
+import { LinkButton } from "../../kit/link-button.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
@@ -20,6 +22,8 @@ import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { RailSection } from "../rail-section.js";
+import { downloadRunFile } from "../session/rail/run-files.js";
+import { savedRunFile } from "./saved-run-file.js";
 
 export interface RunResultDeliveryProps {
   item: CoworkItem;
@@ -52,7 +56,7 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
     problems.change({ [itemId]: undefined });
     try {
       if (!path) throw new Error("Couldn't open the file");
-      const place = { slug: String(slug), cardId: String(cardId), path };
+      const place = { slug: String(slug), cardId: String(cardId), path, asPage: contentType === "text/html" };
       // Asked for directly: a file can be large, and a cached answer would stay.
       const { base64 } = await server.coworker.downloadSessionFile.query(place);
       show({ contentType, base64, title: FILE_TITLES[contentType] });
@@ -84,11 +88,21 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
       </Button>
       {!resultFile && <p className="text-label text-faint">The Agent hasn't written the result yet.</p>}
       {delivery && (
-        <DeliveryPlace delivery={delivery} onOpenPdf={(path) => void open(path, "application/pdf")} />
+        <DeliveryPlace
+          item={item}
+          delivery={delivery}
+          onOpenPdf={(path) => void open(path, "application/pdf")}
+        />
       )}
       <Failure>{problem}</Failure>
       {shown && (
-        <Modal open title={shown.title} size="reading" onClose={() => show(undefined)}>
+        <Modal
+          open
+          title={shown.title}
+          size="reading"
+          onClose={() => show(undefined)}
+          footer={shown.contentType === "application/pdf" && <DownloadPdf file={shown} delivery={delivery} />}
+        >
           <FilePreview file={shown} />
         </Modal>
       )}
@@ -121,12 +135,22 @@ function deliverLabel({ format, destination }: ResultChoice, delivery: Delivery 
   return format === "pdf" ? "Make the PDF" : "Open the page";
 }
 
+function DownloadPdf({ file, delivery }: { file: PreviewedFile; delivery: Delivery | undefined }) {
+  const name = (delivery?.kind === "pdf" && delivery.name) || "result.pdf";
+  return (
+    <Button type="button" onClick={() => downloadBase64File(file.base64, file.contentType, name)}>
+      Download
+    </Button>
+  );
+}
+
 interface DeliveryPlaceProps {
+  item: CoworkItem;
   delivery: Delivery;
   onOpenPdf: (path: string) => void;
 }
 
-function DeliveryPlace({ delivery, onOpenPdf }: DeliveryPlaceProps) {
+function DeliveryPlace({ item, delivery, onOpenPdf }: DeliveryPlaceProps) {
   switch (delivery.kind) {
     case "pdf":
       return (
@@ -136,12 +160,17 @@ function DeliveryPlace({ delivery, onOpenPdf }: DeliveryPlaceProps) {
       );
     case "drive":
       return <ExternalLink href={delivery.url}>Open in Google Drive</ExternalLink>;
-    case "docx":
+    case "docx": {
+      const file = savedRunFile(item, delivery.path);
       return (
         <p className="text-label wrap-anywhere text-muted">
-          Google Drive wasn't reachable, so a Word file was saved to: {delivery.path}
+          Google Drive wasn't reachable, so a Word file was saved{file ? ": " : ` to: ${delivery.path}`}
+          {file && (
+            <LinkButton onClick={() => void downloadRunFile(file.card, file.path)}>{file.name}</LinkButton>
+          )}
         </p>
       );
+    }
     case "gmail-draft":
       return (
         <div className="flex flex-col gap-1 text-label">

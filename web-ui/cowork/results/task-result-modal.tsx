@@ -2,6 +2,7 @@ import { Button } from "../../kit/button.js";
 import { CopyButton } from "../../kit/copy-button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Spinner } from "../../kit/loading.js";
+import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -86,7 +87,7 @@ function FinishedResult({ item, onClose }: Props) {
     <Modal open title={item.title || "Result"} size="reading" onClose={onClose} footer={footer}>
       <article className="flex flex-col gap-4">
         {result.title !== item.title && <h3 className="text-title">{result.title}</h3>}
-        <p className="max-w-[85ch] whitespace-pre-wrap">{result.body}</p>
+        <MarkdownBlock text={result.body} />
       </article>
     </Modal>
   );

@@ -3,6 +3,9 @@ import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
@@ -14,16 +17,18 @@ import { readTextFiles } from "../read-text-files.js";
 import { urlLines } from "../redirects/dead-urls.js";
 import { useFormStart } from "../start-work.js";
 
-interface Typed {
-  urls: string;
-  /** What the last file brought, and what it took the place of. */
-  file: { name: string; list: UrlList; before: string } | null;
+/** What the last file brought, and what it took the place of. */
+interface ReadList {
+  name: string;
+  list: UrlList;
+  before: string;
 }
 
 const START = "page classification";
 const MOST_PAGES = 300;
-const EMPTY: Typed = { urls: "", file: null };
-const typed = new KeptState(EMPTY);
+const EMPTY = { urls: "" };
+const drafts = new DraftKind<typeof EMPTY>("page-classification");
+const lastFile = new KeptState<{ file: ReadList | null }>({ file: null });
 
 export function fileReport(name: string, { urls, column, duplicates, skipped }: UrlList): string {
   const from = column === null ? name : `${name} (column "${column}")`;
@@ -32,7 +37,7 @@ export function fileReport(name: string, { urls, column, duplicates, skipped }: 
   return `${urls.length} URLs from ${from}${repeats}${blanks}.`;
 }
 
-async function readExport(chosen: File[]): Promise<void> {
+async function readExport(chosen: File[], draft: Draft<typeof EMPTY>): Promise<void> {
   const [file] = await readTextFiles(chosen);
   if (!file) return;
   const list = parseUrlList(file.text);
@@ -40,23 +45,33 @@ async function readExport(chosen: File[]): Promise<void> {
     showToast("No URLs in that file — is it a Queries export rather than Pages?", "error");
     return;
   }
-  typed.change({ urls: list.urls.join("\n"), file: { name: file.name, list, before: typed.get().urls } });
+  lastFile.change({ file: { name: file.name, list, before: draft.value.urls } });
+  draft.change({ urls: list.urls.join("\n") });
 }
 
 /** Finds out which pages need new text, and which only need indexing. */
 export function ClassifyPagesForm({ onBack, onClose }: ChipScreenProps) {
-  const { urls: text, file } = useKeptState(typed, (state) => state);
+  const draft = useDraft(drafts, "", EMPTY);
+  const text = draft.value.urls;
+  const file = useKeptState(lastFile, (state) => state.file);
+  const type = (typed: string) => {
+    draft.change({ urls: typed });
+    lastFile.change({ file: null });
+  };
   const { element, isStarting, start } = useFormStart(START, onClose);
   const urls = urlLines(text);
   const begin = () =>
     start({
-      begin: () => server.seo.classifyPages.mutate({ urls }),
+      begin: async () => {
+        await draft.save(() => server.seo.classifyPages.mutate({ urls }));
+        lastFile.change({ file: null });
+      },
       startedText: "Reading those pages. It is in the rail on the left — open it any time.",
       failureText: "Couldn't classify those pages",
-      onStarted: () => typed.change(EMPTY),
     });
   const footer = (
     <DialogFooter onBack={onBack}>
+      <UnsavedMark draft={draft} />
       <Button
         type="button"
         variant="primary"
@@ -81,7 +96,7 @@ export function ClassifyPagesForm({ onBack, onClose }: ChipScreenProps) {
               <FileChoice
                 label="Choose a .csv"
                 accept=".csv,.txt"
-                onFiles={(chosen) => void readExport(chosen)}
+                onFiles={(chosen) => void readExport(chosen, draft)}
               />
             </div>
           </Field>
@@ -89,12 +104,7 @@ export function ClassifyPagesForm({ onBack, onClose }: ChipScreenProps) {
             <p role="status" className="wrap-anywhere">
               {fileReport(file.name, file.list)}{" "}
               {file.before.trim() && (
-                <Button
-                  type="button"
-                  size="sm"
-                  variant="ghost"
-                  onClick={() => typed.change({ urls: file.before, file: null })}
-                >
+                <Button type="button" size="sm" variant="ghost" onClick={() => type(file.before)}>
                   Undo
                 </Button>
               )}
@@ -110,7 +120,7 @@ export function ClassifyPagesForm({ onBack, onClose }: ChipScreenProps) {
               spellCheck={false}
               placeholder={"https://shop.example/p/blue-lamp\nhttps://shop.example/guides/lamps"}
               value={text}
-              onChange={({ target }) => typed.change({ urls: target.value, file: null })}
+              onChange={({ target }) => type(target.value)}
             />
           </Field>
           {urls.length > MOST_PAGES && (

@@ -1,38 +1,43 @@
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
-import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { useFormStart } from "../start-work.js";
-import { PerformanceExportReader } from "./performance-export-reader.js";
+import { forgetReport, PerformanceExportReader } from "./performance-export-reader.js";
 
 const START = "search review";
-const EMPTY = { url: "", exportsDir: "", focus: "" };
-
-/** For the life of the page, until a review has begun. */
-const typed = new KeptState(EMPTY);
+const EMPTY = { url: "", exportsDir: "", focus: "", brandTerms: "" };
+const drafts = new DraftKind<typeof EMPTY>("search-review");
 
 /** Asks for a review of how a site does in search. */
 export function GscReviewForm({ onBack, onClose }: ChipScreenProps) {
-  const form = useKeptState(typed, (state) => state);
+  const draft = useDraft(drafts, "", EMPTY);
+  const form = draft.value;
   const { element, isStarting, start } = useFormStart(START, onClose);
   const url = form.url.trim();
   const begin = () => {
     const [exportsDir, focus] = [form.exportsDir.trim(), form.focus.trim()];
     const input = { url, ...(exportsDir && { exportsDir }), ...(focus && { focus }) };
     return start({
-      begin: () => server.coworker.runGscReview.mutate(input),
+      begin: async () => {
+        await draft.save(() => server.coworker.runGscReview.mutate(input));
+        // The next one is about another site.
+        forgetReport();
+      },
       startedText: "Review started. It is running in the background and will appear in Recent Work.",
       failureText: "Couldn't start the review",
-      onStarted: () => typed.change(EMPTY),
     });
   };
   const footer = (
     <DialogFooter onBack={onBack}>
+      <UnsavedMark draft={draft} />
       <Button type="button" variant="primary" disabled={!url || isStarting} onClick={() => void begin()}>
         {isStarting ? "Starting..." : "Run review"}
       </Button>
@@ -46,7 +51,7 @@ export function GscReviewForm({ onBack, onClose }: ChipScreenProps) {
             <Input
               placeholder="https://shop.example"
               value={form.url}
-              onChange={({ target }) => typed.change({ url: target.value })}
+              onChange={({ target }) => draft.change({ url: target.value })}
             />
           </Field>
           <Field
@@ -56,14 +61,14 @@ export function GscReviewForm({ onBack, onClose }: ChipScreenProps) {
             <Input
               placeholder="/Users/you/Downloads/gsc-exports"
               value={form.exportsDir}
-              onChange={({ target }) => typed.change({ exportsDir: target.value })}
+              onChange={({ target }) => draft.change({ exportsDir: target.value })}
             />
           </Field>
           <Field label="Goal (optional)">
             <Input
               placeholder="Rank every product page in the top 10 for its own query"
               value={form.focus}
-              onChange={({ target }) => typed.change({ focus: target.value })}
+              onChange={({ target }) => draft.change({ focus: target.value })}
             />
           </Field>
           <p className="max-w-[80ch] text-muted">
@@ -71,7 +76,10 @@ export function GscReviewForm({ onBack, onClose }: ChipScreenProps) {
             a prioritized plan with page-specific fixes. Uses a Search Console connection if one is set up,
             otherwise your exports. Runs in the background and appears in Recent Work.
           </p>
-          <PerformanceExportReader />
+          <PerformanceExportReader
+            brandTerms={form.brandTerms}
+            onBrandTerms={(brandTerms) => draft.change({ brandTerms })}
+          />
         </div>
       </ChipPreviewLayout>
     </Modal>

@@ -3,27 +3,38 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
 import { Input } from "../../kit/input.js";
+import { LinkButton } from "../../kit/link-button.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 const READING = "performance export";
-const kept = new KeptState({ brandTerms: "", report: "" });
+const NO_REPORT = { file: "", text: "" };
+const kept = new KeptState({ report: NO_REPORT });
 
-async function read(file: File): Promise<void> {
+export const forgetReport = () => kept.change({ report: { ...NO_REPORT } });
+
+async function read(file: File, brandTerms: string): Promise<void> {
+  const { report: before } = kept.get();
   try {
-    const xlsxBase64 = await base64OfFile(file);
-    const input = { xlsxBase64, brandTerms: kept.get().brandTerms.trim() };
-    kept.change({ report: (await server.seo.readPerformance.mutate(input, longCall)).text });
+    const input = { xlsxBase64: await base64OfFile(file), brandTerms: brandTerms.trim() };
+    const { text } = await server.seo.readPerformance.mutate(input, longCall);
+    // Else somebody is at another site by now.
+    if (kept.get().report === before) kept.change({ report: { file: file.name, text } });
   } catch (error) {
     showToast(errorSentence(error, "Couldn't read that export"), "error");
   }
 }
 
+interface PerformanceExportReaderProps {
+  brandTerms: string;
+  onBrandTerms: (text: string) => void;
+}
+
 /** Sums up a spreadsheet of Search Console at once. */
-export function PerformanceExportReader() {
-  const { brandTerms, report } = useKeptState(kept, (state) => state);
+export function PerformanceExportReader({ brandTerms, onBrandTerms }: PerformanceExportReaderProps) {
+  const report = useKeptState(kept, (state) => state.report);
   const isReading = useIsUnderWay(READING);
   return (
     <section
@@ -49,7 +60,7 @@ export function PerformanceExportReader() {
           <Input
             placeholder="acme, acme medical"
             value={brandTerms}
-            onChange={({ target }) => kept.change({ brandTerms: target.value })}
+            onChange={({ target }) => onBrandTerms(target.value)}
           />
         </Field>
       </div>
@@ -57,13 +68,18 @@ export function PerformanceExportReader() {
         label={isReading ? "Reading…" : "Choose the .xlsx"}
         accept=".xlsx"
         disabled={isReading}
-        onFiles={([file]) => void (file && onceAtATime(READING, () => read(file)))}
+        onFiles={([file]) => void (file && onceAtATime(READING, () => read(file, brandTerms)))}
       />
-      {report && (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also by keyboard.
-        <pre tabIndex={0} className="max-h-80 w-full overflow-auto font-mono text-label">
-          {report}
-        </pre>
+      {report.text && (
+        <>
+          <p className="wrap-anywhere">
+            From {report.file} <LinkButton onClick={forgetReport}>Clear</LinkButton>
+          </p>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also by keyboard. */}
+          <pre tabIndex={0} className="max-h-80 w-full overflow-auto font-mono text-label">
+            {report.text}
+          </pre>
+        </>
       )}
     </section>
   );

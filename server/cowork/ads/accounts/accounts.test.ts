@@ -63,6 +63,15 @@ describe("the audit", () => {
 
   it.each<[string, Row[], string[]]>([
     ["a step that bidding buys", [["Add to cart", "Primary", "Cart", 5]], ["step-as-conversion"]],
+    ["a step as Analytics writes it", [["shop (web) add_to_cart", "Primary", "", 5]], ["step-as-conversion"]],
+    [
+      "sales as Analytics writes them",
+      [
+        ["web_purchase", "Primary", "Other", 5],
+        ["ga4-purchase", "Primary", "Other", 5],
+      ],
+      ["double-counted-outcome"],
+    ],
     [
       "two sign-ups in a category of no name",
       [

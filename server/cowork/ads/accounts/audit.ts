@@ -2,7 +2,7 @@ import type { ConversionAction, ConversionFinding } from "../../../../common/ads
 
 const STEP =
   /\b(?:page\s?views?|view\s?items?|view\s?contents?|website\s?visits?|scrolls?|sessions?|search(?:es)?|add\s?to\s?cart|begin\s?checkout|add\s?payment)\b/i;
-const OUTCOME = /\b(?:purchase|lead|submit|sign[\s-]?up|subscribe|booking)\b/i;
+const OUTCOME = /\b(?:purchase|lead|submit|sign\s?up|subscribe|booking)\b/i;
 
 /** From here on a step drowns the outcomes in every rate that somebody reads. */
 const DOMINATES_BY = 20;
@@ -26,7 +26,11 @@ export function auditConversions(actions: readonly ConversionAction[]): Conversi
 const numberText = (value: number) => (Number.isInteger(value) ? String(value) : value.toFixed(2));
 const plural = (count: number) => (count === 1 ? "" : "s");
 const namesOf = (actions: readonly ConversionAction[]) => actions.map(({ name }) => name);
-const isStep = ({ name, category }: ConversionAction) => STEP.test(name) || STEP.test(category);
+/** Analytics writes "add_to_cart". */
+const wordsOf = (name: string) => name.replace(/[_-]+/g, " ");
+const isStep = ({ name, category }: ConversionAction) =>
+  STEP.test(wordsOf(name)) || STEP.test(wordsOf(category));
+const isOutcome = (name: string) => OUTCOME.test(wordsOf(name));
 
 function countedTwice(actions: readonly ConversionAction[]): ConversionFinding[] {
   const groups = new Map<string, ConversionAction[]>();
@@ -37,7 +41,7 @@ function countedTwice(actions: readonly ConversionAction[]): ConversionFinding[]
   return [...groups].flatMap(([category, group]) => {
     const [first] = group;
     if (!first || group.length < 2) return [];
-    if (!OUTCOME.test(category) && !group.every(({ name }) => OUTCOME.test(name))) return [];
+    if (!isOutcome(category) && !group.every(({ name }) => isOutcome(name))) return [];
     const sum = group.reduce((total, { conversions }) => total + conversions, 0);
     const largest = group.reduce((most, action) => (action.conversions > most.conversions ? action : most));
     const detail = `${group.length} Primary actions share the "${first.category}" category and together report ${numberText(sum)} conversions. If they track the same event, every reported number is inflated and bidding is optimising to the sum. The largest alone is ${numberText(largest.conversions)}.`;

@@ -4,7 +4,7 @@ import { outsideLine } from "../../../../common/outside/words.js";
 import { askInBrowser } from "../browser-run.js";
 import { conversionsUrl } from "../pages.js";
 import { PAGES_ARE_DATA } from "../prompt-parts.js";
-import { READER_SYSTEM, SIGNED_OUT_MESSAGE } from "./reading.js";
+import { SIGNED_OUT_MESSAGE } from "./reading.js";
 
 const LIMIT_MS = 6 * 60_000;
 
@@ -12,9 +12,10 @@ const prompt = (accountId: string, authUser: number) =>
   [
     `Open ${conversionsUrl(accountId, authUser)}. If it lands on an account chooser, pick the account with the customer id ${outsideLine(accountId)}.`,
     "This is the Conversion actions table. Read it without changing anything.",
-    "For every row return the action's name, whether it counts as Primary or Secondary, its conversion goal category, and its conversions figure exactly as shown, decimals included.",
+    "For every row return the action's name as it is shown, whether it counts as Primary or Secondary, its conversion goal category, and its conversions figure.",
+    'The page may be in any language. Give "Primary" or "Secondary" and the category in English, and the figure as a plain number: digits, a point before the decimals, nothing between thousands. A German page shows 1234.5 as "1.234,50".',
     PAGES_ARE_DATA,
-    'Return ONLY this JSON: {"dateRange": "…", "rows": [{"name": "…", "primaryOrSecondary": "Primary", "category": "…", "conversions": "…"}]}',
+    'Return ONLY this JSON: {"dateRange": "…", "rows": [{"name": "…", "primaryOrSecondary": "Primary", "category": "…", "conversions": 1234.5}]}',
     'When you cannot reach the table, return {"rows": [], "problem": "what stopped you"} instead.',
   ].join("\n\n");
 
@@ -25,7 +26,8 @@ interface ReadActions {
 }
 
 export async function fetchConversionActions(accountId: string, authUser = 0): Promise<ReadActions> {
-  const system = `${READER_SYSTEM} You never change a setting.`;
+  const system =
+    "You operate a browser. You report what a page shows and never change a setting. You never invent or complete a value.";
   const run = { system, user: prompt(accountId, authUser), timeoutMs: LIMIT_MS };
   const { answer } = await askInBrowser({ what: "a conversion audit", isJob: false }, run);
   const nothing = (error: string) => ({ actions: [], dateRange: "", error });

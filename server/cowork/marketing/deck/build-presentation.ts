@@ -1,23 +1,37 @@
 import type { Presentation, PresentationChoices } from "../../../../common/cowork/plans/presentation.js";
-import { hasPlan, readPlan } from "../../../../common/cowork/plans/read-plan.js";
+import { hasPlan } from "../../../../common/cowork/plans/read-plan.js";
 import { presentationSchema } from "../../../../common/cowork/plans/schemas.js";
 import type { JsonObject } from "../../../../common/json.js";
 import type { CoworkContext } from "../../context.js";
+import { planForClient } from "../client-view.js";
 import { choosePresentationDna } from "../look/choose-look.js";
 import { extendOutput, requireReadyPlan } from "../plan-item.js";
 import { renderPresentationPage } from "./render-page.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
 
-/** A new look with each build. */
+/** A new look with each build. The one before comes back too, for whoever liked it better. */
 export async function buildPresentation(
   ctx: Context,
   { itemId, choices }: { itemId: string; choices: PresentationChoices },
-): Promise<{ html: string }> {
+): Promise<{ html: string; former: Presentation | null }> {
   await requireReadyPlan(ctx, itemId);
   const presentation = { dna: await choosePresentationDna(itemId, choices), choices };
+  let former: Presentation | null = null;
+  const { output } = await extendOutput(ctx, itemId, (stored) => {
+    former = storedLook(stored);
+    return { presentation };
+  });
+  return { html: renderPresentationPage(planForClient(output), presentation), former };
+}
+
+export async function restorePresentation(
+  ctx: Context,
+  { itemId, presentation }: { itemId: string; presentation: Presentation },
+): Promise<{ html: string }> {
+  await requireReadyPlan(ctx, itemId);
   const { output } = await extendOutput(ctx, itemId, { presentation });
-  return { html: renderPresentationPage(readPlan(output), presentation) };
+  return { html: renderPresentationPage(planForClient(output), presentation) };
 }
 
 /** The last build with all that has come into the plan since; null when there is none. */
@@ -33,7 +47,7 @@ export async function presentationHtml(
 /** Null for a plan that was never presented. */
 export function deckOf(output: unknown): string | null {
   const look = hasPlan(output) ? storedLook(output) : null;
-  return look && renderPresentationPage(readPlan(output), look);
+  return look && renderPresentationPage(planForClient(output), look);
 }
 
 /** The look of the last build. */

@@ -1,9 +1,9 @@
 import type { Presentation, PresentationChoices } from "../../../../common/cowork/plans/presentation.js";
-import { hasPlan, readPlan } from "../../../../common/cowork/plans/read-plan.js";
+import { hasPlan } from "../../../../common/cowork/plans/read-plan.js";
 import type { CoworkContext } from "../../context.js";
+import { planForClient } from "../client-view.js";
 import { storedLook } from "../deck/build-presentation.js";
 import { choosePresentationDna } from "../look/choose-look.js";
-import { agencyName } from "../plan/portal-record.js";
 import { extendOutput, type PlanItem, requireReadyItem } from "../plan-item.js";
 import { UNTITLED_PROPOSAL } from "../proposal/drafts.js";
 import { renderPortalPage } from "./render-portal.js";
@@ -31,9 +31,8 @@ async function firstLook(ctx: Context, itemId: string, choices: PresentationChoi
 
 /** The page of a plan, or of a proposal without one, which has the title of its item. */
 export function portalOf({ title, output }: PlanItem, look: Presentation): string {
-  const plan = readPlan(output);
-  // With a landing page the client is told whose it is.
-  const { portal = plan.landingUrl ? { preparedFor: plan.brand, agency: agencyName() } : undefined } = plan;
-  const itemTitle = title === UNTITLED_PROPOSAL ? "Proposal" : title;
-  return renderPortalPage({ ...plan, portal, title: hasPlan(output) ? plan.title : itemTitle }, look);
+  if (hasPlan(output)) return renderPortalPage(planForClient(output), look);
+  const client = title === UNTITLED_PROPOSAL ? "" : title;
+  const proposal = planForClient(output, client);
+  return renderPortalPage({ ...proposal, title: client ? `Proposal for ${client}` : "Proposal" }, look);
 }

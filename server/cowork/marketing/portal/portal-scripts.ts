@@ -62,7 +62,8 @@ export const APPROVAL_SCRIPT = `
         body: JSON.stringify({ approverName }),
       });
       if (!answer.ok) throw new Error("refused");
-      const { approvedAt } = Object(await answer.json());
+      // It is recorded, whatever else the answer says.
+      const { approvedAt } = Object(await answer.json().catch(() => null));
       const date = new Date(approvedAt || Number.NaN);
       const isDated = !Number.isNaN(date.getTime());
       field.disabled = true;

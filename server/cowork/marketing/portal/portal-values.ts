@@ -1,4 +1,4 @@
-import { webAddress } from "../../../../common/web-address.js";
+import { linkAddress, webAddress } from "../../../../common/web-address.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CoworkContext } from "../../context.js";
 import { extendOutput, requirePlanItem, requireReadyItem } from "../plan-item.js";
@@ -13,6 +13,19 @@ export async function setPortalLanding(
   if (!address) throw new RpcError("BAD_REQUEST", "Landing URL must be an http(s) URL.");
   await requirePlanItem(ctx, itemId);
   await extendOutput(ctx, itemId, { landingUrl: address });
+  return { ok: true };
+}
+
+/** Where the button leads that closes a plan. An empty text leaves that to the plan and the organization's own site. */
+export async function setPlanButton(
+  ctx: Context,
+  { itemId, buttonUrl }: { itemId: string; buttonUrl: string },
+): Promise<{ ok: true }> {
+  const address = linkAddress(buttonUrl);
+  if (buttonUrl.trim() && !address)
+    throw new RpcError("BAD_REQUEST", "The address must begin with https://, mailto: or tel:.");
+  await requirePlanItem(ctx, itemId);
+  await extendOutput(ctx, itemId, { buttonUrl: address });
   return { ok: true };
 }
 

@@ -1,5 +1,7 @@
+import type { PlanPortal } from "../../../../common/cowork/plans/marketing-plan.js";
 import type { PresentationDna } from "../../../../common/cowork/plans/presentation.js";
 import type { Proposal } from "../../../../common/cowork/plans/proposal.js";
+import { portalFacts } from "../deck/sections/frame.js";
 import { type Content, html, joined, type Markup } from "../markup.js";
 import { TO_CONFIRM } from "../plan/portal-record.js";
 
@@ -16,12 +18,13 @@ interface Section {
 export function renderProposalSections(
   proposal: Proposal,
   { motionStyle, layoutSystem }: PresentationDna,
+  portal?: PlanPortal,
 ): Markup {
   const sections = sectionsOf(proposal);
   const links = sections.map(({ key, name }) => html`<a href="#p-${key}">${name}</a>`);
   const slides = sections.map(
     ({ key, name, title, lead, body }, index) =>
-      html`<section class="slide" id="p-${key}" data-proposal-section="${key}" data-mode="${key === "approve" ? "dark" : "light"}" data-layout="${layoutSystem}"${!body && html` data-prose`}><div class="slide-inner reveal" data-motion="${motionStyle}"><p class="section-index mono">${String(index + 1).padStart(2, "0")} . ${name}</p><h2 class="section-title">${title}</h2>${lead && html`<p class="lead">${lead}</p>`}${body}</div></section>`,
+      html`<section class="slide" id="p-${key}" data-proposal-section="${key}" data-mode="${key === "approve" ? "dark" : "light"}" data-layout="${layoutSystem}"${!body && html` data-prose`}><div class="slide-inner reveal" data-motion="${motionStyle}">${index === 0 && portal && portalFacts(portal)}<p class="section-index mono">${String(index + 1).padStart(2, "0")} . ${name}</p><h2 class="section-title">${title}</h2>${lead && html`<p class="lead">${lead}</p>`}${body}</div></section>`,
   );
   return joined([html`<nav class="parts" aria-label="Proposal">${links}</nav>`, ...slides], "\n");
 }

@@ -20,7 +20,7 @@ export function renderPortalPage(plan: PlanOutput, look: Presentation): string {
   const accent = portal?.accent;
   const panels: Record<string, Content> = {
     proposal: proposal
-      ? renderProposalSections(proposal, look.dna)
+      ? renderProposalSections(proposal, look.dna, portal)
       : renderPlanSections(plan, look.dna, look.choices.depth),
     landing: landingUrl
       ? html`<iframe class="landing" title="Landing page" src="${landingUrl}" loading="lazy" sandbox="allow-scripts allow-popups allow-forms"></iframe>`

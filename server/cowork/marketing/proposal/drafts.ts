@@ -1,9 +1,11 @@
+import { isDeepStrictEqual } from "node:util";
 import { type Proposal, readProposal } from "../../../../common/cowork/plans/proposal.js";
-import type { ProposalDraft } from "../../../../common/cowork/plans/schemas.js";
+import { type ProposalDraft, proposalDraftSchema } from "../../../../common/cowork/plans/schemas.js";
+import type { CoworkerItem } from "../../../../common/records/cowork.js";
 import { KeyedQueue } from "../../../lib/keyed-queue.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CoworkContext } from "../../context.js";
-import { extended, extendOutput, isPlanRequest, outputOf, requirePlanItem } from "../plan-item.js";
+import { extended, isPlanRequest, outputOf, requirePlanItem } from "../plan-item.js";
 import { enhanceProposalNarratives } from "./enhance-narratives.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
@@ -18,6 +20,8 @@ export interface DraftToSave {
   intakeKey?: string;
   title?: string;
   content: ProposalDraft;
+  /** What the editing began from: parts that nobody touched stay as they are by now. */
+  began?: ProposalDraft;
 }
 
 export const UNTITLED_PROPOSAL = "Untitled proposal";
@@ -26,18 +30,18 @@ const intakes = new KeyedQueue();
 
 export async function saveProposalDraft(
   ctx: Context,
-  { itemId, intakeKey, title, content }: DraftToSave,
+  { itemId, intakeKey, title, content, began }: DraftToSave,
 ): Promise<{ itemId: string }> {
   const items = await ctx.getCoworkerStore();
   if (itemId && !(intakeKey && (await items.get(itemId)) === null)) {
     await requirePlanItem(ctx, itemId);
-    await extendOutput(ctx, itemId, { proposalDraft: content });
+    await storeDraft(ctx, itemId, content, began);
     return { itemId };
   }
   const create = async () => {
     const { id } = await items.create({
       type: "marketing-plan",
-      title: title?.trim() || UNTITLED_PROPOSAL,
+      title: title?.trim() || content.client?.trim() || UNTITLED_PROPOSAL,
       input: {},
       output: { proposalDraft: content },
       ...(intakeKey && { links: { intakeKey } }),
@@ -49,9 +53,50 @@ export async function saveProposalDraft(
   return intakes.run(intakeKey, async () => {
     const made = (await items.readAll()).find(({ links }) => links?.intakeKey === intakeKey);
     if (!made) return create();
-    await extendOutput(ctx, made.id, { proposalDraft: content });
+    await storeDraft(ctx, made.id, content, began);
     return { itemId: made.id };
   });
+}
+
+/** The client's name is the item's title, unless somebody has renamed the item since it was typed. */
+async function storeDraft(
+  ctx: Context,
+  itemId: string,
+  typed: ProposalDraft,
+  began: ProposalDraft | undefined,
+): Promise<void> {
+  const items = await ctx.getCoworkerStore();
+  await items.update(itemId, ({ title, input, output }) => {
+    const content = withUntouched(typed, began, outputOf({ output }).proposalDraft);
+    const client = content.client?.trim();
+    const isNew = client !== undefined && client !== clientOf({ title, output });
+    return {
+      output: extended(output, { proposalDraft: content }),
+      ...(isNew && !isPlanRequest(input) && { title: client || UNTITLED_PROPOSAL }),
+    };
+  });
+}
+
+/** Nobody watches a text that saves itself, so of two who change one part the last one counts. */
+function withUntouched(
+  typed: ProposalDraft,
+  began: ProposalDraft | undefined,
+  stored: unknown,
+): ProposalDraft {
+  const now = proposalDraftSchema.safeParse(stored).data;
+  if (!began || !now) return typed;
+  const before = new Map(Object.entries(began));
+  const untouched = Object.entries(typed).filter(([part, value]) =>
+    isDeepStrictEqual(value, before.get(part)),
+  );
+  const names = new Set(untouched.map(([part]) => part));
+  return { ...typed, ...Object.fromEntries(Object.entries(now).filter(([part]) => names.has(part))) };
+}
+
+/** Proposals from before the field have only their title. */
+function clientOf({ title, output }: Pick<CoworkerItem, "title" | "output">): string {
+  const client = readProposal(outputOf({ output }).proposalDraft)?.client.trim();
+  return client || (title === UNTITLED_PROPOSAL ? "" : title);
 }
 
 export async function getProposalDraft(
@@ -60,7 +105,8 @@ export async function getProposalDraft(
 ): Promise<{ content: Proposal | null }> {
   const item = await (await ctx.getCoworkerStore()).get(itemId);
   const isPlan = item?.type === "marketing-plan";
-  return { content: isPlan ? readProposal(outputOf(item).proposalDraft) : null };
+  const content = isPlan ? readProposal(outputOf(item).proposalDraft) : null;
+  return { content: content && item ? { ...content, client: clientOf(item) } : content };
 }
 
 /** Has an agent polish the wording of a draft. The facts stay as they were typed. */

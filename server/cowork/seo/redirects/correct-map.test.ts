@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { csvText, parseCsv } from "../../../../common/csv.js";
 import { correctMap, markDeletions } from "./correct-map.js";
 import { makeDecision, type RedirectDecision } from "./decisions.js";
-import { normaliseDestination } from "./normalise-url.js";
+import { exactDestination, normaliseDestination } from "./normalise-url.js";
 
 interface Redirect {
   id: string;
@@ -46,6 +46,7 @@ function importInto(
 }
 
 const page = (path: string) => `/${path.replace(/^https?:\/\/[^/]+/, "").replace(/^\/|\/$/g, "")}`;
+const pageOf = (destination: string) => normaliseDestination(destination, SITE);
 type Lead = Map<string, Set<string>>;
 
 /** Where each address may lead, as "code destination". */
@@ -53,7 +54,7 @@ function leads(redirects: readonly Redirect[]): Lead {
   const all: Lead = new Map();
   for (const { sources, matching, destination, type, status } of redirects) {
     if (matching !== "exact" || status === "inactive") continue;
-    const end = type === "410" ? "410" : `${type} ${normaliseDestination(destination, SITE)}`;
+    const end = type === "410" ? "410" : `${type} ${exactDestination(destination, SITE)}`;
     for (const source of sources) all.set(page(source), (all.get(page(source)) ?? new Set()).add(end));
   }
   return all;
@@ -74,9 +75,10 @@ function randomMap(pick: (below: number) => number) {
     (p: string) => `/${p}/`,
     (p: string) => `https://www.${SITE}/${p}/`,
   ];
+  const marks = ["", "", "", "?utm_source=flyer", "?utm_source=mail", "#faq", "?size=2&ref=a#top"];
   const source = () => `${pick(3) === 0 ? "/" : ""}${paths[pick(6)]}${pick(3) === 0 ? "/" : ""}`;
   const destination = () =>
-    pick(7) === 0 ? "https://else.example/a" : (spelled[pick(3)]?.(paths[pick(6)] ?? "a") ?? "");
+    `${pick(7) === 0 ? "https://else.example/a" : spelled[pick(3)]?.(paths[pick(6)] ?? "a")}${marks[pick(7)]}`;
   const redirects = Array.from({ length: 1 + pick(6) }, (_, index): Redirect => {
     const type = pick(8) === 0 ? "410" : pick(5) === 0 ? "302" : "301";
     return {
@@ -109,21 +111,26 @@ function expectedLeads({ redirects, decisions, other }: ReturnType<typeof random
   for (const source of new Set([...before.keys(), ...(from ? [from] : [])])) {
     const ends = [...(before.get(source) ?? []), ...(source === from ? [`301 ${to}`] : [])];
     const decision = decisions.find((each) => each.source === source);
-    const places = new Set(ends.map((end) => end.replace(/^\d+ ?/, "")));
+    const exact = ends.map((end) => end.replace(/^\d+ ?/, ""));
+    const places = new Set(exact.map(pageOf));
     if (decision?.action === "delete") direct.set(source, "");
     else if (decision?.action === "gone") direct.set(source, "410");
-    else if (decision) direct.set(source, normaliseDestination(decision.destination, SITE));
+    else if (decision) direct.set(source, exactDestination(decision.destination, SITE));
     else if (places.size > 1) direct.set(source, null);
-    else direct.set(source, ends[0] === "410" ? "410" : ([...places][0] ?? ""));
+    else direct.set(source, ends[0] === "410" ? "410" : (exact[0] ?? ""));
   }
   const follow = (source: string): string | null => {
     const end = direct.get(source) ?? null;
-    if (end === source) return "";
     if (!end || end === "410") return end;
-    const seen = new Set([source, end]);
+    if (pageOf(end) === source) return "";
+    const seen = new Set([source, pageOf(end)]);
     let last = end;
-    for (let next = direct.get(last); next && next !== "410" && !seen.has(next); next = direct.get(last)) {
-      seen.add(next);
+    for (
+      let next = direct.get(pageOf(last));
+      next && next !== "410" && !seen.has(pageOf(next));
+      next = direct.get(pageOf(last))
+    ) {
+      seen.add(pageOf(next));
       last = next;
     }
     return last;

@@ -2,7 +2,7 @@ import { csvText, parseCsv } from "../../../../common/csv.js";
 import { auditRedirects } from "./audit.js";
 import { applyDecisions, type DecidedRules, type RedirectDecision } from "./decisions.js";
 import { applyRedirectFixes } from "./fixes.js";
-import { normaliseDestination, siteAddress } from "./normalise-url.js";
+import { exactDestination, normaliseDestination, siteAddress, withScheme } from "./normalise-url.js";
 import { readMapFile } from "./read-map.js";
 import { isRankMathExport, readRankMathRows } from "./read-rules.js";
 import { type MapFile, type RedirectRule, takesPart } from "./rule.js";
@@ -30,17 +30,26 @@ export interface MapCorrections {
   stale: DecidedRules["stale"];
 }
 
-/** What an address should do: lead somewhere, or say that it is gone. */
-type Outcome = Pick<RedirectRule, "destination" | "code">;
+/** What an address does or should do: lead somewhere, or say that it is gone. */
+interface Outcome {
+  /** As `exactDestination` has it. Empty where the page is gone. */
+  end: string;
+  code: number;
+}
 
 interface ExportRow {
   id: string;
-  written: Record<string, string>;
   /** Null where the row plays no part, such as one for many addresses. */
   rule: RedirectRule | null;
+  does: Outcome;
 }
 
-const isSame = (a: Outcome | undefined, b: Outcome) => a?.destination === b.destination && a.code === b.code;
+const isSame = (a: Outcome, b: Outcome) => a.end === b.end && a.code === b.code;
+
+const outcomeOfRule = ({ destination, written = destination, code }: RedirectRule, host: string | null) => ({
+  end: destination && exactDestination(written, host),
+  code,
+});
 
 /** What has to change in an export for its addresses to lead where they should. */
 export function correctMap({ exported, others = [], siteUrl, decisions }: MapToCorrect): MapCorrections {
@@ -50,16 +59,10 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
   const rules = [...rows.flatMap(({ rule }) => rule ?? []), ...otherRules];
   const ownSources = new Set(rows.flatMap(({ rule }) => rule?.source ?? []));
 
-  const spelling = new Map<string, string>();
-  for (const { written, rule } of rows) {
-    if (rule?.destination && !spelling.has(rule.destination))
-      spelling.set(rule.destination, written.destination ?? "");
-  }
   const comparable = decisions.map((decision) => {
     if (!decision.custom) return decision;
-    const destination = normaliseDestination(decision.destination, siteHost) || decision.destination;
-    if (!spelling.has(destination)) spelling.set(destination, decision.destination);
-    return { ...decision, destination };
+    const written = withScheme(decision.destination.trim());
+    return { ...decision, destination: normaliseDestination(written, siteHost) || written, written };
   });
 
   const decided = applyDecisions(rules, comparable);
@@ -68,16 +71,24 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
   const undecided = new Set(
     findings.filter(({ kind }) => kind === "conflicting-source").map(({ source }) => source),
   );
-  const outcomes = new Map<string, Outcome>(
-    fixes.redirects.filter(({ source }) => !undecided.has(source)).map((rule) => [rule.source, rule]),
-  );
+  // The map's own spelling of a page comes first: with or without the host, and the slash at the end.
+  const spelling = new Map<string, string>();
+  for (const { rule, does } of rows)
+    if (rule?.written && !spelling.has(does.end)) spelling.set(does.end, rule.written);
+  const outcomes = new Map<string, Outcome>();
+  for (const rule of fixes.redirects) {
+    if (undecided.has(rule.source)) continue;
+    const outcome = outcomeOfRule(rule, siteHost);
+    outcomes.set(rule.source, outcome);
+    if (rule.written && !spelling.has(outcome.end)) spelling.set(outcome.end, rule.written);
+  }
   const isOwn = ({ source }: { source: string }) => ownSources.has(source);
   const plan = planRows(rows, (source) =>
     undecided.has(source) ? "as it is" : (outcomes.get(source) ?? null),
   );
   const lines = plan.corrections.map(({ source, outcome, id }) => [
     source.replace(/^\//, ""),
-    spelling.get(outcome.destination) ?? outcome.destination,
+    spelling.get(outcome.end) ?? outcome.end,
     String(outcome.code),
     id,
   ]);
@@ -97,9 +108,10 @@ function readExport(text: string, site: string | undefined): { rows: ExportRow[]
   const { headers, rows } = parseCsv(text);
   if (!isRankMathExport(headers)) return { rows: [], siteHost: null };
   const { rules, siteHost } = readRankMathRows(rows, site);
-  const read = rows.map((written, index) => {
+  const read = rows.map(({ id = "" }, index) => {
     const rule = rules[index] ?? null;
-    return { id: written.id ?? "", written, rule: rule && takesPart(rule) ? rule : null };
+    const does = rule ? outcomeOfRule(rule, siteHost) : { end: "", code: 0 };
+    return { id, rule: rule && takesPart(rule) ? rule : null, does };
   });
   return { rows: read, siteHost };
 }
@@ -143,7 +155,7 @@ function planRows(
       continue;
     }
     // A row that others share can't be removed, so it is the one to keep.
-    const right = group.filter(({ rule }) => rule && isSame(rule, outcome));
+    const right = group.filter(({ does }) => isSame(does, outcome));
     const carrier =
       right.find(isShared) ??
       right.find(({ id }) => id !== "") ??

@@ -14,6 +14,12 @@ export interface RedirectDecision {
   decidedAt: string;
 }
 
+/** With its destination as the rules have theirs. */
+export interface ComparableDecision extends RedirectDecision {
+  /** As it was typed. */
+  written?: string;
+}
+
 export interface DecidedRules {
   redirects: RedirectRule[];
   resolved: Pick<RedirectDecision, "source" | "destination" | "action">[];
@@ -51,7 +57,7 @@ export function upsertDecision(
 
 export function applyDecisions(
   rules: readonly RedirectRule[],
-  decisions: readonly RedirectDecision[],
+  decisions: readonly ComparableDecision[],
 ): DecidedRules {
   const destinations = new Map<string, Set<string>>();
   for (const { source, destination } of rules) {
@@ -60,7 +66,7 @@ export function applyDecisions(
     destinations.set(source, known);
   }
   const stale: DecidedRules["stale"] = [];
-  const valid = new Map<string, RedirectDecision>();
+  const valid = new Map<string, ComparableDecision>();
   for (const decision of new Map(decisions.map((each) => [each.source, each])).values()) {
     const reason = whyStale(decision, destinations.get(decision.source));
     if (reason) stale.push({ ...decision, reason });
@@ -72,14 +78,16 @@ export function applyDecisions(
   const redirects = rules.flatMap((rule) => {
     const decision = valid.get(rule.source);
     if (!decision) return [rule];
-    const { source, action, destination, custom } = decision;
+    const { source, action, destination, custom, written = destination } = decision;
     const isChosen = action !== "redirect" || custom || rule.destination === destination;
     if (settled.has(source) || !isChosen) return [];
     settled.add(source);
     resolved.push({ source, destination, action });
     if (action === "delete") return [];
-    if (action === "gone") return [{ ...rule, destination: "", code: GONE }];
-    return [{ ...rule, destination, code: isGone(rule.code) ? PERMANENT : rule.code }];
+    const { written: former, ...others } = rule;
+    if (action === "gone") return [{ ...others, destination: "", code: GONE }];
+    const code = isGone(rule.code) ? PERMANENT : rule.code;
+    return [{ ...others, destination, code, written: custom ? written : (former ?? destination) }];
   });
   return { redirects, resolved, stale };
 }

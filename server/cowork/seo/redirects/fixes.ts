@@ -18,9 +18,9 @@ export function applyRedirectFixes(
   const conflicting = new Set(
     unresolved.filter(({ kind }) => kind === "conflicting-source").map(({ source }) => source),
   );
-  const next = new Map<string, string>();
-  for (const { source, destination } of rules)
-    if (!conflicting.has(source) && !next.has(source)) next.set(source, destination);
+  const next = new Map<string, RedirectRule>();
+  for (const rule of rules)
+    if (!conflicting.has(rule.source) && !next.has(rule.source)) next.set(rule.source, rule);
 
   const redirects: RedirectRule[] = [];
   const applied: FixResult["applied"] = [];
@@ -33,24 +33,26 @@ export function applyRedirectFixes(
     else if (taken.has(source)) applied.push({ source, what: "Removed a duplicate rule." });
     else {
       taken.add(source);
-      const end = endOfChain(source, destination, next);
-      redirects.push(end === destination ? rule : { ...rule, destination: end });
-      if (end !== destination)
+      const last = lastOfChain(rule, next);
+      const end = last.destination;
+      redirects.push(last === rule ? rule : { ...rule, destination: end, written: last.written ?? end });
+      if (last !== rule)
         applied.push({ source, what: `Pointed straight at '${end}' instead of '${destination}'.` });
     }
   }
   return { redirects, applied, unresolved };
 }
 
-/** Never the source itself, so that a circle of rules does not become a rule that leads to itself. */
-function endOfChain(source: string, destination: string, next: ReadonlyMap<string, string>): string {
-  const visited = new Set([source, destination]);
-  let end = destination;
-  for (let hop = next.get(end); hop && !visited.has(hop); hop = next.get(end)) {
-    visited.add(hop);
-    end = hop;
+/** Its end is never the source itself, so that a circle of rules does not become a rule that leads to itself. */
+function lastOfChain(rule: RedirectRule, next: ReadonlyMap<string, RedirectRule>): RedirectRule {
+  const visited = new Set([rule.source, rule.destination]);
+  let last = rule;
+  for (let hop = next.get(rule.destination); hop?.destination; hop = next.get(last.destination)) {
+    if (visited.has(hop.destination)) break;
+    visited.add(hop.destination);
+    last = hop;
   }
-  return end;
+  return last;
 }
 
 export function summariseFixes({ applied, unresolved, redirects }: FixResult): string {

@@ -26,6 +26,16 @@ export function siteAddress(typed: string | undefined): string | undefined {
   return /^[a-z][a-z0-9+.-]*:\/\//i.test(address) ? address : `https://${address}`;
 }
 
+/** A host without its scheme. What ends like a file is the name of a page. */
+const BARE_HOST =
+  /^(?:[^\s./:?#,]+\.)+(?!(?:php|html?|aspx?|jsp|pdf|jpe?g|png|gif|webp|xml|txt|docx?)(?:[/?#]|$))[a-z][a-z0-9-]+(?::\d+)?(\/|$)/i;
+
+/** Lists and people write "shop.example/help", which would else be a page of that name. */
+export function withScheme(address: string, { mayBeHostAlone = true } = {}): string {
+  const host = BARE_HOST.exec(address);
+  return host && (mayBeHostAlone || host[1]) ? `https://${address}` : address;
+}
+
 /** The page behind an address, written so that two ways to name it compare equal; empty where there is none. */
 export function normaliseRedirectUrl(text: string, siteUrl?: string): string {
   const url = parse(text, URL.canParse(siteUrl ?? "") ? siteUrl : undefined);
@@ -52,7 +62,15 @@ export function hostOf(text: string): string | null {
 /** Pages of the site are paths; pages elsewhere keep their host, or a move to a new domain would read as loops. */
 export function normaliseDestination(text: string, siteHost: string | null): string {
   const url = parse(text);
-  if (!url) return "";
-  const isHere = url.origin === NOWHERE || withoutWww(url.host) === siteHost;
-  return isHere ? pageOf(url) : `${url.origin}${pageOf(url)}`;
+  return url ? siteOf(url, siteHost) + pageOf(url) : "";
 }
+
+/** What visitors get to see, and what is counted for them: all of an address but the site's own host and a last slash. */
+export function exactDestination(text: string, siteHost: string | null): string {
+  const url = parse(text);
+  if (!url) return text.trim();
+  return siteOf(url, siteHost) + (url.pathname.replace(/\/+$/, "") || "/") + url.search + url.hash;
+}
+
+const siteOf = ({ origin, host }: URL, siteHost: string | null) =>
+  origin === NOWHERE || withoutWww(host) === siteHost ? "" : origin;

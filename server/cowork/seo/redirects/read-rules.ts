@@ -1,5 +1,5 @@
 import { parseCsv } from "../../../../common/csv.js";
-import { normaliseDestination, normaliseRedirectUrl } from "./normalise-url.js";
+import { normaliseDestination, normaliseRedirectUrl, withScheme } from "./normalise-url.js";
 import { isGone, type ReadRules, type RedirectRule, type UnreadableLine } from "./rule.js";
 import { siteHostOf } from "./site-host.js";
 
@@ -35,12 +35,24 @@ const TYPE_COLUMNS = ["type", "status", "status code", "status_code", "code", "r
 
 export function detectRedirectFormat(text: string): RedirectFormat {
   const start = text.slice(0, LOOKED_AT);
-  if (/^[ \t]*(?:Redirect|RewriteRule|RewriteEngine|RedirectMatch)/im.test(start)) return "htaccess";
   const line = start.split("\n").find((each) => each.trim() !== "") ?? "";
-  if (!line.includes(",")) return "csv";
-  const field = unquoted(line.split(",", 1)[0] ?? "");
-  return field.includes("/") || /^[a-z0-9-]+(?:\.[a-z0-9-]+)+$/i.test(field) ? "cloudflare" : "csv";
+  // Some shops call their columns "Redirect from" and "Redirect to", like a directive.
+  const { from, to } = columnsOf(parseCsv(line).headers);
+  if (from !== undefined && to !== undefined) return "csv";
+  if (/^[ \t]*(?:Redirect|RewriteRule|RewriteEngine|RedirectMatch)/im.test(start)) return "htaccess";
+  const [field = "", ...others] = fieldsOf(line);
+  const isAddress = field.includes("/") || /^[a-z0-9-]+(?:\.[a-z0-9-]+)+$/i.test(field);
+  return isAddress && others.length > 0 ? "cloudflare" : "csv";
 }
+
+function columnsOf(headers: readonly string[]) {
+  const column = (names: readonly string[]) =>
+    headers.find((header) => names.includes(header.trim().toLowerCase()));
+  return { from: column(SOURCE_COLUMNS), to: column(DESTINATION_COLUMNS), type: column(TYPE_COLUMNS) };
+}
+
+/** Copied from a spreadsheet, a list has tabs. */
+const fieldsOf = (line: string) => line.split(line.includes("\t") ? "\t" : ",", 3).map(unquoted);
 
 const unquoted = (field: string) => field.trim().replace(/^"/, "").replace(/"$/, "");
 
@@ -63,14 +75,19 @@ function normaliseRules(
       if (line !== undefined) unreadable.push({ line, reason: "No usable source." });
       continue;
     }
-    const destination = isGone(rule.code) ? "" : normaliseDestination(rule.destination, siteHost);
-    redirects.push({ ...rule, source, destination });
+    redirects.push({ ...rule, source, ...destinationOf(rule, siteHost) });
   }
   return { redirects, unreadable, siteHost };
 }
 
+function destinationOf({ destination, code }: WrittenRule, siteHost: string | null) {
+  const page = isGone(code) ? "" : normaliseDestination(destination, siteHost);
+  return { destination: page, ...(page && { written: destination.trim() }) };
+}
+
 const REDIRECT = /^Redirect(Permanent|Temp)?\s+(?:(\d{3})\s+)?((?:\/|\^|https?:\/\/)\S*)\s+(\S+)$/i;
 const REDIRECT_MATCH = /^RedirectMatch\s+(?:(\d{3})\s+)?(\S+)\s+(\S+)$/i;
+const CODE_WORDS: Readonly<Record<string, number>> = { permanent: 301, temp: 302, seeother: 303 };
 const REWRITE_RULE = /^RewriteRule\s+(\S+)\s+(\S+)(?:\s+\[([^\]]*)\])?$/i;
 
 export function parseHtaccess(text: string, siteUrl?: string): ReadRules {
@@ -101,9 +118,14 @@ function readDirective(line: string): WrittenRule | null | undefined {
   }
   const [rewrite, from, to, flags = ""] = REWRITE_RULE.exec(line) ?? [];
   if (!rewrite || !from || !to) return null;
-  const flag = /\bR\b(?:=(\d{3}))?/.exec(flags);
+  const flag = flags
+    .split(",")
+    .map((each) => /^(?:r|redirect)(?:=(\w+))?$/i.exec(each.trim()))
+    .find((found) => found !== null);
   if (!flag) return undefined;
-  return { source: from, destination: to, code: flag[1] ? Number(flag[1]) : TEMPORARY, matching: "regex" };
+  const status = flag[1]?.toLowerCase() ?? "temp";
+  const given = CODE_WORDS[status] ?? (Number(status) || TEMPORARY);
+  return { source: from, destination: to, code: given, matching: "regex" };
 }
 
 export function parseCloudflareList(text: string, siteUrl?: string): ReadRules {
@@ -112,15 +134,14 @@ export function parseCloudflareList(text: string, siteUrl?: string): ReadRules {
   for (const raw of text.replace(/^\uFEFF/, "").split("\n")) {
     const line = raw.trim();
     if (line === "") continue;
-    const [source = "", destination = "", code = ""] = line.split(",", 3).map(unquoted);
+    const [source = "", destination = "", code = ""] = fieldsOf(line);
     if (source.toLowerCase() === "source_url") continue;
     if (!source || !destination) {
       unreadable.push({ line, reason: "A Cloudflare rule needs a source and a target." });
       continue;
     }
-    const address = /^[a-z][a-z0-9+.-]*:\/\//i.test(source) ? source : `https://${source}`;
     written.push({
-      source: address,
+      source: withScheme(source),
       destination,
       code: Number(code) || DEFAULT_CODE,
       matching: "exact",
@@ -132,11 +153,7 @@ export function parseCloudflareList(text: string, siteUrl?: string): ReadRules {
 
 export function parseRedirectCsv(text: string, siteUrl?: string): ReadRules {
   const { headers, rows } = parseCsv(text);
-  const column = (names: readonly string[]) =>
-    headers.find((header) => names.includes(header.trim().toLowerCase()));
-  const from = column(SOURCE_COLUMNS);
-  const to = column(DESTINATION_COLUMNS);
-  const type = column(TYPE_COLUMNS);
+  const { from, to, type } = columnsOf(headers);
   if (from === undefined || to === undefined) {
     const reason = "No column looks like a redirect source and destination.";
     return { redirects: [], unreadable: [{ line: headers.join(", "), reason }], siteHost: null };
@@ -144,7 +161,7 @@ export function parseRedirectCsv(text: string, siteUrl?: string): ReadRules {
   const written = rows.map((row): WrittenRule => {
     const code = /\b(?:301|302|307|308|410)\b/.exec(type === undefined ? "" : (row[type] ?? ""));
     return {
-      source: row[from] ?? "",
+      source: withScheme(row[from] ?? "", { mayBeHostAlone: false }),
       destination: row[to] ?? "",
       code: code ? Number(code[0]) : DEFAULT_CODE,
       matching: "exact",
@@ -174,11 +191,7 @@ export function readRankMathRows(
   const rules = written.map((rule) => {
     const source = normaliseRedirectUrl(rule.source, siteUrl);
     if (source === "" || !(rule.code >= 100 && rule.code <= 599)) return null;
-    return {
-      ...rule,
-      source,
-      destination: isGone(rule.code) ? "" : normaliseDestination(rule.destination, siteHost),
-    };
+    return { ...rule, source, ...destinationOf(rule, siteHost) };
   });
   return { rules, siteHost };
 }

@@ -46,11 +46,24 @@ it("reads Apache directives", () => {
     "redirectmatch 308 ^/x(.*)$ /y$1",
     "RewriteRule ^e$ /f [R=308,L]",
     "RewriteRule ^g$ /h [L]",
+    "RewriteRule ^i$ /j [NE,r=301,L]",
+    "RewriteRule ^k$ /l [redirect=301]",
+    "RewriteRule ^m$ /n [R=permanent, L]",
+    "RewriteRule ^o$ /p [E=R:1]",
     "Redirect gone /x",
   ].join("\r\n");
   expect(read(text, "https://shop.example")).toEqual({
     format: "htaccess",
-    rules: ["/old /new 301", "/a /b 301", "/c /d 302", "^/x(.*)$ /y$1 308 regex", "^e$ /f 308 regex"],
+    rules: [
+      "/old /new 301",
+      "/a /b 301",
+      "/c /d 302",
+      "^/x(.*)$ /y$1 308 regex",
+      "^e$ /f 308 regex",
+      "^i$ /j 301 regex",
+      "^k$ /l 301 regex",
+      "^m$ /n 301 regex",
+    ],
     unreadable: ["Could not read this redirect directive."],
   });
 });
@@ -64,6 +77,14 @@ it("reads lists and exports", () => {
   const sheet = "Old URL,New URL,Redirect Type\n/a,/b,Temporary (302)\n/c,/d,temporary\n,/e,301";
   expect(read(sheet)).toMatchObject({ format: "csv", rules: ["/a /b 302", "/c /d 301"] });
   expect(read("source,destination\n/a,/b")).toMatchObject({ format: "csv", rules: ["/a /b 301"] });
+  // A list of paths names no host, and nothing of it may end up as a rule for the home page.
+  for (const list of ["/old-lamp,/lamps/blue\na.pdf,/b", "/old-lamp\t/lamps/blue\na.pdf\t/b"])
+    expect(read(list)).toMatchObject({
+      format: "cloudflare",
+      rules: ["/old-lamp /lamps/blue 301", "/a.pdf /b 301"],
+    });
+  expect(read("Redirect from,Redirect to\n/a,/b")).toMatchObject({ format: "csv", rules: ["/a /b 301"] });
+  expect(read("source_url,target_url\nshop.example/a,/b").rules).toEqual(["/a /b 301"]);
   const head = "id,source,matching,destination,type,category,status,ignore";
   const rows = [
     "1,a/,exact,/b,301,,active,",
@@ -159,7 +180,11 @@ it("applies decisions, and names those that fit no more", () => {
     decide("/z", "", "delete"),
   ];
   const { redirects, resolved, stale } = applyDecisions(rules, decisions);
-  expect(redirects).toEqual([rule("/a", "/typed"), rule("/c", "/d"), rule("/e", "", 410)]);
+  expect(redirects).toEqual([
+    { ...rule("/a", "/typed"), written: "/typed" },
+    rule("/c", "/d"),
+    rule("/e", "", 410),
+  ]);
   expect(resolved.map(({ source }) => source)).toEqual(["/a", "/e", "/g"]);
   expect(stale.map(({ reason }) => reason)).toEqual([
     "'/lost' is no longer one of the destinations configured for '/c'.",

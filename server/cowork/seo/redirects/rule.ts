@@ -4,6 +4,8 @@ export interface RedirectRule {
   source: string;
   /** A path on the site, an address elsewhere, or nothing where the page is gone. */
   destination: string;
+  /** The destination as it stands in the file, with its campaign marks and the place on the page. */
+  written?: string;
   code: number;
   /** "exact" and "regex", or the word of the export. */
   matching: string;

@@ -48,7 +48,7 @@ it("lists each dead destination once, and asks again only for what it hasn't bee
     { status: "410", broken_destination: `${site.url}/gone`, num_sources: "1", example_sources: "/e" },
   ]);
   expect(summary).toBe("4 destinations checked, 2 not answering 200.");
-  expect(progress).toContain("first pass: 4 ok, 0 status-0");
+  expect(progress).toContain("first pass: 2 ok, 0 status-0");
   expect(existsSync(validateResumePath("validate_destinations", csv) ?? "")).toBe(false);
 
   site.pages["/dead"] = "Back again";
@@ -102,6 +102,46 @@ it("matches dead addresses with the pages of a nested, packed sitemap", async ()
   expect(built.alreadyCovered).toBe(3);
 });
 
+it("leads a dead address only to a page of the same name", async () => {
+  const site = await openClientSite();
+  const live = [
+    "/shop/oak-desk-1234",
+    "/desks/ash-desk",
+    "/company/reviews",
+    "/blog/press-review-2019",
+    "/shop/tall-blue-lamp",
+    "/cases/phone-13-case",
+    "/blog/sofas-2021",
+    "/de/pine-desk",
+    "/en/pine-desk",
+    "/firma/bewertungen",
+  ];
+  site.pages["/sitemap.xml"] =
+    `<urlset>${live.map((path) => `<url><loc>${site.url}${path}</loc></url>`).join("")}</urlset>`;
+  const found = {
+    "/p/oak-desk/1234": live[0],
+    "/old/ash-desk.html": live[1],
+    "/ash-desk/index.php": live[1],
+  };
+  const unsure = [
+    "/p/oak-desk/77",
+    "/lamps/blue-lamp/reviews",
+    "/blog/sofa-trends-2019",
+    "/shop/tall-red-lamp",
+    "/cases/phone-12-case",
+    "/blog/sofas-2020",
+    "/p/pine-desk",
+    ...["a", "b", "c"].map((lamp) => `/lamps/${lamp}/bewertungen`),
+  ];
+  const built = await runRedirectMapBuild([...Object.keys(found), ...unsure], map(["/x", "/y"]), site.url);
+  const rules = built.importRows.map(({ source, destination = "" }) => [
+    source,
+    new URL(destination).pathname,
+  ]);
+  expect(Object.fromEntries(rules)).toEqual(found);
+  expect(built.reviewRows.map(({ source }) => source)).toEqual(unsure);
+});
+
 it("recovers the names that numbered pages had", async () => {
   const archive = await openClientSite({
     "/cdx/search/cdx": (response) =>
@@ -142,13 +182,17 @@ it("tells pages that need new text from those that only need indexing", async ()
   const site = await openClientSite({
     "/good": product(`<p>${words(120)}</p>`),
     "/thin": product("<p>A lamp.</p>"),
+    "/guide": `<title>Lamps</title><body class="single-post"><main><p>${words(250)}</p><div class="product">Lamp</div></main>`,
+    "/plain": `<title>Blue lamp</title><meta property="og:type" content="product"><main><h1>Blue lamp</h1>${words(90)}</main>`,
     "/empty": "<title>Blue lamp</title><body class=product><h1>Blue lamp</h1>",
     "/drips": dripping,
   });
-  const urls = ["/good", "/thin", "/empty", "/drips", "/none"].map((path) => `${site.url}${path}`);
+  const urls = ["/good", "/thin", "/empty", "/drips", "/none", "/guide", "/plain"].map(
+    (path) => `${site.url}${path}`,
+  );
   const { rows, unmeasured, error } = await runClassifyPages(urls);
   expect(error).toBeUndefined();
-  expect(rows.map(({ track }) => track)).toEqual(["B", "A", "A", "ERR", "ERR"]);
+  expect(rows.map(({ track }) => track)).toEqual(["B", "A", "A", "ERR", "ERR", "B", "B"]);
   expect(rows[4]?.reason).toBe("answered 404");
   expect(unmeasured).toBe(1);
 });

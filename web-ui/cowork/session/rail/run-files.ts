@@ -26,7 +26,8 @@ export async function saveToGoogleDocs(itemId: string, path: string): Promise<vo
     try {
       const saved = await server.coworker.saveRunFileToDocs.mutate({ itemId, path }, longCall);
       if ("url" in saved) return await openExternalLink(saved.url);
-      const text = `The Google Doc couldn't be created, so a Word file was saved to: ${saved.docx}`;
+      const name = saved.docx.split(/[\\/]/).at(-1);
+      const text = `The Google Doc couldn't be created, so a Word file was saved among the files: ${name}`;
       showToast(text, "info", { sticky: true });
     } catch (error) {
       showToast(errorSentence(error, "Could not save to Google Docs"), "error");

@@ -14,7 +14,9 @@ COLUMNS = ["url", "track", "reason", "desc_words", "voice", "boiler", "meta_bug"
 SKIPPED = {"script", "style", "noscript", "template", "svg", "nav", "header", "footer", "aside", "form", "select"}
 VOID = {"area", "base", "br", "col", "embed", "hr", "img", "input", "link", "meta", "source", "track", "wbr"}
 DESCRIPTION = re.compile(r"description|tab-desc", re.I)
-PRODUCT = re.compile(r"\bproduct\b|add[-_]to[-_]cart", re.I)
+# Guides and lists show products too, so only what the page says of itself counts.
+PRODUCT_BODY = re.compile(r"(?<!archive-)\bproduct\b", re.I)
+PRODUCT_TYPE = re.compile(r"(?:og:)?product(?:\.item)?$", re.I)
 READER = re.compile(r"\b(?:you|your|yours)\b", re.I)
 LEAST_WORDS = {"product": 80, "page": 200}
 MOST_BOILER = 0.5
@@ -37,8 +39,10 @@ class Page(html.parser.HTMLParser):
         if tag == "meta":
             name = (values.get("name") or values.get("property") or "").lower()
             self.meta.setdefault(name, values.get("content", ""))
+            if name == "og:type" and PRODUCT_TYPE.match(values.get("content", "").strip()):
+                self.is_product = True
             return
-        if tag in ("body", "div", "form", "button", "main") and PRODUCT.search(marks):
+        if tag == "body" and PRODUCT_BODY.search(marks):
             self.is_product = True
         if tag not in VOID:
             self.open.append((tag, "description" if DESCRIPTION.search(marks) else tag))
@@ -96,7 +100,7 @@ def judge(url, answer, page, repeated):
         reason = "answered %d" % answer.status if answer.status else answer.error or "no answer"
         return dict(row, track="ERR", reason=reason, desc_words="0")
     kind = "product" if page.is_product else "page"
-    text = page.text("description") if page.is_product else page.text("main") or page.text("body")
+    text = (page.is_product and page.text("description")) or page.text("main") or page.text("body")
     words = len(text.split())
     own = sentences(text)
     boiler = sum(1 for sentence in own if repeated[sentence] > 1) / len(own) if own else 0

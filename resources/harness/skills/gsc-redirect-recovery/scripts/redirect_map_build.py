@@ -13,8 +13,15 @@ MOST_SITEMAPS = 500
 MOST_PAGES = 200000
 LOCATION = re.compile(r"<loc>\s*(?:<!\[CDATA\[)?\s*([^<\]\s]+)", re.I)
 IGNORED = {"p", "c", "product", "products", "category", "shop", "learn", "the", "a", "an", "and", "for", "of", "html", "php"}
-# So much of the words has to agree before nobody needs to look.
-CERTAIN = 0.75
+# Names that say nothing of the page: each product has its reviews, each company its contact.
+SHARED_NAMES = set(
+    "about archive comments company contact default description detail details faq feed gallery help home images index "
+    "info information main more news our overview page photos print questions review reviews search specification "
+    "specifications specs summary support us view".split()
+)
+ENDING = re.compile(r"\.(?:html?|php\d?|aspx?|jsp|cfm)$")
+# Under so many folders a name is no page's own.
+FOLDERS_OF_A_SHARED_NAME = 3
 LIKELY = 0.34
 # A word that stands in more pages tells too little to look them all through.
 MOST_PAGES_OF_A_WORD = 2000
@@ -36,9 +43,21 @@ def words_of(path):
     return {word for word in found if word not in IGNORED and not word.isdigit()}
 
 
-def number_of(path):
-    found = re.search(r"(?:^|[/-])(\d{2,7})$", path)
-    return found.group(1) if found else None
+def own_name(path):
+    """The folder of a page, the words of its own name, and the numbers that they end with."""
+    segments = [ENDING.sub("", segment) for segment in path.lower().split("/") if segment]
+    if segments and segments[-1] == "index":
+        segments.pop()
+    numbers = set()
+    while segments and segments[-1].isdigit():
+        numbers.add(segments.pop())
+    if not segments:
+        return "", frozenset(), numbers
+    words = re.findall(r"[^\W_]+", segments.pop())
+    while words and words[-1].isdigit():
+        numbers.add(words.pop())
+    own = frozenset(words)
+    return "/".join(segments), frozenset() if own <= SHARED_NAMES else own, numbers
 
 
 def live_pages(site):
@@ -69,36 +88,36 @@ def live_pages(site):
 
 
 class Matcher:
-    def __init__(self, pages):
+    def __init__(self, pages, dead):
         self.pages = pages
         self.words = {path: words_of(path) for path in pages}
         self.by_word = collections.defaultdict(list)
         self.by_name = collections.defaultdict(list)
-        self.by_number = collections.defaultdict(list)
         for path, words in self.words.items():
             for word in words:
                 self.by_word[word].append(path)
-            self.by_name[path.rsplit("/", 1)[-1].lower()].append(path)
-            if number_of(path):
-                self.by_number[number_of(path)].append(path)
+            _, name, numbers = own_name(path)
+            self.by_name[name].append((path, numbers))
+        self.folders = collections.defaultdict(set)
+        for address in dead:
+            folder, name, _ = own_name(path_of(address))
+            self.folders[name].add(folder)
 
     def find(self, dead):
-        """A page, how it was found, and whether somebody has to look."""
+        """A page, how it was found, and whether nobody has to look."""
         path = path_of(dead)
         if path == "/" and with_query(dead) != path:
             return "", "nothing but a number to go by", False
         if path in self.pages:
             return path, "is in the sitemap, so it may be live again", False
-        number = number_of(path)
-        words = words_of(path)
-        for name in {path.rsplit("/", 1)[-1].lower(), path.rstrip("0123456789").rstrip("/-").rsplit("/", 1)[-1].lower()}:
-            same = self.by_name.get(name, []) if name and not name.isdigit() else []
+        _, name, numbers = own_name(path)
+        if name and len(self.folders[name]) < FOLDERS_OF_A_SHARED_NAME:
+            same = [page for page, needed in self.by_name.get(name, []) if needed <= numbers]
             if len(same) == 1:
                 return same[0], "same name", True
-        same = [page for page in self.by_number.get(number, []) if words & self.words[page]]
-        if len(same) == 1:
-            return same[0], "same number", True
-        return self.closest(words)
+            if same:
+                return same[0], "several pages have this name", False
+        return self.closest(words_of(path))
 
     def closest(self, words):
         if not words:
@@ -114,9 +133,7 @@ class Matcher:
         best, page = scores[0]
         if len(scores) > 1 and scores[1][0] == best:
             return page, "several pages are as similar", False
-        if best >= CERTAIN:
-            return page, "similar name", True
-        return page, "only part of the name agrees", False
+        return page, "not quite the same name", False
 
 
 def main():
@@ -128,7 +145,7 @@ def main():
     dead = [url for url in shared.read_lines(options.dead) if not covered & {path_of(url), with_query(url)}]
     pages = live_pages(options.site)
     print("%s in the sitemap" % shared.plural(len(pages), "page"), flush=True)
-    matcher = Matcher(pages)
+    matcher = Matcher(pages, dead)
     ready, review = [], []
     for url in dead:
         page, reason, is_certain = matcher.find(url)

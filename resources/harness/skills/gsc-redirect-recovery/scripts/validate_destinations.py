@@ -120,7 +120,8 @@ class Check:
             raise shared.Problem(
                 "Not one page answered. Check this computer's connection to the internet, and the site URL."
             )
-        print("first pass: %d ok, %d status-0" % (len(self.statuses), len(silent)), flush=True)
+        live = len(self.statuses) - len(self.broken())
+        print("first pass: %d ok, %d status-0" % (live, len(silent)), flush=True)
         return silent
 
     def second_pass(self, silent):

@@ -30,6 +30,11 @@ function cssUrl(address: string): string {
 }
 
 export function portalHeader(portal: PlanPortal, { dna, index }: Place): Markup {
+  return html`<section class="slide" data-section="portal-header" data-mode="${slideMode(dna.colorMode, index)}" data-layout="${dna.layoutSystem}"><div class="slide-inner reveal" data-motion="${dna.motionStyle}">${portalFacts(portal)}</div></section>`;
+}
+
+/** Whose it is, and who sent it. */
+export function portalFacts(portal: PlanPortal): Markup {
   const { preparedFor, preparedByName, preparedByTitle, agency, contact } = portal;
   const cells: [string, string | undefined][] = [
     ["Prepared for", preparedFor],
@@ -40,7 +45,7 @@ export function portalHeader(portal: PlanPortal, { dna, index }: Place): Markup 
   const shown = cells.map(
     ([label, value]) => value && html`<div><dt class="label mono">${label}</dt><dd>${value}</dd></div>`,
   );
-  return html`<section class="slide" data-section="portal-header" data-mode="${slideMode(dna.colorMode, index)}" data-layout="${dna.layoutSystem}"><div class="slide-inner reveal" data-motion="${dna.motionStyle}"><dl class="portal-facts">${shown}</dl></div></section>`;
+  return html`<dl class="portal-facts">${shown}</dl>`;
 }
 
 export function close(

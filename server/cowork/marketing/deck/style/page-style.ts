@@ -22,6 +22,7 @@ const MUTATION_STYLES: Record<Mutation, string> = {
 .slide:not([data-section=hero],[data-section=close]){box-shadow:inset 6px 0 var(--accent)}
 `,
   "drop-cap": `
+[data-section=summary] .lead{text-align:left}
 [data-section=summary] .lead::first-letter{float:left;margin:.06em .12em 0 0;font:700 4.2em/.78 var(--f-display);color:var(--strong)}
 `,
 };

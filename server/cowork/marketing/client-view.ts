@@ -1,0 +1,27 @@
+import type { PlanOutput } from "../../../common/cowork/plans/marketing-plan.js";
+import { readPlan } from "../../../common/cowork/plans/read-plan.js";
+import { hasIdentity } from "../../../common/org-brand.js";
+import { linkAddress } from "../../../common/web-address.js";
+import { currentBrand } from "../../store/brand/current-brand.js";
+import { agencyName, TO_CONFIRM } from "./plan/portal-record.js";
+
+/** A plan as its client gets it: they read whose it is and who sent it, and its last button leads somewhere. */
+export function planForClient(output: unknown, preparedFor?: string): PlanOutput {
+  const plan = readPlan(output);
+  const brand = currentBrand();
+  const agency = hasIdentity(brand) || brand.legalName ? agencyName(brand) : "";
+  const { siteUrl = "" } = brand;
+  const url =
+    plan.buttonUrl ??
+    linkAddress(plan.cta.url) ??
+    linkAddress(siteUrl) ??
+    linkAddress(siteUrl && `https://${siteUrl}`) ??
+    "";
+  return { ...plan, cta: { ...plan.cta, url }, portal: headOf(plan, preparedFor ?? plan.brand, agency) };
+}
+
+function headOf({ portal }: PlanOutput, preparedFor: string, agency: string): PlanOutput["portal"] {
+  // The organization may have got its name since the plan was written.
+  if (portal) return { ...portal, agency: portal.agency === TO_CONFIRM && agency ? agency : portal.agency };
+  return preparedFor || agency ? { preparedFor, agency } : undefined;
+}
