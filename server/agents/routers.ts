@@ -7,6 +7,7 @@ import { finishCard } from "./completion/finish-card.js";
 import { completionProgressOf } from "./completion/progress.js";
 import type { AgentsContext } from "./context.js";
 import { allLanded } from "./git/landed-upstream.js";
+import { dismissEndedAgent, endedAgents } from "./session/ended-agents.js";
 import { ingestHook } from "./session/hook-procedure.js";
 import { listAgents } from "./session/list-agents.js";
 import { stopSession } from "./session/pause-session.js";
@@ -47,6 +48,8 @@ export const sessionRouter = router({
     .input(task.extend({ tokens: z.number().optional() }))
     .mutation(({ ctx, input }) => compactSession(ctx, input)),
   list: procedure.input(z.object({ slug })).query(({ ctx, input }) => listSessions(ctx, input)),
+  endedAgents: procedure.input(z.object({ slug })).query(({ ctx, input }) => endedAgents(ctx, input)),
+  dismissEndedAgent: procedure.input(task).mutation(({ ctx, input }) => dismissEndedAgent(ctx, input)),
   landedUpstream: procedure.query(() => allLanded()),
   terminalBuffer: procedure
     .input(z.object({ taskId: id, offset: z.number().optional(), history: z.boolean().optional() }))

@@ -102,6 +102,12 @@ export const getProjectMetaPath = (slug: string) => join(getProjectDir(slug), "m
 export const getScopeSuggestionsPath = (slug: string) => join(getProjectDir(slug), "sow-suggestions.json");
 export const getSkerrowSyncPath = (slug: string) => join(getProjectDir(slug), "skerrow-sync.json");
 export const getProjectBoardPath = (slug: string) => join(getProjectDir(slug), "board.json");
+/** Agents whose card the team has deleted, until their user has read it. */
+export const getEndedAgentsPath = (slug: string) => join(getProjectDir(slug), "ended-agents.json");
+/** A shared board as it was last read. */
+export const getLastBoardPath = (slug: string) => join(getProjectDir(slug), "cloud-board.json");
+/** Clients' reviews of which this machine has begun to make cards. */
+export const getFeedbackClaimsPath = (slug: string) => join(getProjectDir(slug), "feedback-claims.json");
 export const getProjectSessionsPath = (slug: string) => join(getProjectDir(slug), "sessions.json");
 export const getCardAssetsDir = (slug: string, cardId: string) =>
   join(getProjectDir(slug), "card-assets", assertPlainName(cardId, "card id"));

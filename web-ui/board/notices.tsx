@@ -1,10 +1,13 @@
 import { Button } from "../kit/button.js";
 import { Icon } from "../kit/icon.js";
-import { rpc } from "../kit/rpc.js";
+import { longCall, rpc } from "../kit/rpc.js";
+import { showToast } from "../kit/toast-store.js";
+import { useAction } from "../kit/use-action.js";
 import { Notice } from "../shell/cards/notice.js";
 import { useDismissal } from "./use-dismissal.js";
 
 const FRESH_MS = 60_000;
+const ENDED_POLL_MS = 15_000;
 
 interface PushOnCompleteNoticeProps {
   slug: string;
@@ -45,6 +48,71 @@ export function PushOnCompleteNotice({ slug, onOpenSettings }: PushOnCompleteNot
       </span>
     </Notice>
   );
+}
+
+/** Somebody may have removed the project, or the team cloud lost it. Only the person here says what becomes of it. */
+export function UnlistedNotice({ slug, projectSlug }: { slug: string; projectSlug: string }) {
+  const cache = rpc.useUtils();
+  const listed = rpc.project.cloudProjects.useQuery(undefined, {
+    staleTime: FRESH_MS,
+    refetchInterval: FRESH_MS,
+  });
+  const refresh = () => Promise.all([cache.project.invalidate(), cache.board.invalidate()]);
+  const keep = useAction(rpc.project.disconnectProjectFromVoxbury, { trpc: longCall, onDone: refresh });
+  const sync = useAction(rpc.project.syncToVoxbury, {
+    trpc: longCall,
+    onDone({ failures }) {
+      if (failures.length > 0) showToast(`Sync failed: ${failures.join("; ")}`, "error", { sticky: true });
+      return refresh();
+    },
+  });
+  if (!listed.data || listed.data.some((project) => project.slug === projectSlug)) return null;
+  const isBusy = keep.isBusy || sync.isBusy;
+  return (
+    <Notice
+      actions={
+        <>
+          <Button type="button" size="sm" disabled={isBusy} onClick={() => keep.run({ slug })}>
+            Keep it on this machine
+          </Button>
+          <Button type="button" size="sm" disabled={isBusy} onClick={() => sync.run({ slug })}>
+            Sync to Voxbury
+          </Button>
+        </>
+      }
+    >
+      Voxbury doesn't have this project any more. This is its board as it was last read, and it can't be
+      changed.
+    </Notice>
+  );
+}
+
+/** A teammate has deleted the cards of agents that worked here. */
+export function EndedAgentsNotice({ slug }: { slug: string }) {
+  const cache = rpc.useUtils();
+  const ended = rpc.session.endedAgents.useQuery({ slug }, { refetchInterval: ENDED_POLL_MS }).data;
+  const dismiss = useAction(rpc.session.dismissEndedAgent, {
+    onDone: () => cache.session.endedAgents.invalidate({ slug }),
+  });
+  return ended?.map(({ cardId, title, workspacePath }) => (
+    <Notice
+      key={cardId}
+      actions={
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          disabled={dismiss.isBusy}
+          onClick={() => dismiss.run({ slug, taskId: cardId })}
+        >
+          Dismiss
+        </Button>
+      }
+    >
+      The card "{title}" was deleted by somebody else, so its agent was ended. What it had not committed is in{" "}
+      {workspacePath}.
+    </Notice>
+  ));
 }
 
 interface TicketLinkPromptProps {

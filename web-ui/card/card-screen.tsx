@@ -17,6 +17,7 @@ import { OriginalPrompt } from "./original-prompt.js";
 import { PreviewBar } from "./preview-bar.js";
 import { showChanges } from "./show-changes.js";
 import { TitleBar } from "./title-bar.js";
+import { TrashedNotice } from "./trashed-notice.js";
 import { useChipRunRedirect } from "./use-chip-run-redirect.js";
 import { type OpenCard, useOpenCard } from "./use-open-card.js";
 
@@ -51,6 +52,7 @@ export function CardScreen(props: CardScreenProps) {
       <div className="flex min-h-0 min-w-0 flex-1 flex-col @3xl:flex-row">
         <section aria-label={title ?? "Card"} className="flex min-h-0 min-w-0 flex-1 flex-col">
           <SessionMemoryNotice fault={open.session?.memoryFault} />
+          <TrashedNotice open={open} />
           {designLink && (
             <FeedbackBar open={open} designCardId={designLink.designCardId} onSelectTask={onSelectTask} />
           )}

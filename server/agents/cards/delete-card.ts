@@ -11,53 +11,94 @@ import { cleanupTaskWorktree } from "../git/worktrees.js";
 import { withCard } from "../session/card-queue.js";
 import { slugOf } from "../session/card-session.js";
 import { removeChipFiles } from "../session/remove-chip-files.js";
+import { assertNobodyElsewhere, findOpenWork, findOwner } from "./card-hold.js";
 import { assertNotFocusManaged } from "./focus-check.js";
 import { type CardPlace, endSession, forgetActiveCards } from "./trash-card.js";
 
 const OPEN_STATES: readonly SessionState[] = ["running", "review", "paused"];
 
-/** The state of a session that somebody may want to go on with. */
-export async function openSessionState(
-  ctx: Pick<AgentsContext, "getSessionManager">,
-  slug: string,
-  cardId: string,
-): Promise<SessionState | null> {
-  const state = (await (await ctx.getSessionManager(slug)).get(cardId))?.state;
-  return state && OPEN_STATES.includes(state) ? state : null;
+interface Deletion {
+  /** Another board has the card by now, and nothing is left to go on with here. */
+  isMoved?: boolean;
 }
 
-/** Removes a card for good, unless its session is open. */
-export async function deleteCard(ctx: AgentsContext, card: CardPlace): Promise<void> {
+/** Removes a card for good, unless its session is open, or somebody works on it elsewhere. */
+export async function deleteCard(
+  ctx: AgentsContext,
+  card: CardPlace,
+  { isMoved = false }: Deletion = {},
+): Promise<void> {
   await assertNotFocusManaged(ctx, [card.cardId]);
   // A start or completion under way would go on with a card that is gone.
-  await withCard(card.cardId, () => deleteInTurn(ctx, card));
+  await withCard(card.cardId, () => deleteInTurn(ctx, card, isMoved));
 }
 
-async function deleteInTurn(ctx: AgentsContext, { slug: key, cardId }: CardPlace): Promise<void> {
+async function deleteInTurn(
+  ctx: AgentsContext,
+  { slug: key, cardId }: CardPlace,
+  isMoved: boolean,
+): Promise<void> {
   const slug = await slugOf(ctx, key);
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const card = await board.getCard(cardId);
   // Nobody goes on with a session in the trash.
-  const isTrashed = card?.columnId === TRASH_COLUMN;
-  const state = isTrashed ? null : await openSessionState(ctx, slug, cardId);
-  if (state) {
+  const isLeft = isMoved || card?.columnId === TRASH_COLUMN;
+  const state = isLeft ? undefined : (await (await ctx.getSessionManager(slug)).get(cardId))?.state;
+  if (state && OPEN_STATES.includes(state)) {
     throw new RpcError("CONFLICT", `This card's session is ${state}. Finish it before deleting the card.`);
   }
+  if (card && !isMoved) await assertNobodyElsewhere(ctx, slug, card);
   await board.deleteCard(cardId);
-  if (isTrashed) await endSession(ctx, slug, cardId);
+  if (isLeft) await endSession(ctx, slug, cardId);
   await forgetActiveCards(ctx, slug);
   if (card) inBackground("board", `the run's files of ${cardId} stay`, removeChipFiles(ctx, card));
 }
 
-/** Deletes the trashed cards with all that they had on this machine. */
-export async function emptyTrash(ctx: AgentsContext, { slug }: { slug: string }): Promise<void> {
+/** What emptying the trash would leave, or take away for good. */
+export interface TrashWork {
+  /** Cards that stay, since somebody works on them at another machine. */
+  elsewhere: { title: string; owner: string }[];
+  /** Cards whose work is nowhere else. */
+  unmerged: { title: string; branch: string }[];
+}
+
+/** For the question before it is emptied. */
+export async function findTrashWork(ctx: AgentsContext, { slug: key }: { slug: string }): Promise<TrashWork> {
+  const slug = await slugOf(ctx, key);
+  const work: TrashWork = { elsewhere: [], unmerged: [] };
+  const cards = await (await ctx.getBoardManager(slug)).getCards(TRASH_COLUMN);
+  await mapSideBySide(cards, GIT_CALLS_AT_ONCE, async (card) => {
+    const { id, title } = card;
+    const owner = await findOwner(ctx, slug, card);
+    if (owner) return void work.elsewhere.push({ title: title || id, owner });
+    const branch = await findOpenWork(ctx, slug, card);
+    if (branch) work.unmerged.push({ title: title || id, branch });
+  });
+  return work;
+}
+
+/**
+ * Deletes the trashed cards with all that they had on this machine. Those that somebody works on elsewhere stay, and are
+ * named.
+ */
+export async function emptyTrash(
+  ctx: AgentsContext,
+  { slug: key }: { slug: string },
+): Promise<Pick<TrashWork, "elsewhere">> {
+  const slug = await slugOf(ctx, key);
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const repo = await repoOf(ctx, slug);
   const failures: unknown[] = [];
-  await mapSideBySide(await board.getCards(TRASH_COLUMN), GIT_CALLS_AT_ONCE, ({ id }) =>
-    withCard(id, () => deleteTrashed(ctx, board, id, repo)).catch((error: unknown) => failures.push(error)),
+  const elsewhere: TrashWork["elsewhere"] = [];
+  await mapSideBySide(await board.getCards(TRASH_COLUMN), GIT_CALLS_AT_ONCE, (card) =>
+    withCard(card.id, async () => {
+      const owner = await findOwner(ctx, slug, card);
+      if (owner) elsewhere.push({ title: card.title || card.id, owner });
+      else await deleteTrashed(ctx, board, card.id, repo);
+    }).catch((error: unknown) => failures.push(error)),
   );
   if (failures.length > 0) throw failures[0];
+  return { elsewhere };
 }
 
 async function repoOf({ registry }: AgentsContext, slug: string): Promise<string | undefined> {

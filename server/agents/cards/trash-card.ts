@@ -8,6 +8,7 @@ import type { AgentsContext } from "../context.js";
 import { withCard } from "../session/card-queue.js";
 import { slugOf } from "../session/card-session.js";
 import { stopCardEmulator } from "../session/emulator.js";
+import { endAgent } from "../session/end-agent.js";
 import { pauseAgent } from "../session/pause-session.js";
 import { assertNotFocusManaged } from "./focus-check.js";
 
@@ -46,7 +47,7 @@ async function trashInTurn(ctx: AgentsContext, { slug: key, cardId }: CardPlace)
 
 /** Ends a card's agent and forgets its session. */
 export async function endSession(ctx: AgentsContext, slug: string, cardId: string): Promise<void> {
-  await ctx.terminalManager.killSession(cardId);
+  await endAgent(ctx, slug, cardId);
   inBackground("board", `emulator of ${cardId}`, stopCardEmulator(cardId));
   await ctx.terminalManager.cleanBufferFromDisk(cardId);
   await removeTaskMcpConfig(cardId);

@@ -95,7 +95,7 @@ async function landAndClose(
   };
   const card = options.card ?? (await board.getCard(cardId).catch(unreadable));
   const found = await findCardWork(ctx, place, card);
-  if (found.kind === "elsewhere") throw workIsElsewhere(found.owner);
+  if (found.kind === "elsewhere") throw workIsElsewhere();
   const { workspace, earlier } = found.kind === "here" ? found : {};
 
   const landing = await land(ctx, place, card, workspace, options);
@@ -105,6 +105,7 @@ async function landAndClose(
     card: card ?? (await board.getCard(cardId).catch(() => null)),
     commits: landing.commits,
     markTeamworkComplete: options.markTeamworkComplete ?? true,
+    merged: landing.merged ?? [],
   };
   await closeCard(ctx, place, closing);
   finishCompletionStep(cardId);

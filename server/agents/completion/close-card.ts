@@ -1,6 +1,7 @@
 import type { Card } from "../../../common/records/board.js";
 import { inBackground } from "../../lib/in-background.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import { sweepBrowsersSoon } from "../agent/sweep-browsers.js";
@@ -10,6 +11,7 @@ import type { AgentsContext } from "../context.js";
 import type { BranchCommit } from "../git/inspect-worktree.js";
 import { forgetLanded } from "../git/landed-upstream.js";
 import type { SessionPlace } from "../session/card-session.js";
+import { endAgent } from "../session/end-agent.js";
 import { removeChipFiles } from "../session/remove-chip-files.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
 import { setCompletionStep } from "./progress.js";
@@ -19,21 +21,31 @@ export interface Closing {
   card: Readonly<Card> | null;
   commits: BranchCommit[] | undefined;
   markTeamworkComplete: boolean;
+  /** The branches that have the card's work by now. */
+  merged: readonly { branch: string }[];
 }
 
 /** Ends the card's session, moves the card to Done, and clears away what the session left on this machine. */
 export async function closeCard(
   ctx: AgentsContext,
   place: SessionPlace,
-  { card, commits, markTeamworkComplete }: Closing,
+  { card, commits, markTeamworkComplete, merged }: Closing,
 ): Promise<void> {
   const { slug, project, cardId, board, sessions } = place;
   setCompletionStep(cardId, "Closing the session…");
-  await ctx.terminalManager.killSession(cardId);
+  await endAgent(ctx, slug, cardId);
   inBackground("approve", `usage of ${cardId}`, reportSessionUsage(sessions, board, cardId));
 
   setCompletionStep(cardId, "Moving the card to Done…");
-  await reachDone(ctx, { ...place, card }, { commits, tellsTeamwork: markTeamworkComplete });
+  const completion = { commits, tellsTeamwork: markTeamworkComplete };
+  await reachDone(ctx, { ...place, card }, completion).catch((error: unknown) => {
+    if (merged.length === 0) throw error;
+    const branches = [...new Set(merged.map(({ branch }) => branch))].join(", ");
+    throw new RpcError(
+      "INTERNAL_SERVER_ERROR",
+      `Merged into ${branches}, but the card could not be moved to Done. Press Complete again.`,
+    );
+  });
   await sessions.setState(cardId, "completed").catch((error: unknown) => {
     if (!/not found/i.test(errorMessage(error))) throw error;
   });

@@ -6,6 +6,7 @@ import type { AgentsContext } from "../context.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
 import { stopCardTurns, whileStopping } from "./card-queue.js";
 import { slugOf } from "./card-session.js";
+import { endAgent } from "./end-agent.js";
 
 /** Ends the agent for good, or its start. Its conversation can be resumed. */
 export async function stopSession(ctx: AgentsContext, { slug, taskId }: { slug: string; taskId: string }) {
@@ -37,7 +38,7 @@ export function pauseAgent(
       throw error;
     }
     const hadAgent = ctx.terminalManager.isAlive(cardId);
-    await ctx.terminalManager.killSession(cardId);
+    await endAgent(ctx, slug, cardId);
     const record = await notePause(sessions, cardId);
     if (hadAgent) {
       const board = await ctx.getBoardManager(slug);

@@ -10,6 +10,7 @@ import {
 } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.js";
 import { assertNoFocusSession } from "../cards/focus-check.js";
+import { startTakenCard } from "../cards/take-card.js";
 import type { AgentsContext, TeamworkPerson } from "../context.js";
 import { cardWorktreeDir } from "../git/worktrees.js";
 import { adoptSession } from "./adopt-session.js";
@@ -118,20 +119,33 @@ async function startOne(
   if (batch.freeSlots === 0) return { reason: "concurrency limit reached" };
   const problem = (await findAgentProblem(card)) ?? (await findFocusSession(ctx, cardId));
   if (problem) return problem;
-  const { trustScope } = getAgentDescriptor(card.agent);
-  const agent = trustScope === "cursor" ? "Cursor" : "Claude";
-  if (!(await isFolderTrusted(project.repoPath, trustScope))) {
-    const reason = `${agent} would run programs from the project's folder; review the folder first`;
+  if (!(await isFolderTrusted(project.repoPath, getAgentDescriptor(card.agent).trustScope))) {
+    const reason = `${agentNameOf(card)} would run programs from the project's folder; review the folder first`;
     return { reason, notAllowedFolder: project.repoPath };
   }
 
   const hadSlot = (await sessions.get(cardId))?.state === "running";
-  let workspace: string;
   try {
     if (await adoptSession(ctx, session)) {
       if (!hadSlot) batch.freeSlots -= 1;
       return null;
     }
+  } catch (error) {
+    if (error instanceof FolderNotTrustedError) return folderChanged(project);
+    return { reason: errorMessage(error) };
+  }
+  return startTakenCard(
+    place,
+    () => prepareAndStart(ctx, session, batch),
+    (skip) => skip === null,
+  );
+}
+
+async function prepareAndStart(ctx: AgentsContext, session: CardSession, batch: Batch): Promise<Skip | null> {
+  const { cardId, card, project } = session;
+  const agent = agentNameOf(card);
+  let workspace: string;
+  try {
     workspace = await prepareWorkspace(ctx, session, batch.fetchBase);
   } catch (error) {
     if (error instanceof FolderNotTrustedError) return folderChanged(project);
@@ -155,6 +169,10 @@ async function startOne(
   }
   batch.freeSlots -= 1;
   return null;
+}
+
+function agentNameOf({ agent }: Readonly<Card>): string {
+  return getAgentDescriptor(agent).trustScope === "cursor" ? "Cursor" : "Claude";
 }
 
 async function findFocusSession(ctx: AgentsContext, cardId: string): Promise<Skip | null> {

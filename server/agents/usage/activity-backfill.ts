@@ -1,25 +1,32 @@
 import { join } from "node:path";
-import { targetExists } from "../../lib/file-there.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
-import { writeJsonFile } from "../../store/json-file.js";
+import { readJsonFile, writeJsonFile } from "../../store/json-file.js";
 import { getDataDir } from "../../store/paths.js";
 import { postUsageActivity, teamCloud } from "./usage-capture.js";
 
 const LIST_LIMIT_MS = 10_000;
 
-/** Sends the times of activity of past sessions, once in the life of a data directory. */
+/** Sends the times of activity of past sessions, once to each team cloud. */
 export async function runActivityBackfill(): Promise<"skipped" | "failed" | "done"> {
   const marker = join(getDataDir(), "usage-activity-backfill.json");
-  const isDone = await targetExists(marker);
-  const cloud = isDone ? null : await teamCloud();
-  if (!cloud) return "skipped";
+  const cloud = await teamCloud();
+  const done = await readJsonFile<{ cloud?: string }>(marker);
+  const address = withoutTrailingSlashes(cloud?.workersUrl ?? "");
+  // Old notes name no cloud.
+  if (!cloud || (done && (done.cloud ?? address) === address)) return "skipped";
   const sessionIds = await knownSessions(cloud);
   if (!sessionIds) return "failed";
   let sent = 0;
   for (const claudeSessionId of sessionIds) if (await postUsageActivity({ claudeSessionId })) sent++;
-  await writeJsonFile(marker, { doneAt: new Date().toISOString(), sessions: sessionIds.length, sent });
+  await writeJsonFile(marker, {
+    cloud: address,
+    doneAt: new Date().toISOString(),
+    sessions: sessionIds.length,
+    sent,
+  });
   return "done";
 }
 

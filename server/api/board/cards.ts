@@ -146,8 +146,7 @@ export async function deleteCard(ctx: ServerContext, card: CardPlace) {
 }
 
 export async function emptyTrash(ctx: ServerContext, project: { slug: string }) {
-  await removal.emptyTrash(ctx, project);
-  return OK;
+  return { ...OK, ...(await removal.emptyTrash(ctx, project)) };
 }
 
 export async function reorderCards(

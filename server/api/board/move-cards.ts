@@ -1,10 +1,12 @@
 import { cp, rm } from "node:fs/promises";
+import { appendCardNote } from "../../../common/card-note.js";
 import type { Card } from "../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import { whyNotMovable } from "../../agents/cards/card-hold.js";
 import { createCard } from "../../agents/cards/create-card.js";
-import { deleteCard, openSessionState } from "../../agents/cards/delete-card.js";
+import { deleteCard } from "../../agents/cards/delete-card.js";
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
-import { forgetActiveCards } from "../../agents/cards/trash-card.js";
+import { type CardPlace, forgetActiveCards } from "../../agents/cards/trash-card.js";
 import { withCard } from "../../agents/session/card-queue.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { isMissing } from "../../lib/file-error.js";
@@ -13,6 +15,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import type { ServerContext } from "../context.js";
+import { addComment, listComments, type TeamComment } from "./team-cloud.js";
 
 export interface MovedCards {
   moved: { oldId: string; newId: string; title: string }[];
@@ -46,20 +49,50 @@ export async function moveCards(
 }
 
 async function moveOne(ctx: ServerContext, from: ProjectBoard, to: ProjectBoard, cardId: string) {
-  const card = await movableCard(ctx, from, cardId);
+  const card = await from.getCard(cardId);
+  if (!card) throw new Error("card not found in source");
+  const reason = await whyNotMovable(ctx, from.slug, card);
+  if (reason) throw new Error(reason);
   const newId = await copyCard(ctx, from, to, card);
-  // From here on the copy is the card, whatever becomes of the source.
-  await deleteCard(ctx, { slug: from.slug, cardId });
+  try {
+    await deleteCard(ctx, { slug: from.slug, cardId }, { isMoved: true });
+  } catch (error) {
+    await takeBack(ctx, from, cardId, { slug: to.slug, cardId: newId }, error);
+  }
   await rm(getCardAssetsDir(from.slug, cardId), { recursive: true, force: true }).catch(() => undefined);
   return { oldId: cardId, newId, title: card.title };
 }
 
-async function movableCard(ctx: ServerContext, from: ProjectBoard, cardId: string): Promise<Readonly<Card>> {
-  const card = await from.getCard(cardId);
-  if (!card) throw new Error("card not found in source");
-  const state = await openSessionState(ctx, from.slug, cardId);
-  if (state) throw new Error(`session is ${state} — stop it before moving`);
-  return card;
+/** The original could not be deleted: only when it is still there is the copy one too many. */
+async function takeBack(
+  ctx: ServerContext,
+  from: ProjectBoard,
+  cardId: string,
+  copy: CardPlace,
+  error: unknown,
+): Promise<void> {
+  try {
+    if (!(await from.getCard(cardId))) return;
+    await deleteCard(ctx, copy, { isMoved: true });
+  } catch {
+    const project = (await ctx.registry.get(copy.slug))?.name ?? copy.slug;
+    throw new Error(
+      `It was copied to ${project}, but nobody could say whether the original is gone. Look at both projects, and ` +
+        "delete the card that is too many.",
+    );
+  }
+  await rm(getCardAssetsDir(copy.slug, copy.cardId), { recursive: true, force: true }).catch(() => undefined);
+  throw error;
+}
+
+/** Why a card can't go to another project now, for whoever is about to choose one. */
+export async function cardMoveRefusal(
+  ctx: ServerContext,
+  { slug: key, cardId }: CardPlace,
+): Promise<{ reason: string | null }> {
+  const slug = await slugOf(ctx, key);
+  const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
+  return { reason: card && (await whyNotMovable(ctx, slug, card)) };
 }
 
 /** Copies a card whole, or not at all. */
@@ -72,11 +105,17 @@ async function copyCard(
   // Repositories are those of its old project, and so is what it waits for.
   const { repos: _repos, repoBaseRefs: _refs, awaitsCloud: _waits, ...fields } = card;
   const columnId = await columnFor(to, card.columnId);
+  const isShared = async ({ slug }: ProjectBoard) => (await ctx.registry.get(slug))?.cloudSynced === true;
+  const place = { slug: from.slug, cardId: card.id };
+  const comments = (await isShared(from)) ? await listComments(ctx, place) : [];
+  const hasComments = await isShared(to);
+  const notes = hasComments ? fields.notes : comments.reduce(withComment, fields.notes);
   const copy = await createCard(ctx, {
     slug: to.slug,
     origin: "move",
-    card: { ...fields, columnId },
+    card: { ...fields, notes, columnId },
     async complete({ id }) {
+      if (hasComments) await copyComments(ctx, comments, { slug: to.slug, cardId: id });
       const assets = getCardAssetsDir(to.slug, id);
       try {
         await copyFolder(getCardAssetsDir(from.slug, card.id), assets);
@@ -88,6 +127,22 @@ async function copyCard(
     },
   });
   return copy.id;
+}
+
+/** On a board of this machine alone there are no comments, so they become notes. */
+function withComment(notes: string | undefined, comment: TeamComment): string {
+  const { body, author_name: author, created_at: at } = comment;
+  return appendCardNote(notes ?? "", body, new Date(at), author || "Team");
+}
+
+async function copyComments(
+  ctx: ServerContext,
+  comments: readonly TeamComment[],
+  card: CardPlace,
+): Promise<void> {
+  for (const { body, author_name: authorName } of comments) {
+    await addComment(ctx, { ...card, body, ...(authorName && { authorName }) });
+  }
 }
 
 /** In a column that the board doesn't have the card would show nowhere. */

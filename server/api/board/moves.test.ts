@@ -151,7 +151,7 @@ describe("moveCards", () => {
     expect(await move([busy, "none", free])).toEqual({
       moved: [{ oldId: free, newId: expect.any(String), title: "Two" }],
       skipped: [
-        { cardId: busy, reason: "session is running — stop it before moving" },
+        { cardId: busy, reason: expect.stringContaining("Its agent is at work.") },
         { cardId: "none", reason: "card not found in source" },
       ],
     });

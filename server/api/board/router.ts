@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { findTrashWork } from "../../agents/cards/delete-card.js";
 import { publishPreview } from "../../sites/publish/publish-preview.js";
 import { listRepoDesigns } from "../../sites/repo/repo-designs.js";
 import { listDnas, listShowcaseSlugs } from "../../sites/showcase/showcase.js";
@@ -50,7 +51,7 @@ import {
 } from "./designs.js";
 import { resolveFeedbackCard } from "./feedback-card.js";
 import * as inputs from "./inputs.js";
-import { moveCards } from "./move-cards.js";
+import { cardMoveRefusal, moveCards } from "./move-cards.js";
 import {
   addComment,
   allComments,
@@ -125,12 +126,14 @@ const cardProcedures = {
   deleteCard: ofCard.mutation(({ ctx, input }) => deleteCard(ctx, input)),
   trashCard: ofCard.mutation(({ ctx, input }) => trashCard(ctx, input)),
   emptyTrash: inProject.mutation(({ ctx, input }) => emptyTrash(ctx, input)),
+  trashWork: inProject.query(({ ctx, input }) => findTrashWork(ctx, input)),
   reorderCards: procedure
     .input(project.extend({ columnId: z.string(), cardIds: z.array(z.string()) }))
     .mutation(({ ctx, input }) => reorderCards(ctx, input)),
   moveCard: procedure
     .input(card.extend({ toColumnId: z.string() }))
     .mutation(({ ctx, input }) => moveCard(ctx, input)),
+  cardMoveRefusal: ofCard.query(({ ctx, input }) => cardMoveRefusal(ctx, input)),
   moveCards: procedure.input(inputs.cardMoves).mutation(({ ctx, input }) => moveCards(ctx, input)),
   removeFromVoxbury: ofCard.mutation(({ ctx, input }) => removeFromCloud(ctx, input)),
   syncCardToTeamwork: ofCard.mutation(({ ctx, input }) => mirrorCardByHand(ctx, input)),

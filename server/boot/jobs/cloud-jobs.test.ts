@@ -54,7 +54,7 @@ describe("backfillCloudProjects", () => {
     ]);
     expect(Object.fromEntries(bindings)).toEqual({
       listed: [true, cloud.url],
-      gone: [false, cloud.url],
+      gone: [true, cloud.url],
       elsewhere: [true, other],
       local: [false, undefined],
       undecided: [undefined, undefined],

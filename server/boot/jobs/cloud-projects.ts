@@ -25,7 +25,8 @@ const isBuiltIn = ({ name, repoPath }: Pick<ProjectMeta, "name" | "repoPath">) =
 
 /**
  * Brings what this machine believes about its projects in the team cloud in line with the cloud's own list. The start
- * waits for it: afterwards it is settled which board each project has.
+ * waits for it: afterwards it is settled which board each project has. One that isn't listed stays where it is: only its
+ * user takes it out of the cloud, since its old board on this machine would look like lost cards.
  */
 export async function backfillCloudProjects(config: AppConfig): Promise<void> {
   const cloud = usableCloud(platformCloudConfig(config));
@@ -38,10 +39,9 @@ export async function backfillCloudProjects(config: AppConfig): Promise<void> {
     const isListed = listed.has(slug);
     if (cloudSynced === undefined && isListed && isBuiltIn(project)) {
       await attachProject(slug, cloud, identity);
-    } else if (cloudSynced && (!isListed || cloudBrain !== identity)) {
+    } else if (cloudSynced && isListed && !cloudBrain) {
       await changeMeta(slug, (meta) => {
-        if (isListed) meta.cloudBrain = identity;
-        else meta.cloudSynced = false;
+        meta.cloudBrain = identity;
       }).catch(() => undefined);
     }
     if (cloudSynced && isListed) {

@@ -1,13 +1,14 @@
 import type { Card } from "../../../common/records/board.js";
 import { isClosed, TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
+import { isTrashedForGood } from "../../../common/trashed-for-good.js";
 import { sweepStaleEmulators } from "../../agents/session/emulator.js";
 import { listAllCards } from "../../agents/session/list-all-cards.js";
 import type { ServerContext } from "../../api/context.js";
 import { sweepStaleChipRuns } from "../../cowork/chip-files.js";
 import { sweepDeployCredentials } from "../../sites/wordpress/deploy-credentials.js";
 import { readOwnCards } from "../../store/board/read-own-cards.js";
-import { isTrashedForGood, listAllProjects } from "./own-board.js";
+import { listAllProjects } from "./own-board.js";
 import type { Pass } from "./pass.js";
 
 interface Work {

@@ -1,4 +1,3 @@
-import type { Card } from "../../../common/records/board.js";
 import type { StoreContext } from "../../store/context.js";
 import { hasMeta, type ProjectWithSlug } from "../../store/projects/project-metas.js";
 
@@ -13,11 +12,4 @@ export async function listAllProjects({
   const others = registry.slugsInUse().filter((slug) => !projects.some((project) => project.slug === slug));
   const areProjects = await Promise.all(others.map(hasMeta));
   return areProjects.includes(true) ? null : projects;
-}
-
-/** How long a card in the trash can still be taken back with all that it had. */
-export const TRASH_GRACE_MS = 24 * 60 * 60_000;
-
-export function isTrashedForGood({ trashedAt }: Pick<Card, "trashedAt">, now: number): boolean {
-  return typeof trashedAt !== "number" || now - trashedAt >= TRASH_GRACE_MS;
 }

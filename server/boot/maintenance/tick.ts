@@ -7,6 +7,7 @@ import { wait } from "../../lib/wait.js";
 import { settleStudioDeploys } from "../../sites/studio/follow-deploys.js";
 import { importProjectFeedback } from "./feedback/import-project-feedback.js";
 import { followLandedWork } from "./follow-landed-work.js";
+import { keepSharedBoard } from "./keep-shared-board.js";
 import { sweepLeftOvers } from "./left-overs.js";
 import type { Pass, ProjectPass } from "./pass.js";
 import { type Pace, Rhythm } from "./rhythm.js";
@@ -44,6 +45,7 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
   },
   // Once: what a server has left that was ended in the middle.
   { name: "enhancements", every: Number.POSITIVE_INFINITY, run: clearEnhancements },
+  { name: "shared-board", every: FULL_PASS_EVERY_TICKS, run: keepSharedBoard },
   { name: "feedback", first: FEEDBACK_EVERY_TICKS, every: FEEDBACK_EVERY_TICKS, run: importProjectFeedback },
 ];
 

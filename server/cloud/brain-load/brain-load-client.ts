@@ -10,6 +10,7 @@ import { addressPart } from "../../lib/plain-name.js";
 import { anObject, NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud, CLOUD_LONG_LIMIT_MS, type CloudRequest } from "../../store/cloud/ask-cloud.js";
 import { isRefusal, nullIfMissing } from "../../store/cloud/cloud-error.js";
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import { retryWhileOverloaded } from "../memory/memory-cloud-client.js";
 
@@ -102,6 +103,10 @@ export class BrainLoadClient {
   constructor({ workersUrl, apiToken }: CloudAccess, { overloadRetryMs }: ClientOptions = {}) {
     this.access = { workersUrl, apiToken };
     this.overloadRetryMs = overloadRetryMs;
+  }
+
+  get address(): string {
+    return withoutTrailingSlashes(this.access.workersUrl);
   }
 
   /** Null where the organization has no client brains. */

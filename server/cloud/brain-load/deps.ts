@@ -17,7 +17,9 @@ export type LoadContext = Pick<AgentsContext, "config" | "google" | "getCloudCon
 
 /** What a run works with. */
 export interface BrainLoadDeps extends GatherServices {
-  client: Pick<BrainLoadClient, keyof BrainLoadClient>;
+  client: Omit<Pick<BrainLoadClient, keyof BrainLoadClient>, "address">;
+  /** The client's address. */
+  cloud?: string;
   /** Slugs of the projects whose client the brain belongs to. */
   linkedProjects(clientSlug: string): Promise<string[]>;
   /** What the team knows of a project. */
@@ -36,6 +38,7 @@ export function brainLoadClientOf(config: AppConfig): BrainLoadClient | null {
 export function brainLoadDeps(ctx: LoadContext, client: BrainLoadClient): BrainLoadDeps {
   return {
     client,
+    cloud: client.address,
     google: ctx.google,
     pacer: gmailPacer,
     async token() {

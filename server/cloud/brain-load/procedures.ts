@@ -177,7 +177,7 @@ export async function estimateRun(
   // Without an account every source would fail with the same words.
   await deps.token();
   const [watermarks, retries] = clientSlug
-    ? await Promise.all([readWatermarks(clientSlug), readRetries(clientSlug)])
+    ? await Promise.all([readWatermarks(clientSlug, deps.cloud), readRetries(clientSlug)])
     : [{}, {}];
   const { toProcess, failures } = await gatherItems(
     config,

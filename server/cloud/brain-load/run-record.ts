@@ -42,17 +42,26 @@ export class RunRecord {
   private readonly tracked = new Map<string, TrackedItem & { title: string }>();
   private readonly blocked = new Set<BrainLoadKind>();
 
-  private constructor(profile: BrainLoadProfile, runId: string, watermarks: Watermarks, retries: Retries) {
+  private constructor(
+    profile: BrainLoadProfile,
+    runId: string,
+    watermarks: Watermarks,
+    retries: Retries,
+    private readonly cloud: string | undefined,
+  ) {
     this.profile = profile;
     this.runId = runId;
     this.watermarks = watermarks;
     this.retries = retries;
   }
 
-  static async open(profile: BrainLoadProfile, runId: string): Promise<RunRecord> {
+  static async open(profile: BrainLoadProfile, runId: string, cloud?: string): Promise<RunRecord> {
     const { clientSlug } = profile;
-    const [watermarks, retries] = await Promise.all([readWatermarks(clientSlug), readRetries(clientSlug)]);
-    return new RunRecord(profile, runId, watermarks, retries);
+    const [watermarks, retries] = await Promise.all([
+      readWatermarks(clientSlug, cloud),
+      readRetries(clientSlug),
+    ]);
+    return new RunRecord(profile, runId, watermarks, retries, cloud);
   }
 
   /** Takes down all that was found and will not be processed in this run. */
@@ -141,7 +150,11 @@ export class RunRecord {
     const { clientSlug } = this.profile;
     const { profile, watermarks: seen, blocked } = this;
     const progress = { profile, seen, blocked, items: [...this.tracked.values()] };
-    this.watermarks = await changeWatermarks(clientSlug, (stored) => advanceWatermarks(stored, progress));
+    this.watermarks = await changeWatermarks(
+      clientSlug,
+      (stored) => advanceWatermarks(stored, progress),
+      this.cloud,
+    );
     // From here on a reload that came meanwhile would look like an old one.
     this.watermarks = { ...this.watermarks, reloads: seen.reloads };
     await saveRetries(clientSlug, this.retries);

@@ -75,7 +75,7 @@ class LoadRun {
       this.starting = this.begin();
       const runId = await this.starting;
       entry.started(runId);
-      const record = await RunRecord.open(this.profile, runId);
+      const record = await RunRecord.open(this.profile, runId, this.deps.cloud);
       this.record = record;
       try {
         await this.load(runId, record);
@@ -263,7 +263,7 @@ class LoadRun {
     const runId = await this.starting?.catch(() => null);
     clearInterval(this.heartbeat);
     if (!runId) return;
-    const record = this.record ?? (await RunRecord.open(this.profile, runId));
+    const record = this.record ?? (await RunRecord.open(this.profile, runId, this.deps.cloud));
     const isOver = this.ending !== null;
     const status = this.ending?.status ?? "failed";
     if (!isOver) record.counts.failed.push({ item: "app", reason: "shutdown" });

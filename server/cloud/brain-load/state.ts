@@ -66,16 +66,26 @@ export async function listSetups(): Promise<BrainLoadProfile[]> {
   return setups.filter((setup) => setup !== null);
 }
 
-export async function readWatermarks(client: string): Promise<Watermarks> {
-  return (await read<Watermarks>(client, "watermarks.json")) ?? {};
+/** With a team cloud: what was read for this one. Old watermarks name none. */
+export async function readWatermarks(client: string, cloud?: string): Promise<Watermarks> {
+  return ofCloud(await read<Watermarks>(client, "watermarks.json"), cloud);
+}
+
+function ofCloud(stored: Watermarks | null, cloud: string | undefined): Watermarks {
+  const isOfAnother = cloud && stored?.cloud && stored.cloud !== cloud;
+  return isOfAnother || !stored ? {} : stored;
 }
 
 export async function changeWatermarks(
   client: string,
   change: (stored: Watermarks) => Watermarks,
+  cloud?: string,
 ): Promise<Watermarks> {
   const path = getBrainLoadPath(client, "watermarks.json");
-  const { value } = await updateJsonFile<Watermarks>(path, (stored) => change(stored ?? {}));
+  const { value } = await updateJsonFile<Watermarks>(path, (stored) => ({
+    ...change(ofCloud(stored, cloud)),
+    ...(cloud && { cloud }),
+  }));
   return value ?? {};
 }
 

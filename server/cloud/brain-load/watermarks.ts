@@ -9,6 +9,8 @@ export const KINDS: readonly BrainLoadKind[] = ["gemini", "drive", "gmail"];
  */
 export interface Watermarks extends Partial<Record<BrainLoadKind, number>> {
   setups?: Partial<Record<BrainLoadKind, unknown>>;
+  /** The team cloud that got what was read. Another one has none of it. */
+  cloud?: string;
   /** Grows with each reload, so that a run notices one that happens meanwhile. */
   reloads?: number;
 }

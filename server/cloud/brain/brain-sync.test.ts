@@ -52,6 +52,27 @@ describe("two machines", () => {
     expect([await sync(one), await sync(two, "heartbeat"), transfers()]).toEqual([{}, {}, []]);
   });
 
+  it("keep both texts when they sync at the same moment", async () => {
+    const folders = [await makeRepo(), await makeRepo()];
+    for (const folder of folders) put(folder, "CLAUDE.md", "start");
+    for (const folder of folders) await sync(folder);
+    // Each has looked before the other's text arrives.
+    const held: (() => void)[] = [];
+    cloud.handle("PUT /api/brain/**", async () => {
+      if (held.length === folders.length) return undefined;
+      await new Promise<void>((resolve) => {
+        if (held.push(resolve) === folders.length) for (const release of held) release();
+      });
+      return undefined;
+    });
+    for (const [index, folder] of folders.entries()) put(folder, "CLAUDE.md", `text ${index}`);
+    await Promise.all(folders.map((folder) => sync(folder)));
+    for (const folder of [...folders, ...folders]) await sync(folder);
+    const names = (folder: string) => ["CLAUDE.md", ...copiesIn(folder)];
+    const texts = folders.flatMap((folder) => names(folder).map((name) => read(folder, name)));
+    expect([...new Set(texts)].sort()).toEqual(["text 0", "text 1"]);
+  });
+
   it("keep the text that loses beside the one that wins", async () => {
     const [one, two] = [await makeRepo(), await makeRepo()];
     put(one, "CLAUDE.md", "start");

@@ -2,9 +2,6 @@ import { isRefusal } from "../../store/cloud/cloud-error.js";
 import { listRemoteBrain } from "./brain-files.js";
 import type { BrainIndex, SyncJob } from "./sync-job.js";
 
-/** How old a look at the index may be when a text is sent. */
-const FRESH_MS = 1_000;
-
 type Source = Pick<SyncJob, "slug" | "cloud" | "signal">;
 
 export async function readIndex({ slug, cloud, signal }: Source): Promise<BrainIndex> {
@@ -12,12 +9,21 @@ export async function readIndex({ slug, cloud, signal }: Source): Promise<BrainI
   return new Map(entries.map((entry) => [entry.key, entry]));
 }
 
-/** Reads the index again for those who are about to send something; one look serves all that come at once. */
+/**
+ * Reads the index again for those who are about to send something, or just have. One look serves all who wait for it,
+ * but only a look that begins after their question: an earlier one may have missed what a teammate sent.
+ */
 export function latestIndexOf(source: Source, first: BrainIndex | null): () => Promise<BrainIndex | null> {
-  let latest: { at: number; index: Promise<BrainIndex | null> } | null = null;
+  let running: Promise<unknown> = Promise.resolve();
+  let next: Promise<BrainIndex | null> | null = null;
   return () => {
-    if (!latest || Date.now() - latest.at > FRESH_MS) latest = { at: Date.now(), index: readAgain() };
-    return latest.index;
+    next ??= running.then(() => {
+      next = null;
+      const look = readAgain();
+      running = look.catch(() => undefined);
+      return look;
+    });
+    return next;
   };
 
   async function readAgain(): Promise<BrainIndex | null> {

@@ -69,11 +69,12 @@ async function remoteSideFor(
 
 /** In an order that loses no text, and that the next sync can take up wherever it is cut off. */
 async function carryOut(
-  { slug, cloud, signal, cache }: OpenSync,
+  sync: OpenSync,
   file: OpenFile,
   { outcome, aside, here, there, base, isLeftAlone }: Decision,
   entry: BrainIndexEntry | undefined,
 ): Promise<Decision["outcome"]> {
+  const { slug, cloud, signal, cache } = sync;
   const { workspace, key, local, state } = file;
   let text = local && toText(local);
   signal.throwIfAborted();
@@ -88,6 +89,8 @@ async function carryOut(
   if (there !== undefined) {
     await cache.announce([{ key, text: there }]);
     etag = await upload(slug, key, there, cloud, signal);
+    // Both sides keep their old common text then, and the next sync finds that both have changed.
+    if (etag !== null && !(await isStillThere(sync, key, etag))) return outcome;
   }
   const seen = { headBlob: state.headBlob, localHash: hashOf(text ?? "") };
   if (base !== undefined) {
@@ -99,4 +102,10 @@ async function carryOut(
     cache.mark(key, etag !== null && isLeftAlone ? { state: "left-alone", etag, ...seen } : null);
   }
   return outcome;
+}
+
+/** A teammate who looked when we did may have put theirs in the place of ours. */
+async function isStillThere({ latestIndex }: OpenSync, key: string, etag: string): Promise<boolean> {
+  const latest = await latestIndex().catch(() => undefined);
+  return latest === null || latest?.get(key)?.etag === etag;
 }

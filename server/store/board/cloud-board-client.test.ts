@@ -56,8 +56,9 @@ describe("CloudBoardClient", () => {
     await expect(store.moveCard("aaaaa", "done")).rejects.toThrow();
     expect(requests()).toHaveLength(2 * times);
     await expect(store.addDependency("aaaaa", "bbbbb")).rejects.toThrow();
+    expect(requests()).toHaveLength(2 * times + 1);
     await expect(store.deleteCard("aaaaa")).rejects.toThrow();
-    expect(requests()).toHaveLength(2 * times + 2);
+    expect(requests().filter(({ method }) => method === "DELETE")).toHaveLength(1);
     restore();
     expect(await store.getColumns()).toHaveLength(4);
   });
@@ -86,13 +87,44 @@ describe("CloudBoardClient", () => {
     replace({ text: "<html>Sign in</html>", times: 1 });
     await expect(store.getCard("aaaaa")).rejects.toThrow("could not be read");
     replace({ json: {}, times: 1 });
-    expect(await store.getCard("aaaaa")).toBeNull();
+    await expect(store.getCard("aaaaa")).rejects.toThrow("could not be read");
     cloud.projects.delete(project.slug);
     await expect(store.getCard("aaaaa")).rejects.toMatchObject({
       message: "Cloud: Project not found",
       status: 404,
       reason: "Project not found",
     });
+  });
+
+  it.each<[string, Replacement]>([
+    ["silence", { silent: true }],
+    ["an answer of something in between", { status: 504 }],
+    ["a sign-in page", { text: "<html>Sign in</html>" }],
+  ])("makes one card and deletes it when %s takes the place of the answers", async (_, reply) => {
+    const { store, project } = openBoard(300);
+    for (const route of ["POST /api/projects/*/cards", "DELETE /api/projects/*/cards/*"] as const) {
+      cloud.replace(route, { ...reply, times: 1, isDone: true });
+    }
+    const { id } = await store.createCard(cardInput("One"));
+    expect(project.cards.map((card) => card.id)).toEqual([id]);
+    await store.deleteCard(id);
+    expect(project.cards).toEqual([]);
+  });
+
+  it("draws another id when a card that this machine has never seen has it", async () => {
+    const { store, project } = openBoard();
+    let taken = "";
+    cloud.handle(`POST /api/projects/${project.slug}/cards`, ({ body }) => {
+      if (taken) return undefined;
+      taken = String(Object(body).id);
+      project.cards.push({ id: taken, title: "Theirs", prompt: "" });
+      return { status: 500, json: { error: "UNIQUE constraint failed: cards.id" } };
+    });
+    const { id } = await store.createCard(cardInput("One"));
+    expect(project.cards.map((card) => [card.id, card.title])).toEqual([
+      [taken, "Theirs"],
+      [id, "One"],
+    ]);
   });
 
   it("lets nothing wait for a card that was deleted beside one that was not", async () => {

@@ -6,7 +6,7 @@ import { addressPart } from "../../lib/plain-name.js";
 import { type AnswerShape, aList, anObject, anObjectOrNothing, NOTHING } from "../cloud/answer-shapes.js";
 import { formatApiError } from "../cloud/api-error.js";
 import { askCloud, CLOUD_SILENCE_LIMIT_MS, type CloudRequest } from "../cloud/ask-cloud.js";
-import { isRefusal, type TellRefusal } from "../cloud/cloud-error.js";
+import { CloudError, isRefusal, type TellRefusal, unreadableAnswer } from "../cloud/cloud-error.js";
 import type { CloudAccess } from "../context.js";
 import { freeColumnId } from "./board-edits.js";
 import type { BoardStore, CardInput, CardQuery, CardTexts } from "./board-store.js";
@@ -85,22 +85,34 @@ export class CloudBoardClient implements BoardStore {
   }
 
   async createCard(input: CardInput): Promise<Card> {
-    const card = newCard(await drawCardId(), input);
-    const answer = await this.ask("/cards", anObjectOrNothing(), {
-      method: "POST",
-      json: newCardBody(card),
-    });
-    const made = { ...card, id: cardFromRow(answer).id || card.id };
+    const card = await this.sendNewCard(input);
     const later = laterFields(card);
-    if (Object.keys(later).length === 0) return made;
+    if (Object.keys(later).length === 0) return card;
     try {
-      return await this.updateCard(made.id, later);
+      return await this.updateCard(card.id, later);
     } catch (error) {
       // Half a card would be taken for a whole one.
-      await this.deleteCard(made.id).catch((failure: unknown) =>
-        logFailure("board", `${made.id} of ${this.slug} stays without a part of its fields`, failure),
+      await this.deleteCard(card.id).catch((failure: unknown) =>
+        logFailure("board", `${card.id} of ${this.slug} stays without a part of its fields`, failure),
       );
       throw error;
+    }
+  }
+
+  /** When the answer is lost, or the id was taken by a card that this machine has never seen, the board tells which. */
+  private async sendNewCard(input: CardInput): Promise<Card> {
+    for (let tries = 1; ; tries++) {
+      const card = newCard(await drawCardId(), input);
+      const request = { method: "POST", json: newCardBody(card) };
+      try {
+        const answer = await this.ask("/cards", anObjectOrNothing(), request);
+        return { ...card, id: cardFromRow(answer).id || card.id };
+      } catch (error) {
+        if (!mayHaveHappened(error) && !isRefusal(error, 409)) throw error;
+        const there = await this.getCard(card.id).catch(() => null);
+        if (there?.title === card.title && there.prompt === card.prompt) return card;
+        if (!there || tries === DRAWS) throw error;
+      }
     }
   }
 
@@ -120,7 +132,9 @@ export class CloudBoardClient implements BoardStore {
   async getCard(cardId: string): Promise<Card | null> {
     try {
       const card = cardFromRow(await this.read(`/cards/${addressPart(cardId)}`, anObject()));
-      return card.id ? card : null;
+      // Agents are ended and cards given up for lost when there is none.
+      if (!card.id) throw unreadableAnswer();
+      return card;
     } catch (error) {
       if (isRefusal(error, 404) && error.reason === "Card not found") return null;
       throw error;
@@ -212,7 +226,10 @@ export class CloudBoardClient implements BoardStore {
   private async deleteCards(cardIds: readonly string[]): Promise<void> {
     const gone: string[] = [];
     const deletions = cardIds.map(async (id) => {
-      await this.request("DELETE", `/cards/${addressPart(id)}`);
+      await this.request("DELETE", `/cards/${addressPart(id)}`).catch(async (error: unknown) => {
+        const isGone = mayHaveHappened(error) && (await this.getCard(id).catch(() => error)) === null;
+        if (!isGone) throw error;
+      });
       gone.push(id);
     });
     try {
@@ -267,6 +284,11 @@ export class CloudBoardClient implements BoardStore {
     return { ...request, silenceMs: this.times.silenceLimitMs, tell: TELL_REFUSAL };
   }
 }
+
+/** How often a new card gets another id. One of some hundred new cards meets one that is taken. */
+const DRAWS = 5;
+
+const mayHaveHappened = (error: unknown) => error instanceof CloudError && error.mayHaveHappened;
 
 const TELL_REFUSAL: TellRefusal = (status, body) => formatApiError(body, status, "Cloud");
 

@@ -7,6 +7,7 @@ import { isBoundToBrain } from "../projects/cloud-binding.js";
 import { BoardManager } from "./board-manager.js";
 import type { BoardStore } from "./board-store.js";
 import { CloudBoardClient } from "./cloud-board-client.js";
+import { orLastBoard } from "./last-board.js";
 import { signedOutBoard } from "./signed-out-board.js";
 
 /** The store of a project's board, wherever the project keeps it now. */
@@ -16,5 +17,5 @@ export async function openBoardStore(slug: string, config: Pick<AppConfig, "clou
   const { value: meta } = await readStateFile<ProjectMeta>(getProjectMetaPath(slug));
   if (!meta || !isBoundToBrain(meta, cloud.workersUrl)) return new BoardManager(slug);
   if (!cloud.apiToken.trim()) return signedOutBoard(slug);
-  return new CloudBoardClient(slug, cloud.workersUrl, cloud.apiToken);
+  return orLastBoard(new CloudBoardClient(slug, cloud.workersUrl, cloud.apiToken), cloud.workersUrl);
 }

@@ -17,6 +17,8 @@ export interface BoardPush {
   cardsAlreadyThere: number;
   /** What the cloud lacks, each with the reason. With any of them the project has to keep its local board. */
   failures: string[];
+  /** Cards that the team has deleted or moved since, by their ids. They did not go. */
+  deletedThere?: string[];
 }
 
 interface PushOptions {
@@ -24,6 +26,8 @@ interface PushOptions {
   isWanted?: (card: Readonly<Card>) => boolean;
   /** The board is in use in the cloud: of the columns, only those go along that the wanted cards stand in. */
   isInUse?: boolean;
+  /** Whether a card is still as this cloud once had it. Where it is missing now, somebody has taken it away. */
+  isAsThere?: (card: Readonly<Card>) => boolean;
   times?: CloudBoardTimes;
 }
 
@@ -38,7 +42,7 @@ const CARDS_AT_ONCE = 8;
 export async function pushLocalBoard(
   slug: string,
   { workersUrl, apiToken }: CloudAccess,
-  { isWanted = () => true, isInUse = false, times }: PushOptions = {},
+  { isWanted = () => true, isInUse = false, isAsThere = () => false, times }: PushOptions = {},
 ): Promise<BoardPush> {
   const path = getProjectBoardPath(slug);
   const local = boardFrom((await readStateFile<Board>(path)).value, path);
@@ -57,7 +61,10 @@ export async function pushLocalBoard(
   const before = await cardsOf(cloud);
   const own = new Set(local.cards.map(({ id }) => id));
   const isSharedAlready = isInUse || [...before.keys()].some((id) => !own.has(id));
-  const cards = local.cards.filter(isWanted);
+  // A board without any card may be a new one, or have lost them.
+  const isDeleted = (card: Readonly<Card>) => before.size > 0 && !before.has(card.id) && isAsThere(card);
+  const deletedThere = local.cards.filter(isDeleted).map(({ id }) => id);
+  const cards = local.cards.filter((card) => isWanted(card) && !isDeleted(card));
   const columns = local.columns.filter(({ id }) => !isInUse || cards.some(({ columnId }) => columnId === id));
   await pushColumns(cloud, columns, isSharedAlready, attempt);
 
@@ -91,6 +98,7 @@ export async function pushLocalBoard(
     cardsCreated,
     cardsAlreadyThere: arrived.length - cardsCreated,
     failures: [...failures].map(([what, reason]) => `${what}: ${reason}`),
+    ...(deletedThere.length > 0 && { deletedThere }),
   };
 }
 

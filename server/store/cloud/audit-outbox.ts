@@ -14,6 +14,8 @@ export interface AuditEvent {
   project: string;
   subject: string;
   detail: Record<string, unknown>;
+  /** The team cloud that was in use. Another organization's admins have nothing to review here. */
+  cloud?: string;
 }
 
 export type NewAuditEvent = Omit<AuditEvent, "id" | "occurredAt">;
@@ -47,17 +49,18 @@ export class AuditOutbox {
     return events;
   }
 
-  /** Sends what waits, oldest first, and keeps what could not be sent. */
-  flush(send: AuditSender): Promise<{ sent: number; kept: number }> {
+  /** Sends what waits for a team cloud, oldest first, and keeps what could not be sent. */
+  flush(send: AuditSender, cloud?: string): Promise<{ sent: number; kept: number }> {
     return this.flushes.run(this.path, async () => {
-      const waiting = await this.read();
+      const all = await this.read();
+      const waiting = all.filter((event) => !cloud || !event.cloud || event.cloud === cloud);
       const sent = new Set<string>();
       for (let start = 0; start < waiting.length; start += BATCH_SIZE) {
         const batch = waiting.slice(start, start + BATCH_SIZE);
         if ((await send(batch)) !== "sent") break;
         for (const { id } of batch) sent.add(id);
       }
-      if (sent.size === 0 && waiting.length <= MOST_KEPT) return { sent: 0, kept: waiting.length };
+      if (sent.size === 0 && all.length <= MOST_KEPT) return { sent: 0, kept: all.length };
       return { sent: sent.size, kept: await this.drop(sent) };
     });
   }

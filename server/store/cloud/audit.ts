@@ -6,12 +6,13 @@ import { NOTHING } from "./answer-shapes.js";
 import { askCloud } from "./ask-cloud.js";
 import { AuditOutbox, type AuditSender, type NewAuditEvent } from "./audit-outbox.js";
 import { isRefusal } from "./cloud-error.js";
+import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 
 const UPLOAD_EVERY_MS = 300_000;
 const SILENCE_LIMIT_MS = 15_000;
 
 let current: AuditOutbox | null = null;
-let uploader: AuditSender | null = null;
+let uploader: { send: AuditSender; address(): string | undefined } | null = null;
 /** What `recordAudit` started and did not wait for. */
 const running = new Set<Promise<unknown>>();
 
@@ -24,9 +25,10 @@ function outbox(): AuditOutbox {
 /** Records an event in the background. Never fails and never holds up the action that it tells of. */
 export function recordAudit(event: NewAuditEvent): void {
   const target = outbox();
+  const cloud = uploader?.address();
   inBackground(async () => {
     try {
-      await target.record(event);
+      await target.record({ ...event, ...(cloud && { cloud }) });
     } catch (error) {
       return logFailure("audit", "could not record an event", error);
     }
@@ -47,7 +49,7 @@ export async function auditSettled(): Promise<void> {
 async function flush(target: AuditOutbox): Promise<void> {
   if (!uploader) return;
   try {
-    await target.flush(uploader);
+    await target.flush(uploader.send, uploader.address());
   } catch (error) {
     logFailure("audit", "could not send the recorded events", error);
   }
@@ -55,7 +57,11 @@ async function flush(target: AuditOutbox): Promise<void> {
 
 /** Sends the outbox now, after each recorded event and every five minutes. Gives the way to stop it. */
 export function startAuditUploads(getCloud: () => CloudAccess | null): () => void {
-  const own = createAuditUploader(getCloud);
+  const address = () => {
+    const cloud = getCloud();
+    return cloud ? withoutTrailingSlashes(cloud.workersUrl) : undefined;
+  };
+  const own = { send: createAuditUploader(getCloud), address };
   uploader = own;
   const upload = () => inBackground(() => flush(outbox()));
   upload();
@@ -72,7 +78,11 @@ export function createAuditUploader(getCloud: () => CloudAccess | null): AuditSe
     const cloud = getCloud();
     if (!cloud?.workersUrl || !cloud.apiToken) return "keep";
     try {
-      const request = { method: "POST", json: { events: batch }, silenceMs: SILENCE_LIMIT_MS };
+      const request = {
+        method: "POST",
+        json: { events: batch.map(({ cloud: _, ...event }) => event) },
+        silenceMs: SILENCE_LIMIT_MS,
+      };
       await askCloud(cloud, "/api/audit", NOTHING, request);
       return "sent";
     } catch (error) {

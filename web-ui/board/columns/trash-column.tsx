@@ -8,14 +8,16 @@ import { useDragHint } from "../../kit/drag/drag-context.js";
 import { DragItem } from "../../kit/drag/drag-item.js";
 import { DragList } from "../../kit/drag/drag-list.js";
 import { Icon } from "../../kit/icon.js";
-import { rpc } from "../../kit/rpc.js";
+import { longCall, rpc, server } from "../../kit/rpc.js";
 import { SurfaceCard } from "../../kit/surface-card.js";
+import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { takeOutOfTrash } from "../../shell/cards/move-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { useAge } from "../../shell/clock.js";
 import { useBoard } from "../board-context.js";
+import { emptyTrashQuestion } from "./empty-trash-question.js";
 
 interface TrashColumnProps {
   cards: readonly ListedCard[];
@@ -26,9 +28,17 @@ interface TrashColumnProps {
 export const TrashColumn = memo(function TrashColumn({ cards, cardCount }: TrashColumnProps) {
   const { slug } = useBoard();
   const [isOpen, setOpen] = useState(false);
+  const [isLooking, setLooking] = useState(false);
   const empty = useAction(rpc.board.emptyTrash, { onDone: refreshCards, onFailed: () => {} });
   const askToEmpty = async () => {
-    const question = `Permanently delete ${cardCount} trashed card(s)?`;
+    setLooking(true);
+    // A look that failed says nothing about the cards, and the question says so.
+    const work = await server.board.trashWork.query({ slug }, longCall).catch(() => null);
+    setLooking(false);
+    if (work && work.elsewhere.length >= cardCount) {
+      return showToast("Nothing to delete: somebody works on these cards on another machine.", "info");
+    }
+    const question = emptyTrashQuestion(cardCount, work);
     if (await confirmDialog(question, { title: "Empty trash", confirmLabel: "Delete", danger: true }))
       empty.run({ slug });
   };
@@ -57,7 +67,7 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount }: Trash
           type="button"
           variant="ghost"
           size="sm"
-          disabled={cardCount === 0 || empty.isBusy}
+          disabled={cardCount === 0 || isLooking || empty.isBusy}
           onClick={() => void askToEmpty()}
         >
           Empty

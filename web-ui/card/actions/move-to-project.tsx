@@ -9,6 +9,13 @@ import { askInDialog } from "../../shell/page-dialogs.js";
 
 /** Asks where a card goes, and takes it there. True when the user saw it through. */
 export async function moveToProject(slug: string, cardId: string, title = "this task"): Promise<boolean> {
+  const { reason } = await server.board.cardMoveRefusal
+    .query({ slug, cardId })
+    .catch(() => ({ reason: null }));
+  if (reason) {
+    showToast(reason, "warn");
+    return false;
+  }
   const destSlug = await askInDialog<string | null>((answer) => (
     <ProjectDialog slug={slug} onPick={answer} onClose={() => answer(null)} />
   ));

@@ -3,6 +3,7 @@ import type { Board } from "../../../../common/records/board.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { boardFrom } from "../../../store/board/board-file.js";
 import { columnFromRow, dependencyFromRow } from "../../../store/board/cloud-rows.js";
+import { type CloudBoard, readLastBoard, saveLastBoard } from "../../../store/board/last-board.js";
 import { aList, anObject } from "../../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
 import { nullIfMissing, unreadableAnswer } from "../../../store/cloud/cloud-error.js";
@@ -11,7 +12,7 @@ import { updateJsonFile } from "../../../store/json-file.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
 import type { ServerContext } from "../../context.js";
-import { type CloudBoard, mergeBoards } from "./merge-boards.js";
+import { mergeBoards } from "./merge-boards.js";
 import { TELL_STATUS } from "./read-from-cloud.js";
 
 const CARDS_AT_ONCE = 8;
@@ -19,16 +20,19 @@ const CARDS_AT_ONCE = 8;
 type CardRow = CloudBoard["cards"][number];
 
 /**
- * Writes the cloud's board of a project into its `board.json`, which the project does not use meanwhile. Gives the
- * number of cards; fails when any part of the board can't be had.
+ * Writes the cloud's board of a project into its `board.json`, which the project does not use meanwhile. Where the cloud
+ * has lost the project, the board as it was last read stands in. Gives the number of cards; fails when any part of the
+ * board can't be had.
  */
 export async function backupCloudBoard(
   { registry }: Pick<ServerContext, "registry">,
   cloud: CloudAccess,
   slug: string,
 ): Promise<number> {
-  const board = await readCloudBoard(cloud, slug);
   const project = await registry.get(slug);
+  const last = async () => (project?.cloudSynced ? readLastBoard(slug, cloud.workersUrl) : null);
+  const current = await readCloudBoard(cloud, slug);
+  const board = current ?? (await last());
   if (!board || (!project && board.cards.length === 0)) return 0;
   const path = getProjectBoardPath(slug);
   // For a project that never was on this machine this is the only copy that remains.
@@ -40,11 +44,17 @@ export async function backupCloudBoard(
     (stored) => mergeBoards(boardFrom(stored, path), board, { isCloudRight }),
     options,
   );
+  // What the team has deleted by the time the project is synced again is known by this.
+  if (current) await saveLastBoard(slug, cloud.workersUrl, current);
   return board.cards.length;
 }
 
-/** Null when the cloud has no such project. */
-async function readCloudBoard(cloud: CloudAccess, slug: string): Promise<CloudBoard | null> {
+/** Null when the cloud has no such project. With cards that are known already, only those are read whole that changed. */
+export async function readCloudBoard(
+  cloud: CloudAccess,
+  slug: string,
+  known: readonly CardRow[] = [],
+): Promise<CloudBoard | null> {
   const address = `/api/projects/${addressPart(slug)}`;
   const list = (what: string) => askCloud(cloud, `${address}/${what}`, aList(), { tell: TELL_STATUS });
   const listed = await nullIfMissing(list("cards"));
@@ -52,7 +62,12 @@ async function readCloudBoard(cloud: CloudAccess, slug: string): Promise<CloudBo
   const rows = listed.map(asCardRow);
   const columns = (await list("columns")).map(columnFromRow);
   const dependencies = (await list("dependencies")).map(dependencyFromRow);
-  const cards = await mapSideBySide(rows, CARDS_AT_ONCE, (row) => withNotes(cloud, address, row));
+  const before = new Map(known.map((row) => [row.id, row]));
+  const cards = await mapSideBySide(rows, CARDS_AT_ONCE, async (row): Promise<CardRow> => {
+    const same = before.get(row.id);
+    const isSame = row.updated_at !== undefined && same?.updated_at === row.updated_at;
+    return isSame ? { ...same, ...row } : withNotes(cloud, address, row);
+  });
   return { columns, dependencies, cards };
 }
 

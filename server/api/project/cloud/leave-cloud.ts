@@ -49,7 +49,7 @@ async function deleteProject(cloud: CloudAccess, address: string, cardsBackedUp:
   });
 }
 
-/** What is deleted stays so. Where this fails, the next start sees that the cloud has no such project. */
+/** What is deleted stays so. Where this fails, the board asks what is to become of the project. */
 async function leaveDeletedProject(ctx: Context, slug: string): Promise<void> {
   if (!(await ctx.registry.get(slug))) return;
   await setCloudSynced(ctx, slug, false).catch((error: unknown) =>

@@ -2,15 +2,9 @@ import type { JsonObject } from "../../../../common/json.js";
 import type { Board, Card, Column, Dependency } from "../../../../common/records/board.js";
 import { defaultColumns } from "../../../../common/records/columns.js";
 import { cardFromRow } from "../../../store/board/cloud-rows.js";
+import type { CloudBoard } from "../../../store/board/last-board.js";
 import { mergeColumns } from "../../../store/board/merge-columns.js";
 import { asStored } from "../../../store/state-cache.js";
-
-/** A board as the team cloud told it. Cards are its rows, since what a row leaves out says nothing. */
-export interface CloudBoard {
-  columns: Column[];
-  dependencies: Dependency[];
-  cards: (JsonObject & { id: string })[];
-}
 
 /**
  * The board of this machine together with that of the cloud, without losing anything of either. Where both have

@@ -170,6 +170,21 @@ describe("a board that somebody works on", () => {
     ]);
   });
 
+  it("brings back no card that the team has deleted, unless it was changed here since", async () => {
+    await addShop();
+    await project.syncToVoxbury({ slug: "shop" });
+    const shared = cloud.projects.get("shop")?.cards ?? [];
+    for (const id of ["gone1", "gone2"]) shared.push({ ...shared[0], id });
+    await project.disconnectProjectFromVoxbury({ slug: "shop" });
+    await new BoardManager("shop").updateCard("gone2", { title: "Changed here" });
+    shared.splice(-2);
+    await project.syncToVoxbury({ slug: "shop" });
+    const ids = () => shared.map(({ id }) => id).sort();
+    expect(ids()).toEqual(["full1", "gone2", "next1"]);
+    await project.disconnectProjectFromVoxbury({ slug: "shop" });
+    expect((await stored()).cards.some(({ id }) => id === "gone1")).toBe(false);
+  });
+
   it("keeps what the team has changed", async () => {
     await addShop();
     await project.syncToVoxbury({ slug: "shop" });

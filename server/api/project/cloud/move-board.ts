@@ -1,6 +1,10 @@
+import type { Board, Card } from "../../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../../common/records/columns.js";
 import { signatureOf } from "../../../lib/atomic-write.js";
 import { KeyedQueue } from "../../../lib/keyed-queue.js";
+import { removeCards } from "../../../store/board/board-edits.js";
+import { cardFromRow } from "../../../store/board/cloud-rows.js";
+import { readLastBoard } from "../../../store/board/last-board.js";
 import { pushLocalBoard } from "../../../store/board/push-board.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { UNCHANGED, updateJsonFile } from "../../../store/json-file.js";
@@ -32,32 +36,57 @@ export async function moveBoardToCloud(ctx: Context, slug: string, cloud: CloudA
   const path = getProjectBoardPath(slug);
   let cardsCreated = 0;
   let cardsAlreadyThere: number | undefined;
+  const isAsThere = await lookerFor(slug, cloud);
   for (;;) {
     const sent = await signatureOf(path);
-    const { failures, ...push } = await pushLocalBoard(slug, cloud, {
+    const {
+      failures,
+      deletedThere = [],
+      ...push
+    } = await pushLocalBoard(slug, cloud, {
       isWanted: ({ columnId }) => columnId !== TRASH_COLUMN,
+      isAsThere,
     });
     cardsCreated += push.cardsCreated;
     cardsAlreadyThere ??= push.cardsAlreadyThere;
-    if (failures.length > 0 || (await leaveLocalBoard(ctx, slug, path, sent))) {
+    if (failures.length > 0 || (await leaveLocalBoard(ctx, slug, { path, sent, deletedThere }))) {
       return { cardsCreated, cardsAlreadyThere, failures };
     }
   }
+}
+
+/** A project that was in this cloud before has its board as it was then. */
+async function lookerFor(
+  slug: string,
+  { workersUrl }: CloudAccess,
+): Promise<(card: Readonly<Card>) => boolean> {
+  const last = await readLastBoard(slug, workersUrl);
+  const times = new Map(last?.cards.map((row) => [row.id, cardFromRow(row).updatedAt]));
+  return ({ id, updatedAt }) => updatedAt !== "" && times.get(id) === updatedAt;
+}
+
+interface LocalBoard {
+  path: string;
+  /** The state of the file that was sent. */
+  sent: string | null;
+  deletedThere: readonly string[];
 }
 
 /** False when somebody has worked on the board since it was sent. While it is locked, nobody can. */
 async function leaveLocalBoard(
   ctx: Context,
   slug: string,
-  path: string,
-  sent: string | null,
+  { path, sent, deletedThere }: LocalBoard,
 ): Promise<boolean> {
   let isLeft = false;
-  const leave = async () => {
+  const leave = async (board: Board | null) => {
     isLeft = (await signatureOf(path)) === sent;
     if (isLeft) await setCloudSynced(ctx, slug, true);
-    return UNCHANGED;
+    if (!isLeft || !board || deletedThere.length === 0) return UNCHANGED;
+    // They would come back when the project leaves the cloud again.
+    removeCards(board, ({ id }) => deletedThere.includes(id));
+    return board;
   };
-  await updateJsonFile(path, leave, { createFolder: false });
+  await updateJsonFile<Board>(path, leave, { createFolder: false });
   return isLeft;
 }

@@ -12,6 +12,7 @@ import type { CloudAccess } from "../../../store/context.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { findProject } from "../../../store/projects/project-metas.js";
 import type { ServerContext } from "../../context.js";
+import { backupCloudBoard } from "./backup-board.js";
 import { type BoardMove, moveAlone, moveBoardToCloud } from "./move-board.js";
 import { isOtherProject } from "./other-project.js";
 import { assertOfThisCloud, reasonOf, TELL_STATUS } from "./read-from-cloud.js";
@@ -51,6 +52,8 @@ export async function syncToVoxbury(
   }
   return moveAlone(slug, async () => {
     try {
+      // The cloud has lost it: what this machine last read there goes back, and not an old board.
+      if (project.cloudSynced) await backupCloudBoard(ctx, cloud, slug);
       const isNew = await createCloudProject(cloud, slug, project);
       if (!isNew && !mergeBoards) await assertSameProject(cloud, slug);
       return { slug, ...(await moveBoardToCloud(ctx, slug, cloud)) };

@@ -1,7 +1,7 @@
-import { beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { notesData } from "../../../../common/design-link.js";
 import { QUOTE_RULE } from "../../../../common/reviews/prompt-text.js";
-import type { CloudReply, TeamCloud } from "../../../../test/bench/index.js";
+import type { CloudReply, Replacement, TeamCloud } from "../../../../test/bench/index.js";
 import { openUpkeepSite, slug, type UpkeepSite } from "../upkeep.fixture.js";
 import { buildFeedbackCard } from "./build-feedback-card.js";
 import { importProjectFeedback } from "./import-project-feedback.js";
@@ -47,6 +47,9 @@ beforeEach(async () => {
     return { json: {} };
   });
 });
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["Date"] }));
+afterEach(() => void vi.useRealTimers());
 
 async function importFeedback({ signal } = new AbortController()): Promise<void> {
   const project = (await site.ctx.registry.listWithSlugs()).find((one) => one.slug === slug);
@@ -121,6 +124,30 @@ describe("reviews of clients", () => {
     await site.addCard({ notes: `{"feedbackId": "${row?.id}"}\n\nSeen.` });
     await importFeedback();
     expect([(await cards()).length, rows]).toEqual([1, []]);
+  });
+
+  it.each<[string, Replacement & { isDone?: boolean }]>([
+    ["never arrived", { status: 503 }],
+    ["was granted, and its answer lost", { status: 504, isDone: true }],
+    ["was answered by a network's sign-in page", { text: "<html>Sign in</html>", isDone: true }],
+  ])("make one card when the claim %s", async (_, reply) => {
+    cloud.replace("POST /api/review/site/feedback/*/claim", { ...reply, times: 1 });
+    for (const minute of [0, 1, 3]) {
+      vi.setSystemTime(Date.now() + minute * 60_000);
+      await importFeedback();
+    }
+    expect([(await cards()).length, rows]).toEqual([1, []]);
+  });
+
+  it("are taken over from a machine that claimed them and never came back", async () => {
+    claimed.add(String(rows[0]?.id));
+    const counts: number[] = [];
+    for (const minute of [0, 14, 7]) {
+      vi.setSystemTime(Date.now() + minute * 60_000);
+      await importFeedback();
+      counts.push((await cards()).length);
+    }
+    expect(counts).toEqual([0, 0, 1]);
   });
 
   it.each([

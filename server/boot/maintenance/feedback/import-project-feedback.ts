@@ -14,6 +14,7 @@ import { isRefusal } from "../../../store/cloud/cloud-error.js";
 import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../../store/context.js";
 import type { ProjectPass } from "../pass.js";
+import { FeedbackClaims } from "./claim-notes.js";
 import {
   type Feedback,
   type FeedbackCard,
@@ -25,9 +26,6 @@ const REQUEST_LIMIT_MS = 20_000;
 /** Some lists of cards come without notes; by its title a card can still be one of ours. */
 const FEEDBACK_TITLE = / submitted \d+ changes?: /;
 
-/** What this process has claimed and not finished: the team cloud grants each claim once. */
-const claims = new Set<string>();
-
 /** Turns the reviews that clients gave of a project's designs into cards. */
 export async function importProjectFeedback({ ctx, project, signal }: ProjectPass): Promise<void> {
   const cloud = ctx.getCloudConfig();
@@ -35,6 +33,9 @@ export async function importProjectFeedback({ ctx, project, signal }: ProjectPas
   const { slug } = project;
   const feedback = feedbackClient(cloud, slug);
   const rows = await feedback.list();
+  if (!rows) return;
+  const claims = new FeedbackClaims(slug, cloud);
+  await claims.keep(rows.map(({ id }) => id));
   // On the board that stands in for the project's own one, nobody would find the cards.
   const cards = rows.length > 0 ? await readOwnCards(ctx, slug) : null;
   if (!cards) return;
@@ -46,10 +47,7 @@ export async function importProjectFeedback({ ctx, project, signal }: ProjectPas
     // The last step that can be put off: nobody is granted the claim again.
     async claim(id) {
       signal.throwIfAborted();
-      if (claims.has(`${slug}/${id}`)) return true;
-      const isGranted = await feedback.claim(id);
-      if (isGranted) claims.add(`${slug}/${id}`);
-      return isGranted;
+      return claims.claim(id, () => feedback.claim(id));
     },
     resolveDesign: (row) => resolveDesign(row, cards, slug),
     fetchFiles: (ids) => cloudReviewFiles(cloud).listFiles(ids),
@@ -58,7 +56,6 @@ export async function importProjectFeedback({ ctx, project, signal }: ProjectPas
     async markConsumed(id) {
       signal.throwIfAborted();
       await feedback.consume(id);
-      claims.delete(`${slug}/${id}`);
     },
   });
 }
@@ -112,9 +109,10 @@ function feedbackClient(cloud: CloudAccess, slug: string) {
   const path = `/api/review/${addressPart(slug)}/feedback`;
   const silenceMs = REQUEST_LIMIT_MS;
   return {
-    async list(): Promise<Feedback[]> {
-      const rows = await askCloud(cloud, `${path}?unconsumed=1`, aList(), { silenceMs }).catch(noneIfRefused);
-      return rows.flatMap((row) => feedbackSchema.safeParse(row).data ?? []);
+    /** Null when the cloud refuses to tell, as one does that has no reviews. */
+    async list(): Promise<Feedback[] | null> {
+      const rows = await askCloud(cloud, `${path}?unconsumed=1`, aList(), { silenceMs }).catch(nullIfRefused);
+      return rows?.flatMap((row) => feedbackSchema.safeParse(row).data ?? []) ?? null;
     },
     async claim(id: string): Promise<boolean> {
       const request = { method: "POST", silenceMs };
@@ -123,7 +121,7 @@ function feedbackClient(cloud: CloudAccess, slug: string) {
           (await askCloud(cloud, `${path}/${addressPart(id)}/claim`, anObject(), request)).claimed === true
         );
       } catch (error) {
-        if (!isRefusal(error)) throw error;
+        if (!isRefusal(error) || error.mayHaveHappened) throw error;
         // An older cloud lets everybody have everything.
         return error.status === 404 && error.reason !== "Feedback not found";
       }
@@ -135,7 +133,7 @@ function feedbackClient(cloud: CloudAccess, slug: string) {
   };
 }
 
-function noneIfRefused(error: unknown): [] {
-  if (isRefusal(error)) return [];
+function nullIfRefused(error: unknown): null {
+  if (isRefusal(error)) return null;
   throw error;
 }

@@ -8,9 +8,9 @@ import {
   TRASH_COLUMN,
 } from "../../../../common/records/columns.js";
 import type { SessionRecord, SessionState } from "../../../../common/records/session.js";
+import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
 import type { WorkColumn } from "../../../agents/cards/move-with-session.js";
 import { isBackgroundWorkLive, restingState, stopOutcome } from "../../../agents/session/hook-events.js";
-import { isTrashedForGood } from "../own-board.js";
 
 /** What a terminal says of a session's agent. */
 export interface AgentSigns {

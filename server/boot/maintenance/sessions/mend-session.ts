@@ -1,5 +1,7 @@
+import { textOf } from "../../../../common/json.js";
 import { isInProgress, REVIEW_COLUMN, TRASH_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionState } from "../../../../common/records/session.js";
+import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
 import { removeTaskMcpConfig } from "../../../agents/agent/task-mcp-config.js";
 import { moveWithSession, type WorkColumn } from "../../../agents/cards/move-with-session.js";
 import { approveCard } from "../../../agents/completion/approve-card.js";
@@ -12,9 +14,10 @@ import type { ServerContext } from "../../../api/context.js";
 import { entryExists } from "../../../lib/file-there.js";
 import { errorMessage, log, logWarning } from "../../../lib/log.js";
 import { invalidateActiveSessionCards } from "../../../store/board/active-session-cards.js";
-import { readOwnCards } from "../../../store/board/read-own-cards.js";
+import { findOwnCard } from "../../../store/board/find-own-card.js";
+import { readLastBoard } from "../../../store/board/last-board.js";
 import { getDefaultWorktreeDir } from "../../../store/paths.js";
-import { isTrashedForGood } from "../own-board.js";
+import { noteEndedAgent } from "../../../store/sessions/ended-agents.js";
 import { FIRST_TURN_NOTICE, findRemedy, type Remedy } from "./find-remedy.js";
 
 /** Whoever started the agent may still be typing its prompt. */
@@ -46,7 +49,7 @@ async function applyRemedy(
   const { slug, cardId, sessions } = place;
   switch (remedy.kind) {
     case "tear-down":
-      if ((await isGoneForGood(ctx, slug, cardId)) && !signal.aborted) await tearDown(ctx, place);
+      if ((await isCardGone(ctx, slug, cardId)) && !signal.aborted) await tearDown(ctx, place);
       return;
     case "forget":
       if ((await resolveWorktreePath(getDefaultWorktreeDir(), cardId)) === null && !signal.aborted)
@@ -69,22 +72,34 @@ async function applyRemedy(
   }
 }
 
-/** Only the project's own board can say so, and one that has lost all of its cards says nothing. */
-async function isGoneForGood(ctx: ServerContext, slug: string, cardId: string): Promise<boolean> {
-  const cards = (await readOwnCards(ctx, slug)) ?? [];
-  const card = cards.find(({ id }) => id === cardId);
-  if (!card) return cards.length > 0;
+/** Whether nobody can want the card's agent any more. */
+async function isCardGone(ctx: ServerContext, slug: string, cardId: string): Promise<boolean> {
+  const card = await findOwnCard(ctx, slug, cardId);
+  if (!card || card === "gone") return card === "gone";
   return card.columnId === TRASH_COLUMN && isTrashedForGood(card, Date.now());
 }
 
-async function tearDown({ terminalManager }: ServerContext, place: SessionPlace): Promise<void> {
+async function tearDown(ctx: ServerContext, place: SessionPlace): Promise<void> {
+  const { terminalManager } = ctx;
   const { cardId, sessions, board, project } = place;
+  await tellUser(ctx, place);
   const reported = terminalManager.isAlive(cardId) && reportSessionUsage(sessions, board, cardId);
   await Promise.all([terminalManager.killSession(cardId), Promise.resolve(reported).catch(() => undefined)]);
   void stopCardEmulator(cardId);
   await Promise.all([terminalManager.cleanBufferFromDisk(cardId), removeTaskMcpConfig(cardId)]);
   await sessions.remove(cardId);
   invalidateActiveSessionCards(project.id);
+}
+
+/** Somebody else has deleted the card: the one whose agent worked on it has to know, and where its work is. */
+async function tellUser(ctx: ServerContext, { slug, cardId, board, sessions }: SessionPlace): Promise<void> {
+  const record = await sessions.get(cardId);
+  const wasOpen = record && (record.state !== "completed" || ctx.terminalManager.isAlive(cardId));
+  if (!wasOpen || (await board.getCard(cardId))) return;
+  const cloud = ctx.getCloudConfig();
+  const last = cloud && (await readLastBoard(slug, cloud.workersUrl));
+  const title = textOf(last?.cards.find(({ id }) => id === cardId)?.title) || cardId;
+  await noteEndedAgent(slug, { cardId, title, workspacePath: record.workspacePath });
 }
 
 async function takeOver(ctx: ServerContext, place: SessionPlace, signal: AbortSignal): Promise<void> {

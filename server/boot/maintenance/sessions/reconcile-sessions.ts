@@ -5,6 +5,9 @@ import type { ProjectPass } from "../pass.js";
 import { ACTIVE_SESSION_STATES, findRemedy } from "./find-remedy.js";
 import { mendSession, signsOf } from "./mend-session.js";
 
+/** So many cards are asked for one by one: a shared board can have thousands, and this comes every few seconds. */
+const FEW = 10;
+
 /** Brings a project's sessions and their cards back in line with the agents that really run. */
 export async function reconcileSessions(
   { ctx, project, signal, aside }: ProjectPass,
@@ -37,7 +40,7 @@ async function cardFinder(
   count: number,
 ): Promise<(id: string) => Promise<Readonly<Card> | null>> {
   const board = await getBoardManager(slug);
-  if (count === 1) return (id) => board.getCard(id);
+  if (count <= FEW) return (id) => board.getCard(id);
   const cards = new Map((await board.getCards()).map((card) => [card.id, card]));
   return async (id) => cards.get(id) ?? null;
 }

@@ -1,7 +1,7 @@
 import { TRASH_COLUMN } from "../../../../common/records/columns.js";
+import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
 import type { ServerContext } from "../../../api/context.js";
 import { readOwnCards } from "../../../store/board/read-own-cards.js";
-import { isTrashedForGood } from "../own-board.js";
 
 /** The cards of a project whose worktrees are still needed. Null when that can't be told. */
 export async function collectLiveCardIds(ctx: ServerContext, slug: string): Promise<Set<string> | null> {

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { TRASH_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionMap } from "../../../../common/records/session.js";
+import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
 import { branchForWorktree } from "../../../../common/worktree-label.js";
 import { deleteSpareBranch } from "../../../agents/git/loose-work.js";
 import { realPathOf } from "../../../agents/git/refs.js";
@@ -11,7 +12,7 @@ import { log, logWarning } from "../../../lib/log.js";
 import { getDefaultWorktreeDir } from "../../../store/paths.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import { findRepository, resolveGitEntry } from "../../../store/trust/git-scan/git-folders.js";
-import { isTrashedForGood, listAllProjects } from "../own-board.js";
+import { listAllProjects } from "../own-board.js";
 import type { Pass } from "../pass.js";
 import { findStrays, type Stray } from "./find-strays.js";
 import { collectLiveCardIds } from "./live-cards.js";

@@ -1,0 +1,21 @@
+import type { AgentsContext } from "../context.js";
+import { slugOf } from "./card-session.js";
+
+/**
+ * Ends the agent of a project's card. Terminals go by the card's id alone, and a card of another project can have the
+ * same one: ids of shared cards are drawn on many machines.
+ */
+export async function endAgent(ctx: AgentsContext, project: string, cardId: string): Promise<void> {
+  if (await isOfAnotherProject(ctx, await slugOf(ctx, project), cardId)) return;
+  await ctx.terminalManager.killSession(cardId);
+}
+
+async function isOfAnotherProject(ctx: AgentsContext, slug: string, cardId: string): Promise<boolean> {
+  const hasRecord = async (project: string) => {
+    const sessions = await ctx.getSessionManager(project);
+    return (await sessions.get(cardId).catch(() => null)) !== null;
+  };
+  if (await hasRecord(slug)) return false;
+  const others = ctx.registry.slugsInUse().filter((project) => project !== slug);
+  return (await Promise.all(others.map(hasRecord))).includes(true);
+}

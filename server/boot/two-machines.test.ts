@@ -1,0 +1,198 @@
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { Card } from "../../common/records/board.js";
+import { defaultConfig } from "../../common/records/default-config.js";
+import {
+  isAlive,
+  makeRepo,
+  openPlace,
+  openTeamCloud,
+  type Place,
+  type Replacement,
+  type TeamCloud,
+} from "../../test/bench/index.js";
+import { createCard } from "../agents/cards/create-card.js";
+import { createAppCaller } from "../api/app-router.js";
+import { changeMeta } from "../store/projects/project-metas.js";
+import { createServerContext, type OpenedContext } from "./create-server-context.js";
+import { backfillCloudProjects } from "./jobs/cloud-projects.js";
+import { runMaintenanceTick } from "./maintenance/tick.js";
+
+const slug = "shop";
+let cloud: TeamCloud;
+let a: Machine;
+let b: Machine;
+
+/** A machine of the team with the shared projects "shop" and "blog". One at a time is the one at work. */
+interface Machine {
+  ctx: OpenedContext;
+  app: ReturnType<typeof createAppCaller>;
+  place: Place;
+  tick(): Promise<void>;
+}
+
+async function openMachine(): Promise<Machine> {
+  const place = openPlace({ apply: true, env: { VOXBURY_API_TOKEN: cloud.token } });
+  const config = defaultConfig();
+  config.cloud = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" };
+  const ctx = createServerContext(config);
+  place.onClose(() => ctx.terminalManager.killAll());
+  for (const name of ["Shop", "Blog"]) {
+    await ctx.registry.add(await makeRepo({ place, at: join(place.home, name) }), name);
+    const binding = { cloudSynced: true, cloudBrain: cloud.url };
+    await changeMeta(name.toLowerCase(), (meta) => void Object.assign(meta, binding));
+  }
+  return {
+    ctx,
+    place,
+    app: createAppCaller(ctx),
+    tick: () => runMaintenanceTick(ctx, undefined, { longestMs: 60_000 }),
+  };
+}
+
+const use = ({ place }: Machine) => {
+  for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
+};
+
+beforeEach(async () => {
+  cloud = await openTeamCloud();
+  cloud.documents.set("/api/whoami", { name: "Ann" });
+  for (const name of [slug, "blog"]) cloud.addProject(name);
+  a = await openMachine();
+  b = await openMachine();
+});
+afterEach(() => void vi.unstubAllEnvs());
+
+const cardsOf = (project: string) => cloud.projects.get(project)?.cards ?? [];
+
+describe("a card that is made, moved or deleted while an answer gets lost is there once", () => {
+  const lost: [string, Replacement & { isDone?: boolean }][] = [
+    ["the request never arrives", { status: 503 }],
+    ["only its answer is lost", { drop: true, isDone: true }],
+    ["a gateway answers", { status: 504, isDone: true }],
+    ["a network's sign-in page answers", { text: "<html>Sign in</html>", isDone: true }],
+  ];
+  const card = { title: "Tax", prompt: "Fix it" };
+
+  it.each(lost)("when %s", async (_, reply) => {
+    const again = async (act: () => Promise<unknown>, isDone: () => boolean) => {
+      await act().catch(() => undefined);
+      if (!isDone()) await act();
+    };
+    cloud.replace("POST /api/projects/*/cards", { ...reply, times: 1 });
+    await again(
+      () => createCard(b.ctx, { slug, origin: "form", card }),
+      () => cardsOf(slug).length > 0,
+    );
+    expect(cardsOf(slug)).toHaveLength(1);
+
+    const cardId = String(cardsOf(slug)[0]?.id);
+    cloud.handle("GET /api/projects/shop/cards/*/comments", () => ({
+      json: [{ id: 1, author_name: "Kim", body: "Mind the VAT", created_at: "2026-01-01T10:00:00Z" }],
+    }));
+    const comments: unknown[] = [];
+    cloud.handle("POST /api/projects/blog/cards/*/comments", ({ body }) => {
+      comments.push(body);
+      return { json: { id: 2 } };
+    });
+    cloud.replace("DELETE /api/projects/*/cards/*", { ...reply, times: 1 });
+    const move = () => b.app.board.moveCards({ sourceSlug: slug, destSlug: "blog", cardIds: [cardId] });
+    await again(move, () => cardsOf(slug).length === 0);
+    expect([cardsOf(slug).length, cardsOf("blog").length]).toEqual([0, 1]);
+    expect(comments.at(-1)).toEqual({ body: "Mind the VAT", authorName: "Kim" });
+  });
+});
+
+describe("an agent at work on another machine", () => {
+  let cardId: string;
+  let pid: number;
+  let restored: (() => void)[];
+
+  beforeEach(async () => {
+    restored = [];
+    use(a);
+    const card = { title: "Tax", prompt: "until: never" };
+    cardId = (await createCard(a.ctx, { slug, origin: "form", card })).id;
+    await a.app.session.start({ slug, cardId });
+    pid = a.ctx.terminalManager.getPid(cardId) ?? 0;
+    expect(isAlive(pid)).toBe(true);
+    use(b);
+  });
+
+  const column = () => cardsOf(slug).find(({ id }) => id === cardId)?.column_id;
+  const elsewhere = "Ann works on this card on another machine.";
+
+  it("is ended when an older program has deleted its card, and its user reads so", async () => {
+    use(a);
+    await a.tick();
+    cloud.projects.get(slug)?.cards.splice(0);
+    await a.tick();
+    expect(isAlive(pid)).toBe(false);
+    const workspacePath = join(a.place.worktreeDir, cardId);
+    expect(await a.app.session.endedAgents({ slug })).toEqual([{ cardId, title: "Tax", workspacePath }]);
+    await a.app.session.dismissEndedAgent({ slug, taskId: cardId });
+    expect(await a.app.session.endedAgents({ slug })).toEqual([]);
+  });
+
+  it.each<[string, () => Promise<unknown>, string | null]>([
+    ["deletes its card", () => b.app.board.deleteCard({ slug, cardId }), elsewhere],
+    [
+      "moves it to another project",
+      async () => {
+        const { skipped } = await b.app.board.moveCards({
+          sourceSlug: slug,
+          destSlug: "blog",
+          cardIds: [cardId],
+        });
+        throw new Error(skipped[0]?.reason);
+      },
+      elsewhere,
+    ],
+    [
+      "trashes it and empties the trash",
+      async () => {
+        // The cloud keeps the account of its time.
+        Object.assign(cardsOf(slug)[0] ?? {}, { total_time_ms: 5_000 });
+        await b.app.board.trashCard({ slug, cardId });
+        expect(await b.app.board.emptyTrash({ slug })).toMatchObject({ elsewhere: [{ owner: "Ann" }] });
+      },
+      null,
+    ],
+    [
+      "completes it, while nobody says who asks",
+      () => {
+        cloud.replace("GET /api/whoami", { status: 503 });
+        return b.app.session.approve({ slug, taskId: cardId });
+      },
+      "This machine has no work of this card",
+    ],
+    ["removes the project", async () => void cloud.projects.delete(slug), null],
+    [
+      "gets an empty list of projects",
+      async () => void restored.push(cloud.replace("GET /api/projects", { json: [] })),
+      null,
+    ],
+    [
+      "gets an empty list of cards",
+      async () => void restored.push(cloud.replace("GET /api/projects/shop/cards", { json: [] })),
+      null,
+    ],
+  ])("works on when somebody %s", async (_, act, refusal) => {
+    use(a);
+    await a.tick();
+    use(b);
+    if (refusal) await expect(act()).rejects.toThrow(refusal);
+    else await act();
+    use(a);
+    await backfillCloudProjects(a.ctx.config);
+    await a.ctx.evictBoardManager(slug);
+    for (let pass = 0; pass < 2; pass++) await a.tick();
+    for (const restore of restored) restore();
+    expect(isAlive(pid)).toBe(true);
+    expect(column()).not.toBe("done");
+    // Also where the cloud has lost the project, its board can be read here.
+    const cards: Readonly<Card>[] = await (await a.ctx.getBoardManager(slug)).getCards();
+    expect(cards.map(({ id }) => id)).toEqual([cardId]);
+    expect(await a.ctx.registry.get(slug)).toMatchObject({ cloudSynced: true });
+  });
+});

@@ -1,0 +1,91 @@
+import type { JsonObject } from "../../../common/json.js";
+import type { Card, Column, Dependency } from "../../../common/records/board.js";
+import { DONE_COLUMN } from "../../../common/records/columns.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { isRefusal } from "../cloud/cloud-error.js";
+import { readStateFile, writeJsonFile } from "../json-file.js";
+import { getLastBoardPath } from "../paths.js";
+import { normalizeWorkersUrl } from "../projects/cloud-binding.js";
+import { selectCards } from "./board-edits.js";
+import type { BoardStore } from "./board-store.js";
+import { cardFromRow } from "./cloud-rows.js";
+
+/** A board as the team cloud told it. Cards are its rows, since what a row leaves out says nothing. */
+export interface CloudBoard {
+  columns: Column[];
+  dependencies: Dependency[];
+  cards: (JsonObject & { id: string })[];
+}
+
+interface LastBoard extends CloudBoard {
+  /** Where it was read. */
+  cloud: string;
+}
+
+/** A shared board as this machine last read it in this cloud. */
+export async function readLastBoard(slug: string, workersUrl: string): Promise<CloudBoard | null> {
+  const { value } = await readStateFile<LastBoard>(getLastBoardPath(slug));
+  return value?.cloud === normalizeWorkersUrl(workersUrl) ? value : null;
+}
+
+export async function saveLastBoard(slug: string, workersUrl: string, board: CloudBoard): Promise<void> {
+  const copy: LastBoard = { cloud: normalizeWorkersUrl(workersUrl), ...board };
+  await writeJsonFile(getLastBoardPath(slug), copy, { flush: false });
+}
+
+/**
+ * The board of a project in the team cloud, also when the cloud doesn't have the project any more: that may be a mishap,
+ * or somebody else's wish. Until the person here decides, it can be read as it was.
+ */
+export function orLastBoard(store: BoardStore, workersUrl: string): BoardStore {
+  const { slug } = store;
+  const last = async (error: unknown) => {
+    const board = isUnlisted(error) ? await readLastBoard(slug, workersUrl) : null;
+    if (!board) throw error;
+    return { ...board, cards: board.cards.map(cardFromRow) };
+  };
+  const reads: Partial<BoardStore> = {
+    getColumns: () => store.getColumns().catch(async (error) => (await last(error)).columns),
+    getCards: (columnId, query = {}) =>
+      store
+        .getCards(columnId, query)
+        .catch(async (error) => selectCards((await last(error)).cards, columnId, query)),
+    getCard: (cardId) =>
+      store.getCard(cardId).catch(async (error) => findCard((await last(error)).cards, cardId)),
+    getDependencies: () => store.getDependencies().catch(async (error) => (await last(error)).dependencies),
+    hasUnmetDependencies: (cardId) =>
+      store.hasUnmetDependencies(cardId).catch(async (error) => {
+        const { cards, dependencies } = await last(error);
+        return dependencies.some(
+          ({ from, to }) => to === cardId && findCard(cards, from)?.columnId !== DONE_COLUMN,
+        );
+      }),
+  };
+  return new Proxy(store, {
+    get(target, name) {
+      const read: unknown = Reflect.get(reads, name);
+      if (read) return read;
+      const member: unknown = Reflect.get(target, name, target);
+      if (typeof member !== "function") return member;
+      return async (...input: unknown[]) => {
+        try {
+          return await Reflect.apply(member, target, input);
+        } catch (error) {
+          throw isUnlisted(error) ? readOnly() : error;
+        }
+      };
+    },
+  });
+}
+
+const isUnlisted = (error: unknown) => isRefusal(error, 404) && error.reason === "Project not found";
+
+const findCard = (cards: readonly Card[], cardId: string) => cards.find(({ id }) => id === cardId) ?? null;
+
+function readOnly(): RpcError {
+  return new RpcError(
+    "PRECONDITION_FAILED",
+    "Voxbury doesn't have this project any more, so its board can only be read. Keep it on this machine, or sync it " +
+      "to Voxbury again.",
+  );
+}

@@ -1,0 +1,23 @@
+/** What the trash holds besides cards. */
+export interface TrashWork {
+  elsewhere: readonly { title: string; owner: string }[];
+  unmerged: readonly { title: string; branch: string }[];
+}
+
+/** Names what would be gone for good with the cards, and which of them stay. Null: nobody could say. */
+export function emptyTrashQuestion(cardCount: number, work: TrashWork | null): string {
+  const question = `Permanently delete ${cardCount - (work?.elsewhere.length ?? 0)} trashed card(s)?`;
+  if (!work) {
+    return `${question}\n\nWhether any of them has work that was never merged could not be looked up. It would be deleted as well.`;
+  }
+  const parts = [question];
+  if (work.unmerged.length > 0) {
+    const cards = work.unmerged.map(({ title, branch }) => `${title} (${branch})`);
+    parts.push(`This also deletes work that was never merged:\n${cards.join("\n")}`);
+  }
+  if (work.elsewhere.length > 0) {
+    const cards = work.elsewhere.map(({ title, owner }) => `${title} (${owner})`);
+    parts.push(`These stay, since somebody works on them on another machine:\n${cards.join("\n")}`);
+  }
+  return parts.join("\n\n");
+}
