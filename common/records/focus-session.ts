@@ -47,6 +47,8 @@ export const focusCardLinkSchema = z.object({
   cardId: z.string(),
   /** True for a card that stood on the board before the session took it over. */
   adopted: z.boolean().optional(),
+  /** How far the card's clock had run when the session took it. */
+  cardTimeMsAtStart: z.number().optional(),
 });
 export type FocusCardLink = z.infer<typeof focusCardLinkSchema>;
 

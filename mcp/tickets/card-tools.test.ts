@@ -54,7 +54,7 @@ it.each<[string, Record<string, unknown>, string, unknown]>([
   [
     "set_ticket_comment_draft",
     { comment: ` a\r\n\n \t\n\n\nb ` },
-    "Comment draft saved. The person reviews it in the Log Time dialog; Plenara posts it with the time entry.",
+    "Comment draft saved. Nothing is posted until the person has reviewed it in the Log Time dialog.",
     ["a\n\nb"],
   ],
   [

@@ -132,5 +132,5 @@ async function setCommentDraft(store: MarrowbyCardStore, { comment }: Record<str
   if (!(await store.setCommentDraft(tidy))) {
     throw new Error("This card has no running session, so the comment draft was not stored.");
   }
-  return "Comment draft saved. The person reviews it in the Log Time dialog; Plenara posts it with the time entry.";
+  return "Comment draft saved. Nothing is posted until the person has reviewed it in the Log Time dialog.";
 }

@@ -61,9 +61,26 @@ export interface TicketFollower {
   idle(limitMs?: number): Promise<void>;
 }
 
+/** What is left to log of a card. */
+export interface OpenCardTime {
+  /** Names the entry that is made of it. */
+  entryId: string;
+  startedAt: string;
+  minutes: number;
+  /** The entry that was made for the time before. "isUnsure": nobody knows whether it is there. */
+  logged: { destination: "teamwork" | "clockify" | "marrowby"; at: string; isUnsure?: true } | null;
+}
+
+interface CardOfProject {
+  slug: string;
+  cardId: string;
+}
+
 export interface TimeLogger {
   /** For each card on its way into Done. Returns at once. */
   cardDone(slug: string, board: ProjectBoard, cardId: string): void;
+  /** For one that the upkeep found there. Returns at once. */
+  cardFoundDone(slug: string, board: ProjectBoard, cardId: string): void;
   /** As above. */
   idle(limitMs?: number): Promise<void>;
   loggedFromDialog(
@@ -71,6 +88,13 @@ export interface TimeLogger {
     cardId: string,
     destination: "teamwork" | "clockify" | "marrowby",
   ): Promise<void>;
+  /** What a form for the card's time begins with. */
+  openTime(slug: string, cardId: string): Promise<OpenCardTime>;
+  givenUp(slug: string, cardId: string): Promise<void>;
+  /** For a card that is another one from now on, with the same hours. */
+  cardMoved(from: CardOfProject, to: CardOfProject): Promise<void>;
+  /** Notes how much of the card's clock is on the time sheet of Focus. `measure` runs before anything logs the card. */
+  takenOver(slug: string, cardId: string, measure: () => Promise<number>): Promise<void>;
 }
 
 export type BrainSyncPhase = "start" | "heartbeat" | "end" | "sync-now";
@@ -166,7 +190,7 @@ export interface TeamworkServices {
   /** Reads a path of the service. Throws "Teamwork API error: <status>" for a refusal. */
   teamworkFetch(siteUrl: string, apiKey: string, path: string): Promise<unknown>;
   applyTeamworkColumnTransition(move: {
-    card: Pick<Card, "id" | "teamworkTicketId">;
+    card: Pick<Card, "id" | "teamworkTicketId" | "linkedTask">;
     project: ProjectMeta;
     fromColumnId: string;
     toColumnId: string;

@@ -15,6 +15,7 @@ import {
   switchTimer,
 } from "./agent-procedures.js";
 import { deleteAttachedFile, listAttachedFiles } from "./attached-files.js";
+import { cardWasLetGo } from "./cards/let-card-go.js";
 import { cardProcedures } from "./cards/procedures.js";
 import { probeLocalLlm } from "./chats/local-model.js";
 import { filesRouter } from "./files/router.js";
@@ -78,7 +79,9 @@ export const focusRouter = router({
     edited(ctx, (store) => store.saveAsTemplate(input.sessionId)),
   ),
   discard: onSession.mutation(async ({ ctx, input }) => {
+    const session = await (await ctx.getFocusStore()).get(input.sessionId);
     await (await ctx.getFocusManager()).discard(input.sessionId);
+    await cardWasLetGo(ctx, session?.cardLink);
     return { ok: true } as const;
   }),
 

@@ -44,6 +44,7 @@ export function createIntegrationServices(context: () => AgentsContext): Pick<
 
   const timeAutoLog = new TimeAutoLog({
     marrowby: credentials,
+    board: (slug) => context().getBoardManager(slug),
     sessions: (slug) => context().getSessionManager(slug),
     async isOn(slug) {
       const { isAutoLogOn, readTimeConfig } = await import("./time/time-settings.js");

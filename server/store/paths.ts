@@ -113,6 +113,7 @@ export const getCardAssetsDir = (slug: string, cardId: string) =>
   join(getProjectDir(slug), "card-assets", assertPlainName(cardId, "card id"));
 export const getEmailAttachmentsDir = (slug: string, threadId: string) =>
   join(getProjectDir(slug), "email-attachments", assertPlainName(threadId, "thread"));
+export const getCardTimesPath = (slug: string) => join(getProjectDir(slug), "card-times.json");
 export const getMarrowbyNoticesDir = (slug: string) => join(getProjectDir(slug), "marrowby-notices");
 export const getProjectSeoDecisionsPath = (slug: string) => join(getProjectDir(slug), "seo-decisions.json");
 export const getPreviewCounterPath = (slug: string) => join(getProjectDir(slug), "preview-meta.json");

@@ -148,6 +148,7 @@ export async function openTeamwork(): Promise<TeamworkService> {
             return { STATUS: "OK" };
           }),
       ],
+      ["GET /tasks/*/comments.json", () => ({ json: { comments: [] } })],
       ["PUT /tasks/*/complete.json", (_, id) => complete(id)],
       [
         "POST /tasks/*/comments.json",
@@ -159,6 +160,18 @@ export async function openTeamwork(): Promise<TeamworkService> {
       [`PUT ${v3}/tasks/*/complete.json`, (_, id) => complete(id)],
       [`POST ${v3}/tasks/*/time.json`, log],
       [`POST ${v3}/projects/*/time.json`, log],
+      [
+        `GET ${v3}/tasklists/*/tasks.json`,
+        ({ query }, list) => {
+          const size = Number(query.pageSize ?? 50);
+          const from = (Number(query.page ?? 1) - 1) * size;
+          const open = [...state.tasks.values()].filter(
+            ({ tasklistId, isComplete }) => tasklistId === Number(list) && !isComplete,
+          );
+          const tasks = open.slice(from, from + size).map(({ id, title: name }) => ({ id, name }));
+          return { json: { tasks } };
+        },
+      ],
       [
         `GET ${v3}/tasks/*`,
         (_, id) =>

@@ -1,6 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { SessionManager } from "../../server/store/sessions/session-manager.js";
 import {
   apiOf,
   openClockify,
@@ -75,7 +76,7 @@ it("mirrors cards as Teamwork tasks, and logs their time on one task however oft
   await expect.poll(() => teamwork.tasks.get(701)).toMatchObject({ isComplete: true, stageId: 33 });
 });
 
-it("lets one click decide between two trackers", async () => {
+it("lets one click decide between two trackers, and logs there, once and also afterwards", async () => {
   const site = await openSite();
   const [marrowby, clockify] = await Promise.all([openMarrowby(), openClockify()]);
   const config = { marrowbyBaseUrl: marrowby.url, marrowbyApiToken: "ticket-token" };
@@ -94,4 +95,30 @@ it("lets one click decide between two trackers", async () => {
   await dialog.getByRole("button", { name: "Clockify", exact: true }).click();
   await dialog.getByText(question).waitFor({ state: "detached" });
   expect(await api.time.destination.query()).toMatchObject({ destination: "clockify" });
+  await dialog.getByText("All other cards: Clockify").waitFor();
+  await page.keyboard.press("Escape");
+
+  const id = await site.addCard({ title: "Basket", prompt: "reply: Done.", autoReview: true });
+  await api.session.start.mutate({ slug: "site", cardId: id });
+  await reaches(site, id, "review");
+  // The page looks at Done less often than at cards that it knows.
+  await cardOf(page, "Basket").waitFor();
+  await site.board.updateCard(id, { totalTimeMs: 10 * 60_000 });
+  const sessions = new SessionManager("site");
+  const record = await sessions.get(id);
+  const startedAt = new Date(Date.now() - 20 * 60_000).toISOString();
+  if (record) await sessions.writeSessions({ [id]: { ...record, startedAt, cardTimeMsAtStart: 0 } });
+  await api.board.moveCard.mutate({ slug: "site", cardId: id, toColumnId: "done" });
+  await cardOf(page, "Basket").getByText("Time not logged").waitFor({ timeout: 30_000 });
+  await cardOf(page, "Basket").click();
+  await page.getByText("Time was not logged: 10 min of work. Log time sends it to Clockify.").waitFor();
+  const open = page.getByRole("button", { name: "Log time" });
+  await open.click();
+  const form = page.getByRole("dialog", { name: "Log time · Clockify" });
+  await form.getByLabel("Minutes").fill("10");
+  await form.getByLabel("Minutes").press("Enter");
+  await page.getByText("Time was not logged").waitFor({ state: "detached" });
+  expect(clockify.entries).toHaveLength(1);
+  await open.click();
+  await form.getByText(/^Logged to Clockify on /).waitFor();
 });

@@ -2,14 +2,17 @@ import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
+import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import { inBackground } from "../../lib/in-background.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { wait } from "../../lib/wait.js";
 import type { BoardStore, ProjectBoard } from "../../store/board/board-store.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import type { AgentsContext } from "../context.js";
 import { slugOf } from "../session/card-session.js";
+import { reportColumnChange } from "../session/move-card.js";
 import { type CardOrigin, rulesOf } from "./card-origins.js";
 import { chooseBase } from "./choose-base.js";
 
@@ -81,6 +84,9 @@ export async function columnForNewCard(
   return column.id;
 }
 
+/** Whoever has made the card waits for it to appear. */
+const TASK_LIMIT_MS = 2_500;
+
 /** One after another: a batch would use up what the service takes in a minute. */
 const laterTasks = new KeyedQueue();
 
@@ -93,27 +99,40 @@ interface Made {
 
 /** The card is there by now: a failure here must not make anybody create it again. */
 async function withTeamworkTask(
-  { teamwork }: CardMakerContext,
+  ctx: CardMakerContext,
   { slug, project, origin, card }: Made,
 ): Promise<Readonly<Card>> {
   const { teamworkTask: when } = rulesOf(origin);
-  const hasTask = card.teamworkTicketId !== undefined || card.linkedTask?.provider === "teamwork";
+  const hasTask = teamworkTaskOf(card) !== undefined;
   const isWanted =
     project.teamworkProjectId && project.teamworkTasklistId && teamworkFlags(project).autoCreateTasks;
   if (when === null || hasTask || !isWanted) return card;
   const failure = `failed to mirror card ${card.id}`;
-  const make = (waitsForQuota: boolean) =>
-    teamwork.createCardTask({ slug, project, card, waitsForQuota }).then((made) => made?.card ?? card);
+  const make = async (waitsForQuota: boolean) => {
+    const made = await ctx.teamwork.createCardTask({ slug, project, card, waitsForQuota });
+    return made?.card ?? card;
+  };
+  const makeLater = async (task: Promise<Readonly<Card>>) => {
+    const now = await task;
+    // Whoever moved the card meanwhile found no task that could follow.
+    if (now.columnId !== card.columnId) {
+      await reportColumnChange(ctx, slug, { ...now, columnId: card.columnId }, now.columnId);
+    }
+  };
   if (when === "soon") {
     inBackground(
       "teamwork-sync",
       failure,
-      laterTasks.run(slug, () => make(true)),
+      laterTasks.run(slug, () => makeLater(make(true))),
     );
     return card;
   }
-  return make(false).catch((error: unknown) => {
+  const task = make(false);
+  const inTime = await Promise.race([task, wait(TASK_LIMIT_MS, { unref: true })]).catch((error: unknown) => {
     logFailure("teamwork-sync", failure, error);
     return card;
   });
+  if (inTime) return inTime;
+  inBackground("teamwork-sync", failure, makeLater(task));
+  return card;
 }

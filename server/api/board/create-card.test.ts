@@ -53,6 +53,13 @@ describe("createCard", () => {
     const created = await site.call.createCard(ticketed);
     expect(created).toMatchObject({ marrowbyIssueKey: "ACME-8", marrowbyIssueTitle: "Tax!" });
     expect(createIssueForCard).toHaveBeenLastCalledWith(site.ctx.config, slug, "Tax", "ACME");
+
+    vi.mocked(createIssueForCard).mockResolvedValueOnce({ key: "ACME-9", summary: "Tax" });
+    vi.spyOn(site.board, "createCard").mockRejectedValueOnce(new Error("disk full"));
+    await expect(site.call.createCard(ticketed)).rejects.toMatchObject({
+      message: "The card was not created: disk full. Its ticket ACME-9 is there, and the next try uses it.",
+      cause: { cause: { type: "TICKET_WITHOUT_CARD", key: "ACME-9", title: "Tax" } },
+    });
   });
 
   it("makes the person at this machine responsible for a card that starts at once", async () => {
@@ -93,6 +100,26 @@ describe("a project with Teamwork tasks", () => {
     vi.mocked(syncCardToTeamwork).mockRejectedValueOnce(new Error("offline"));
     expect(await site.call.createCard(card)).not.toHaveProperty("teamworkTicketId");
     expect(await site.board.getCards()).toHaveLength(2);
+  });
+
+  it("does not wait for a silent service, whose task follows the card later", async () => {
+    let answer = (_: typeof task) => {};
+    vi.mocked(syncCardToTeamwork).mockReturnValueOnce(
+      new Promise((resolve) => {
+        answer = resolve;
+      }),
+    );
+    const { id: cardId, ...made } = await site.call.createCard(card);
+    expect(made).not.toHaveProperty("teamworkTicketId");
+    await site.call.moveCard({ slug, cardId, toColumnId: "in-progress" });
+    const follow = vi.spyOn(site.ctx.teamwork, "applyTeamworkColumnTransition");
+    answer(task);
+    await expect
+      .poll(() => follow.mock.lastCall?.[0])
+      .toMatchObject({
+        card: { teamworkTicketId: 70 },
+        toColumnId: "in-progress",
+      });
   });
 
   it("leaves the task that the card was made from, and a switched-off mirror", async () => {

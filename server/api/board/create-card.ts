@@ -4,8 +4,10 @@ import * as doors from "../../agents/cards/create-card.js";
 import { sessionPlace, slugOf } from "../../agents/session/card-session.js";
 import { stampPrimary } from "../../agents/session/primary-stamp.js";
 import { createIssueForCard } from "../../integrations/tickets/marrowby.js";
+import { MarrowbyError } from "../../integrations/tickets/marrowby-error.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { ServerContext } from "../context.js";
 import type { CardView } from "./card-view.js";
 
@@ -26,12 +28,23 @@ export async function createCard(ctx: ServerContext, input: CardCreateInput): Pr
   const slug = await slugOf(ctx, key);
   const hasNewTicket = marrowbyNewIssue && !card.marrowbyIssueKey;
   const ticket = hasNewTicket ? await createTicket(ctx, slug, card.title, marrowbyProjectKey) : {};
-  return doors.createCard(ctx, {
+  const made = doors.createCard(ctx, {
     slug,
     origin: card.sourceEmail ? "mail" : "form",
     card: { ...card, ...ticket },
     complete: async (made) => (startingNow ? withPrimary(ctx, slug, made) : made),
   });
+  return made.catch((error: unknown) => {
+    if (!ticket.marrowbyIssueKey || error instanceof FolderNotTrustedError) throw error;
+    throw withoutCard(ticket, error);
+  });
+}
+
+/** The form goes on with the ticket, so that the next try makes no other one. */
+function withoutCard({ marrowbyIssueKey: key, marrowbyIssueTitle: title }: Ticket, error: unknown): RpcError {
+  const reason = errorMessage(error).replace(/\.$/, "");
+  const sentence = `The card was not created: ${reason}. Its ticket ${key} is there, and the next try uses it.`;
+  return new RpcError("INTERNAL_SERVER_ERROR", sentence, { type: "TICKET_WITHOUT_CARD", key, title });
 }
 
 async function createTicket(
@@ -45,7 +58,11 @@ async function createTicket(
     return { marrowbyIssueKey: key, marrowbyIssueTitle: summary };
   } catch (error) {
     const reason = errorMessage(error) || "Marrowby could not create the ticket.";
-    throw new RpcError("BAD_REQUEST", `The card was not created: ${reason}`);
+    const isLost = error instanceof MarrowbyError && error.mayHaveArrived;
+    const advice = isLost
+      ? " The ticket may be there all the same: look in Marrowby before you try again."
+      : "";
+    throw new RpcError("BAD_REQUEST", `The card was not created: ${reason}${advice}`);
   }
 }
 

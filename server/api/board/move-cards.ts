@@ -10,7 +10,7 @@ import { type CardPlace, forgetActiveCards } from "../../agents/cards/trash-card
 import { withCard } from "../../agents/session/card-queue.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { isMissing } from "../../lib/file-error.js";
-import { errorMessage } from "../../lib/log.js";
+import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { getCardAssetsDir } from "../../store/paths.js";
@@ -54,10 +54,17 @@ async function moveOne(ctx: ServerContext, from: ProjectBoard, to: ProjectBoard,
   const reason = await whyNotMovable(ctx, from.slug, card);
   if (reason) throw new Error(reason);
   const newId = await copyCard(ctx, from, to, card);
+  const [old, copy] = [
+    { slug: from.slug, cardId },
+    { slug: to.slug, cardId: newId },
+  ];
+  await ctx.timeAutoLog.cardMoved(old, copy).catch((error: unknown) => {
+    logFailure("board", `${newId} doesn't know which of its hours were logged`, error);
+  });
   try {
-    await deleteCard(ctx, { slug: from.slug, cardId }, { isMoved: true });
+    await deleteCard(ctx, old, { isMoved: true });
   } catch (error) {
-    await takeBack(ctx, from, cardId, { slug: to.slug, cardId: newId }, error);
+    await takeBack(ctx, from, cardId, copy, error);
   }
   await rm(getCardAssetsDir(from.slug, cardId), { recursive: true, force: true }).catch(() => undefined);
   return { oldId: cardId, newId, title: card.title };

@@ -1,3 +1,4 @@
+import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
 import type { CardPlace } from "../../agents/cards/trash-card.js";
 import { slugOf } from "../../agents/session/card-session.js";
@@ -21,7 +22,8 @@ export async function mirrorCardByHand(
   }
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", "Card not found");
-  if (card.teamworkTicketId) return { id: card.teamworkTicketId, url: null, alreadyLinked: true };
+  const id = teamworkTaskOf(card);
+  if (id) return { id, url: null, alreadyLinked: true };
   const mirrored = await ctx.teamwork.createCardTask({ slug, project, card, waitsForQuota: true });
   if (!mirrored) {
     throw new RpcError(

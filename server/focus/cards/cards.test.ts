@@ -188,7 +188,7 @@ describe("a card", () => {
     const [project] = await app.focus.boardProjects();
     expect(project).toMatchObject({ name: "Site", repoPath: repo });
     const { cardLink } = await link(project?.id ?? "");
-    expect(cardLink).toEqual({ projectSlug: "site", cardId: expect.any(String) });
+    expect(cardLink).toEqual({ projectSlug: "site", cardId: expect.any(String), cardTimeMsAtStart: 0 });
     expect(await cardOf(cardLink?.cardId ?? "")).toMatchObject({
       ...{ title: "Look around", prompt: 'Tracked by Focus session "Research"', columnId: "backlog" },
       ...{ isolation: "direct", focusSessionId: sessionId },

@@ -6,6 +6,7 @@ import type { FocusContext } from "../context.js";
 import { edited, focusSession, withFileErrors } from "../guards.js";
 import { onSession, procedure } from "../input.js";
 import { createFocusWorktree, type FocusWorktree } from "./focus-worktree.js";
+import { cardWasLetGo } from "./let-card-go.js";
 import { adoptCard, completeTrackedCard, linkCard } from "./track-card.js";
 
 const onProject = onSession.input(
@@ -24,9 +25,12 @@ export const cardProcedures = {
   adoptCard: onProject
     .input(z.object({ cardId: z.string() }))
     .mutation(({ ctx, input }) => adoptCard(ctx, input)),
-  unlinkCard: onSession.mutation(({ ctx, input }) =>
-    edited(ctx, (store) => store.clearCardLink(input.sessionId)),
-  ),
+  unlinkCard: onSession.mutation(async ({ ctx, input }) => {
+    const session = await (await ctx.getFocusStore()).get(input.sessionId);
+    const unlinked = await edited(ctx, (store) => store.clearCardLink(input.sessionId));
+    await cardWasLetGo(ctx, session?.cardLink);
+    return unlinked;
+  }),
   completeTrackedCard: onSession.mutation(({ ctx, input }) => completeTrackedCard(ctx, input)),
 };
 

@@ -10,6 +10,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { CardChanges } from "../../store/board/board-store.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import type { FocusContext } from "../context.js";
+import { cardWasLetGo, letCardGo } from "./let-card-go.js";
 
 interface OnProject {
   sessionId: string;
@@ -38,10 +39,11 @@ export async function linkCard(
       ...marksOf(sessionId, ownerName),
     },
     async complete({ id: cardId }) {
-      linked = await store.setCardLink(sessionId, { projectSlug: slug, cardId });
+      linked = await store.setCardLink(sessionId, { projectSlug: slug, cardId, cardTimeMsAtStart: 0 });
       return undefined;
     },
   });
+  await cardWasLetGo(ctx, session.cardLink);
   await note(slug, card, `Focus session "${nameOf(session)}" tracking card ${card.id}`, "linked");
   return linked;
 }
@@ -62,7 +64,8 @@ export async function adoptCard(
     const adopted = await store.mutate(sessionId, (current) => {
       // Another window may have chosen another card meanwhile.
       assertTracksNone(current);
-      current.cardLink = { projectSlug: slug, cardId, adopted: true };
+      const cardTimeMsAtStart = card.totalTimeMs ?? 0;
+      current.cardLink = { projectSlug: slug, cardId, adopted: true, cardTimeMsAtStart };
     });
     await board
       .updateCard(cardId, marksOf(sessionId, ownerName))
@@ -127,14 +130,18 @@ function noCard(): RpcError {
 async function complete(
   ctx: FocusContext,
   session: FocusSession,
-  { projectSlug, cardId }: FocusCardLink,
+  link: FocusCardLink,
 ): Promise<string | undefined> {
+  const { projectSlug, cardId } = link;
   const board = await ctx.getBoardManager(projectSlug);
   const card = await board.getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", "Tracked card not found");
   const toDone = () =>
     changeColumn(ctx, { slug: projectSlug, cardId, toColumnId: DONE_COLUMN, isFocus: true });
-  const { unmergedBranch } = await toDone();
+  let unmergedBranch: string | undefined;
+  await letCardGo(ctx, link, async () => {
+    ({ unmergedBranch } = await toDone());
+  });
   await note(board.slug, card, `Focus session "${nameOf(session)}" completed card ${cardId}`, "completed");
   await board
     .updateCard(cardId, { focusSessionId: undefined })

@@ -1,5 +1,6 @@
 import { issueRepository } from "../../../common/issue-repository.js";
 import type { Card, LinkedTask } from "../../../common/records/board.js";
+import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import type { ListedTask } from "./list-issues.js";
 
 /** A card that was made from a task of another service. */
@@ -17,13 +18,23 @@ export function linkedCardsOf(
   provider: LinkedTask["provider"],
 ): Map<string, LinkedCard[]> {
   const found = new Map<string, LinkedCard[]>();
-  for (const { id, columnId, linkedTask: link } of cards) {
+  for (const card of cards) {
+    const { id, columnId } = card;
+    const link = provider === "teamwork" ? teamworkLink(card) : card.linkedTask;
     if (!link?.id || link.provider !== provider) continue;
     const sameNumber = found.get(link.id) ?? [];
     sameNumber.push({ cardId: id, columnId, link });
     found.set(link.id, sameNumber);
   }
   return found;
+}
+
+/** A task that was made for a card is on the board as well as one that a card was made of. */
+function teamworkLink(card: Readonly<Card>): LinkedTask | undefined {
+  const { linkedTask, title } = card;
+  if (linkedTask?.provider === "teamwork") return linkedTask;
+  const id = teamworkTaskOf(card);
+  return id ? { provider: "teamwork", id: String(id), url: "", title } : undefined;
 }
 
 /** The same number in another repository is another task. */

@@ -1,4 +1,5 @@
 import type { Card, LinkedTask } from "../../../common/records/board.js";
+import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import { chooseBase } from "../../agents/cards/choose-base.js";
 import { createCard } from "../../agents/cards/create-card.js";
 import type { AgentsContext, SourceTask } from "../../agents/context.js";
@@ -143,7 +144,9 @@ async function importInTurn(ctx: AgentsContext, input: ImportInput, place: Place
         linkedTask: { ...linkedTask, ...(old && { supersedesCardId: old.cardId }) },
       },
     });
-    if (old) await board.addDependency(old.cardId, card.id).catch(() => undefined);
+    // One in the trash is never done, and would hold up its successor.
+    if (old && old.columnId !== TRASH_COLUMN)
+      await board.addDependency(old.cardId, card.id).catch(() => undefined);
     return card;
   }
 }

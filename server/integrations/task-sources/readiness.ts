@@ -1,6 +1,7 @@
 import type { AgentsContext } from "../../agents/context.js";
 import { isGhSignedIn, isRepoToolInstalled } from "../../lib/process/repo-tools.js";
 import { readCredentials } from "../mail/google-credentials.js";
+import { trackerStatus } from "../time/tracker-status.js";
 
 export interface Readiness {
   ok: boolean;
@@ -64,12 +65,22 @@ function readinessOf(isReady: boolean | null, ready: string, unready: string, re
   return isReady ? { ok: true, label: ready } : { ok: false, label: unready, remedy };
 }
 
-export function readiness({ teamwork }: Pick<AgentsContext, "teamwork">) {
-  return integrationReadiness({
+export async function readiness({ teamwork }: Pick<AgentsContext, "teamwork">) {
+  const found = await integrationReadiness({
     ghInstalled: () => isRepoToolInstalled("gh"),
     ghAuthed: () => isGhSignedIn(),
     glabInstalled: () => isRepoToolInstalled("glab"),
     teamworkConfigured: async () => (await teamwork.getTeamworkConfig()) !== null,
     googleConnected: async () => (await readCredentials()) !== null,
   });
+  return found.teamwork.ok ? { ...found, teamwork: await readinessOfKey() } : found;
+}
+
+/** A key is saved also when the service refuses it. */
+async function readinessOfKey(): Promise<Readiness> {
+  const { state, text } = await trackerStatus({ tracker: "teamwork" });
+  if (state === "connected") return { ok: true, label: text };
+  return state === "refused"
+    ? { ok: false, label: "Key refused", remedy: text }
+    : { ...UNKNOWN, remedy: text };
 }

@@ -31,6 +31,8 @@ export interface TaskListing extends Omit<IssueListing, "tasks"> {
   /** The project has none yet, and a person has to choose. */
   needsSource?: boolean;
   source?: string;
+  /** What people call it. */
+  sourceName?: string;
   /** Those that are on the board already. */
   hiddenCount?: number;
 }
@@ -95,7 +97,9 @@ export async function listIssues(ctx: AgentsContext, { slug, provider }: SourceI
     const { state, card } = importState(task, source, linked);
     return state === "imported" ? [] : [{ ...task, state, ...(card && { linkedCardId: card.cardId }) }];
   });
-  return { ...listing, tasks, source, hiddenCount: listing.tasks.length - tasks.length };
+  const sourceName =
+    (provider === "teamwork" && (await ctx.registry.get(slug))?.teamworkTasklistName) || source;
+  return { ...listing, tasks, source, sourceName, hiddenCount: listing.tasks.length - tasks.length };
 }
 
 export async function getTask(

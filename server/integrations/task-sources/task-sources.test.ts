@@ -5,6 +5,7 @@ import {
   git,
   makeRepo,
   openPlace,
+  openTeamwork,
   type Place,
   steerAgent,
   toolCalls,
@@ -12,6 +13,7 @@ import {
 import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
+import { updateConfig } from "../../store/config.js";
 import { clearLostEnhancements } from "./enhance-cards.js";
 import { getTask } from "./get-task.js";
 import { importState, linkedCardsOf } from "./import-state.js";
@@ -179,4 +181,38 @@ it("takes the marks away that an ended server has left", async () => {
   const { id } = await board.createCard({ ...newCard, linkedTask });
   await clearLostEnhancements(board);
   expect((await board.getCard(id))?.linkedTask).toEqual({ ...linkedTask, enhancePending: false });
+});
+
+it("has each task of a long Teamwork list once, on the board and in Teamwork", async () => {
+  const teamwork = await openTeamwork();
+  await updateConfig((config) => {
+    Object.assign(config, { teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key" });
+  });
+  ctx.config.integrations = { teamwork: { enabled: true } };
+  await ctx.registry.add("", "Shop");
+  const list = { teamworkTasklistId: 50, teamworkTasklistName: "Sprint" };
+  await ctx.registry.updateMeta(slug, { teamworkProjectId: 900, ...list });
+  for (const id of range(1, 261)) {
+    const task = { id, title: `T${id}`, description: "", tasklistId: 50 };
+    teamwork.tasks.set(id, { ...task, assignees: [], stageId: null, isComplete: false });
+  }
+  const offered = async () =>
+    (await app.integrations.listIssues({ slug, provider: "teamwork" })).tasks.length;
+  expect(await offered()).toBe(260);
+  const { created } = await app.integrations.importTasks({
+    ...{ slug, provider: "teamwork", ids: ["1", "2", "3"], enhance: false },
+  });
+  const made = await app.board.createCard({
+    ...{ slug, title: "Own", prompt: "", columnId: "backlog", isolation: "worktree" },
+    ...{ baseRef: "main", autoReview: false },
+  });
+  expect(made.teamworkTicketId).toBeDefined();
+  expect(await offered()).toBe(257);
+  for (const { cardId } of created) {
+    expect(await app.board.syncCardToTeamwork({ slug, cardId })).toMatchObject({ alreadyLinked: true });
+    await app.board.moveCard({ slug, cardId, toColumnId: "done" });
+  }
+  const done = () => [...teamwork.tasks.values()].filter(({ isComplete }) => isComplete).map(({ id }) => id);
+  await expect.poll(done).toEqual([1, 2, 3]);
+  expect(teamwork.tasks.size).toBe(261);
 });

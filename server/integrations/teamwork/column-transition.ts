@@ -1,4 +1,5 @@
 import { BACKLOG_COLUMN, DONE_COLUMN, isInProgress, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import type { TeamworkServices } from "../../agents/context.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import {
@@ -17,7 +18,7 @@ const TAG = "teamwork-transition";
 
 /** Moves a card's task to the stage of the card's new column. Never fails. */
 export async function applyTeamworkColumnTransition(move: Transition): Promise<void> {
-  const { teamworkTicketId: taskId } = move.card;
+  const taskId = teamworkTaskOf(move.card);
   if (!taskId) return;
   await changeTask(taskId, async () => {
     if (await getTeamworkConfig()) await followCard(move, taskId);

@@ -82,7 +82,8 @@ export function createMarrowbyClient(
       fetchFn,
     }).catch((error: unknown) => {
       if (!(error instanceof NoAnswerError)) throw error;
-      throw new MarrowbyError(`Could not reach Marrowby at ${base}: ${error.message}`, 0);
+      const message = `Could not reach Marrowby at ${base}: ${error.message}`;
+      throw new MarrowbyError(message, 0, {}, error.mayHaveArrived);
     });
     const { status, ok, text } = answer;
     const body = parseJson(text);

@@ -9,6 +9,8 @@ export class MarrowbyError extends Error {
     readonly status: number,
     /** What is wrong with single fields. */
     readonly errors: Readonly<Record<string, unknown>> = {},
+    /** Nobody knows what became of the request. */
+    readonly mayHaveArrived = false,
   ) {
     super(message);
   }

@@ -1,7 +1,7 @@
 import { appendCardNote } from "../../../common/card-note.js";
 import { errorMessage, log } from "../../lib/log.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
-import { type NoticeKind, writeNotice } from "./notices.js";
+import { writeNotice } from "./notices.js";
 
 export interface CardFailure {
   slug: string;
@@ -11,11 +11,13 @@ export interface CardFailure {
   message: string;
 }
 
-const TAGS: Record<NoticeKind, string> = { status: "marrowby-sync", time: "time-auto-log" };
-const AUTHORS: Record<NoticeKind, string> = { status: "Marrowby", time: "Time" };
+type FailureKind = "status" | "time";
+
+const TAGS: Record<FailureKind, string> = { status: "marrowby-sync", time: "time-auto-log" };
+const AUTHORS: Record<FailureKind, string> = { status: "Marrowby", time: "Time" };
 
 /** Tells a failure that came in the background: by a badge on its card, and in the card's notes. Never fails. */
-export async function noteOnCard(kind: NoticeKind, failure: CardFailure): Promise<void> {
+export async function noteOnCard(kind: FailureKind, failure: CardFailure): Promise<void> {
   const { slug, board, cardId, issueKey, message } = failure;
   const tell = (text: string) => log(TAGS[kind], `${slug}/${cardId}: ${text}`, "warn");
   tell(message);

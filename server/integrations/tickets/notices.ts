@@ -5,7 +5,7 @@ import { errorCode, isMissing } from "../../lib/file-error.js";
 import { readJsonFile, updateJsonFile } from "../../store/json-file.js";
 import { getMarrowbyNoticesDir } from "../../store/paths.js";
 
-/** A ticket, or the time of a card, that could not follow the card. */
+/** A ticket, or the time of a card, that could not follow the card, or a comment that waits to be read. */
 export interface CardNotice {
   /** Empty when the failure came before a ticket was known. */
   issueKey: string;
@@ -13,7 +13,9 @@ export interface CardNotice {
   at: string;
 }
 
-export type NoticeKind = "status" | "time";
+export type NoticeKind = "status" | "time" | "comment";
+
+const KINDS: readonly NoticeKind[] = ["status", "time", "comment"];
 
 export interface TicketSyncNotice extends CardNotice {
   kind: NoticeKind | "both";
@@ -25,7 +27,7 @@ const USABLE_NAME = /^(?!\.\.?$)[A-Za-z0-9._-]+$/;
 /** Null for a name that may lead elsewhere. */
 function folderOf(slug: string, kind: NoticeKind): string | null {
   if (!USABLE_NAME.test(slug)) return null;
-  return kind === "status" ? getMarrowbyNoticesDir(slug) : join(getMarrowbyNoticesDir(slug), "time");
+  return kind === "status" ? getMarrowbyNoticesDir(slug) : join(getMarrowbyNoticesDir(slug), kind);
 }
 
 function pathOf(slug: string, cardId: string, kind: NoticeKind): string | null {
@@ -55,21 +57,30 @@ async function makeFolder(folder: string): Promise<void> {
 export async function removeNotice(
   slug: string,
   cardId: string,
-  kinds: readonly NoticeKind[] = ["status", "time"],
+  kinds: readonly NoticeKind[] = KINDS,
 ): Promise<void> {
   const paths = kinds.flatMap((kind) => pathOf(slug, cardId, kind) ?? []);
   await Promise.all(paths.map((path) => rm(path, { force: true })));
 }
 
+export async function hasNotice(slug: string, cardId: string, kind: NoticeKind): Promise<boolean> {
+  const path = pathOf(slug, cardId, kind);
+  return path !== null && (await readJsonFile(path)) !== null;
+}
+
 /** By card id. */
 export async function readNotices(slug: string): Promise<Record<string, TicketSyncNotice>> {
-  const [ofStatus, ofTime] = await Promise.all([readFolder(slug, "status"), readFolder(slug, "time")]);
   const notices = new Map<string, TicketSyncNotice>();
-  for (const [cardId, notice] of ofStatus) notices.set(cardId, { ...notice, kind: "status" });
-  for (const [cardId, notice] of ofTime) {
-    const status = notices.get(cardId);
-    if (!status) notices.set(cardId, { ...notice, kind: "time" });
-    else notices.set(cardId, { ...notice, message: `${status.message} ${notice.message}`, kind: "both" });
+  const folders = await Promise.all(KINDS.map((kind) => readFolder(slug, kind)));
+  for (const [at, kind] of KINDS.entries()) {
+    for (const [cardId, notice] of folders[at] ?? []) {
+      const other = notices.get(cardId);
+      if (!other) notices.set(cardId, { ...notice, kind });
+      else {
+        const message = `${other.message} ${notice.message}`;
+        notices.set(cardId, { ...notice, message, kind: kind === "time" ? "both" : other.kind });
+      }
+    }
   }
   return Object.fromEntries(notices);
 }

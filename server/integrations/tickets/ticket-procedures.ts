@@ -159,7 +159,10 @@ export async function addIssueComment(
     const posted = { issueKey, at: new Date().toISOString() };
     await ctx
       .getSessionManager(slug)
-      .then((sessions) => sessions.setTicketCommentPosted(cardId, posted))
+      .then(async (sessions) => {
+        await sessions.setTicketCommentPosted(cardId, posted);
+        await removeNotice(sessions.slug, cardId, ["comment"]);
+      })
       .catch((error: unknown) => {
         const what = "comment posted, but the session did not record it";
         logWarning("marrowby", `${slug}/${cardId}: ${what}: ${errorMessage(error)}`);

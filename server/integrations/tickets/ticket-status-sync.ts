@@ -13,6 +13,7 @@ import type { ProjectBoard } from "../../store/board/board-store.js";
 import { withNamedLock } from "../../store/named-lock.js";
 import type { MarrowbyCredentials } from "../../store/tokens/marrowby.js";
 import { CardWork, untilAborted } from "../card-work.js";
+import { forgetCardTimes } from "../time/card-times.js";
 import { groupStatus } from "./group-status.js";
 import type { MarrowbyClient, TicketActivity } from "./marrowby-client.js";
 import { moveFailureMessage } from "./move-failure.js";
@@ -113,6 +114,9 @@ export class TicketStatusSync implements TicketFollower {
     this.trackers.delete(id);
     await removeNotice(slug, cardId).catch((error: unknown) => {
       logWarning("marrowby-sync", `${id}: notices not removed: ${errorMessage(error)}`);
+    });
+    await forgetCardTimes(slug, cardId).catch((error: unknown) => {
+      logWarning("marrowby-sync", `${id}: what was logged of it stays noted: ${errorMessage(error)}`);
     });
   }
 

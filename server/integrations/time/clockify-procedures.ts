@@ -1,3 +1,4 @@
+import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { updateConfig } from "../../store/config.js";
@@ -9,6 +10,7 @@ import {
   type LoggedToClockify,
   logToClockify,
 } from "./clockify.js";
+import { markCardTimeLogged } from "./mark-card-logged.js";
 import { readTimeConfig } from "./time-settings.js";
 
 /** A key that is refused stays stored: the user corrects it, or has the service allow it. */
@@ -55,15 +57,20 @@ export async function listClockifyProjects(): Promise<ClockifyProject[]> {
   return workspace ? clockifyProjects(apiKey, workspace) : [];
 }
 
-export async function logTimeToClockify({
-  projectId,
-  ...entry
-}: ClockifyEntry & { projectId?: string }): Promise<LoggedToClockify> {
+export async function logTimeToClockify(
+  ctx: Pick<AgentsContext, "registry" | "timeAutoLog">,
+  {
+    projectId,
+    slug,
+    cardId,
+    ...entry
+  }: ClockifyEntry & { projectId?: string; slug?: string; cardId?: string },
+): Promise<LoggedToClockify> {
   const { apiKey, workspaceId } = await storedAccess();
   if (!apiKey) throw new RpcError("BAD_REQUEST", "Clockify is not configured.");
-  try {
-    return await logToClockify({ apiKey, workspaceId, projectId, entry });
-  } catch (error) {
+  const logged = await logToClockify({ apiKey, workspaceId, projectId, entry }).catch((error: unknown) => {
     throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || "Clockify rejected the entry");
-  }
+  });
+  if (slug && cardId) await markCardTimeLogged(ctx, slug, cardId, "clockify");
+  return logged;
 }

@@ -33,7 +33,22 @@ export interface ClockifyEntry {
   billable: boolean;
 }
 
-async function ask<T>(schema: z.ZodType<T>, apiKey: string, path: string, json?: unknown): Promise<T> {
+export class ClockifyRefusal extends Error {
+  constructor(
+    message: string,
+    readonly status: number,
+  ) {
+    super(message);
+  }
+}
+
+async function ask<T>(
+  schema: z.ZodType<T>,
+  apiKey: string,
+  path: string,
+  json?: unknown,
+  limitMs = LIMIT_MS,
+): Promise<T> {
   const base = process.env.PLENARA_CLOCKIFY_API_URL || ENDPOINTS.clockify;
   const method = json === undefined ? "GET" : "POST";
   const headers = { "x-api-key": apiKey, "content-type": "application/json" };
@@ -41,7 +56,7 @@ async function ask<T>(schema: z.ZodType<T>, apiKey: string, path: string, json?:
     method,
     headers,
     json,
-    limitMs: LIMIT_MS,
+    limitMs,
   }).catch((error: unknown) => {
     // It would take the same entry twice.
     if (error instanceof NoAnswerError && error.mayHaveArrived && method === "POST") {
@@ -51,15 +66,15 @@ async function ask<T>(schema: z.ZodType<T>, apiKey: string, path: string, json?:
   });
   if (!ok) {
     const reason = text.trim() && ` ${text.slice(0, 200)}`;
-    throw new Error(`Clockify ${method} ${path} failed: ${status}${reason}`);
+    throw new ClockifyRefusal(`Clockify ${method} ${path} failed: ${status}${reason}`, status);
   }
   const answer = schema.safeParse(parseJson(text));
   if (!answer.success) throw new Error("Clockify's answer could not be read");
   return answer.data;
 }
 
-export function clockifyUser(apiKey: string): Promise<ClockifyUser> {
-  return ask(userSchema, apiKey, "/user");
+export function clockifyUser(apiKey: string, limitMs?: number): Promise<ClockifyUser> {
+  return ask(userSchema, apiKey, "/user", undefined, limitMs);
 }
 
 export async function clockifyProjects(apiKey: string, workspaceId: string): Promise<ClockifyProject[]> {

@@ -1,8 +1,10 @@
 import { z } from "zod";
+import { slugOf } from "../../agents/session/card-session.js";
 import { procedure, router } from "../procedures.js";
 import * as clockify from "./clockify-procedures.js";
 import * as destinations from "./time-destinations.js";
 import { TIME_DESTINATIONS } from "./time-settings.js";
+import { trackerStatus } from "./tracker-status.js";
 
 const text = z.string();
 const amount = z.number().min(0);
@@ -12,6 +14,16 @@ export const timeRouter = router({
   cardDestinations: procedure
     .input(z.object({ slug: text }))
     .query(({ ctx, input }) => destinations.cardDestinations(ctx, input)),
+  openTime: procedure
+    .input(z.object({ slug: text, cardId: text }))
+    .query(async ({ ctx, input: { slug, cardId } }) =>
+      ctx.timeAutoLog.openTime(await slugOf(ctx, slug), cardId),
+    ),
+  giveUp: procedure
+    .input(z.object({ slug: text, cardId: text }))
+    .mutation(async ({ ctx, input: { slug, cardId } }) =>
+      ctx.timeAutoLog.givenUp(await slugOf(ctx, slug), cardId),
+    ),
   setAutoLog: procedure
     .input(z.object({ slug: text.min(1).max(200), enabled: z.boolean() }))
     .mutation(({ ctx, input }) => destinations.setAutoLog(ctx, input)),
@@ -19,6 +31,9 @@ export const timeRouter = router({
     .input(z.object({ destination: z.enum(TIME_DESTINATIONS) }))
     .mutation(({ input }) => destinations.setDestination(input)),
 
+  trackerStatus: procedure
+    .input(z.object({ tracker: z.enum(["teamwork", "clockify"]) }))
+    .query(({ input }) => trackerStatus(input)),
   configureClockify: procedure
     .input(z.object({ apiKey: text, workspaceId: text.optional() }))
     .mutation(({ input }) => clockify.configureClockify(input)),
@@ -34,7 +49,9 @@ export const timeRouter = router({
         description: text,
         billable: z.boolean().default(true),
         projectId: text.optional(),
+        slug: text.optional(),
+        cardId: text.optional(),
       }),
     )
-    .mutation(({ input }) => clockify.logTimeToClockify(input)),
+    .mutation(({ ctx, input }) => clockify.logTimeToClockify(ctx, input)),
 });

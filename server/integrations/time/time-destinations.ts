@@ -9,7 +9,9 @@ import {
   isAutoLogOn,
   readTimeConfig,
   type TimeDestination,
+  type TimeRoutes,
   timeDestinationFacts,
+  timeRoutes,
 } from "./time-settings.js";
 
 /** Completing a card waits for the answer. */
@@ -62,13 +64,16 @@ export async function cardDestinations(
   };
 }
 
-export async function destination(): Promise<GlobalDestination> {
+export async function destination(): Promise<GlobalDestination & { routes: TimeRoutes }> {
   const { stored } = await readTimeConfig();
-  return globalTimeDestination(stored, configuredTimeDestinations(stored));
+  const chosen = globalTimeDestination(stored, configuredTimeDestinations(stored));
+  return { ...chosen, routes: timeRoutes(chosen) };
 }
 
 /** One that is not set up yet counts as soon as it is. */
-export async function setDestination(choice: { destination: TimeDestination }): Promise<GlobalDestination> {
+export async function setDestination(choice: {
+  destination: TimeDestination;
+}): ReturnType<typeof destination> {
   await updateConfig((config) => {
     config.timeDestination = choice.destination;
   });

@@ -13,7 +13,8 @@ type StoredConfig = Partial<AppConfig>;
 
 export const TIME_DESTINATIONS: readonly TimeDestination[] = ["teamwork", "clockify", "marrowby"];
 
-const LABELS: Record<TimeDestination, string> = {
+/** As people know them. */
+export const TIME_TRACKERS: Record<TimeDestination, string> = {
   teamwork: "Teamwork",
   clockify: "Clockify",
   marrowby: "Marrowby",
@@ -67,7 +68,7 @@ export function globalTimeDestination(
   if (others.length === 0) return { destination: only, available, note: "" };
   const destination = available.find((name) => name === chosen) ?? null;
   if (destination) return { destination, available, note: "" };
-  const [first, second, third] = available.map((name) => LABELS[name]);
+  const [first, second, third] = available.map((name) => TIME_TRACKERS[name]);
   const all = third
     ? `${first}, ${second} and ${third} are all set up.`
     : `Both ${first} and ${second} are set up.`;
@@ -78,10 +79,36 @@ export function globalTimeDestination(
   };
 }
 
+/** Where the time goes of cards of each kind. */
+export interface TimeRoutes {
+  /** Of a ticket of the ticket service, or on a board that is linked to it. */
+  marrowby: TimeDestination | null;
+  /** On a board that logs time to Teamwork. */
+  teamwork: TimeDestination | null;
+  others: TimeDestination | null;
+}
+
+export function timeRoutes({ destination, available }: Omit<GlobalDestination, "note">): TimeRoutes {
+  const route = (board: { marrowbyLinked?: boolean; teamworkTimeLogging?: boolean }) => {
+    const facts = { marrowbyLinked: false, teamworkTimeLogging: false, ...board };
+    return chooseTimeDestination(
+      { available, globalDestination: destination, ...facts },
+      { hasTicket: false },
+    );
+  };
+  return {
+    marrowby: route({ marrowbyLinked: true }),
+    teamwork: route({ teamworkTimeLogging: true }),
+    others: route({}),
+  };
+}
+
 /** What decides where the time of a project's cards goes. */
 export interface TimeDestinationFacts {
   available: TimeDestination[];
   globalDestination: TimeDestination | null;
+  /** What is to be done when several are set up and none is chosen. */
+  note: string;
   /** Whether the board belongs to a project of the ticket service. */
   marrowbyLinked: boolean;
   teamworkTimeLogging: boolean;
@@ -103,12 +130,14 @@ export async function timeDestinationFacts(sources: FactSources): Promise<TimeDe
   const { slug, project, config, stored, linkLimitMs, signal } = sources;
   const { marrowby = marrowbyCredentials(stored) } = sources;
   const available = configuredTimeDestinations(stored, marrowby);
+  const { destination: globalDestination, note } = globalTimeDestination(stored, available);
   const link = marrowby
     ? await readLink(platformCloudConfig(config), slug, { timeoutMs: linkLimitMs, signal })
     : { isLinked: false, unknown: mintedTokensKnown() ? null : TOKEN_NOT_READ };
   return {
     available,
-    globalDestination: globalTimeDestination(stored, available).destination,
+    globalDestination,
+    note,
     marrowbyLinked: link.isLinked,
     teamworkTimeLogging: project !== null && teamworkFlags(project).timeLogging,
     marrowbyUnknown: link.unknown,
@@ -131,17 +160,24 @@ async function readLink(
   return { isLinked: read.state === "linked" && linkedProjectKey(read.link) !== null, unknown: null };
 }
 
-/** Where the time of one card goes. */
+/** Where the time of one card goes. Whoever tells people about it asks here, too. */
 export function chooseTimeDestination(
-  { available, globalDestination, marrowbyLinked, teamworkTimeLogging }: TimeDestinationFacts,
+  {
+    available,
+    globalDestination,
+    marrowbyLinked,
+    teamworkTimeLogging,
+  }: Pick<TimeDestinationFacts, "available" | "globalDestination" | "marrowbyLinked" | "teamworkTimeLogging">,
   { hasTicket }: { hasTicket: boolean },
 ): TimeDestination | null {
   if (available.includes("marrowby") && (hasTicket || marrowbyLinked)) return "marrowby";
   if (teamworkTimeLogging) {
     if (globalDestination === "clockify") return "clockify";
-    return available.find((name) => name === "teamwork" || name === "clockify") ?? null;
+    const tracker = available.find((name) => name === "teamwork" || name === "clockify");
+    if (tracker) return tracker;
   }
-  return globalDestination === "marrowby" ? "marrowby" : null;
+  // An entry there needs the Teamwork project of the card's board.
+  return globalDestination === "teamwork" ? null : globalDestination;
 }
 
 export function isAutoLogOn({ timeAutoLog }: StoredConfig, slug: string): boolean {

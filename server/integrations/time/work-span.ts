@@ -1,55 +1,93 @@
 import type { Card } from "../../../common/records/board.js";
-import type { SessionRecord, TimeLogDraft } from "../../../common/records/session.js";
+import type { SessionRecord, TimeLogDraft, TimeLogged } from "../../../common/records/session.js";
 import { cardWorkedMs, loggableSeconds, timeLogSpanStart } from "../../../common/time/card-time.js";
 import { sessionTimeStart, timeLogEntryId } from "../../../common/time/time-log.js";
 import { type AgentRunRecord, agentRunWorkedMs } from "./agent-runs.js";
+import type { CardTimes } from "./card-times.js";
 
-/** Time that was worked on a card and that nobody has logged yet. */
+/** Time that was worked on a card. */
 export interface WorkSpan {
-  from: "session" | "agent run";
+  /** "card": nobody knows by now who worked on it. */
+  from: "session" | "agent run" | "card";
   entryId: string;
   startedAt: string;
   endedAt: string;
+  /** What nobody has logged of it. */
   seconds: number;
+  /** All that was measured of it, by which somebody knows whether it has grown. */
+  clockMs: number;
+  /** How far the card's own clock has run; undefined when the card can't be read. */
+  cardMs: number | undefined;
+  /** The entry after which it began. Nothing logs it by itself then, but it is told. */
+  loggedBefore: NonNullable<CardTimes["logged"]> | null;
   draft: TimeLogDraft | undefined;
   /** When the span itself says who worked. */
   agent?: string | undefined;
 }
 
-type TimedCard = Pick<Card, "id" | "totalTimeMs" | "inProgressSince">;
+export type TimedCard = Pick<Card, "id" | "totalTimeMs" | "inProgressSince">;
 
-/** The span of the card's own session, else of the agent that worked on the card by itself; null without any. */
-export function workSpanOf(
-  card: TimedCard,
-  session: Readonly<SessionRecord> | null,
-  run: AgentRunRecord | null,
-  now: Date,
-): WorkSpan | null {
-  const span = session?.startedAt ? sessionSpan(card, session, now) : run && agentRunSpan(card.id, run, now);
-  return span && span.seconds > 0 ? span : null;
+/** All that says who worked on a card, and what was logged of it. */
+export interface KnownWork {
+  session: Readonly<SessionRecord> | null;
+  run: AgentRunRecord | null;
+  times: CardTimes;
 }
 
-function sessionSpan(card: TimedCard, session: Readonly<SessionRecord>, now: Date): WorkSpan | null {
-  const entryId = timeLogEntryId(card.id, sessionTimeStart(session));
-  if (session.timeLogged?.entryId === entryId) return null;
-  const startedAt = timeLogSpanStart(sessionTimeStart(session), now.getTime());
-  const workedMs = cardWorkedMs(card, session.cardTimeMsAtStart, now.getTime());
-  return { from: "session", entryId, draft: session.timeLogDraft, ...spanUntil(now, startedAt, workedMs) };
-}
+/** Completing a card takes a while after its time is logged, and that is nobody's work. */
+export const LEAST_FURTHER_MS = 5 * 60_000;
 
-function agentRunSpan(cardId: string, run: AgentRunRecord, now: Date): WorkSpan | null {
-  const entryId = timeLogEntryId(cardId, run.startedAt);
-  if (run.timeLogged?.entryId === entryId) return null;
-  const end = run.endedAt ? new Date(run.endedAt) : now;
-  const startedAt = timeLogSpanStart(run.startedAt, end.getTime());
-  const { timeLogDraft: draft, agent } = run;
+/** The span of the card's own session, else of the agent that worked on the card by itself, else of its clock. */
+export function workSpanOf(card: TimedCard, { session, run, times }: KnownWork, now: Date): WorkSpan {
+  const clockMs = cardWorkedMs(card, 0, now.getTime());
+  const cardMs = card.totalTimeMs === undefined ? undefined : clockMs;
+  if (!session?.startedAt && run) return { ...agentRunSpan(card.id, run, times, now), cardMs };
+  const start = session?.startedAt ? sessionTimeStart(session) : null;
+  const logged = (start ? entryOf(card.id, start, session?.timeLogged, times) : times.logged) ?? null;
+  const since = logged?.at ?? start;
+  const startedAt = timeLogSpanStart(since, now.getTime());
+  const { cardTimeMsAtStart = 0 } = session ?? {};
+  const { throughMs = 0 } = times;
+  const workedMs = clockMs - Math.max(cardTimeMsAtStart, throughMs);
+  const leastMs = logged ? LEAST_FURTHER_MS : 0;
+  // An entry that an older version has noted doesn't say how much was worked since.
+  const isKnown = !logged || times.throughMs !== undefined;
   return {
-    from: "agent run",
-    entryId,
-    draft,
-    agent,
-    ...spanUntil(end, startedAt, agentRunWorkedMs(run, end)),
+    from: start ? "session" : "card",
+    entryId: timeLogEntryId(card.id, since ?? startedAt),
+    draft: session?.timeLogDraft,
+    clockMs,
+    cardMs,
+    loggedBefore: logged,
+    ...spanUntil(now, startedAt, isKnown && workedMs >= leastMs ? workedMs : 0),
   };
+}
+
+function agentRunSpan(
+  cardId: string,
+  run: AgentRunRecord,
+  times: CardTimes,
+  now: Date,
+): Omit<WorkSpan, "cardMs"> {
+  const { startedAt: start, timeLogDraft: draft, agent } = run;
+  const end = run.endedAt ? new Date(run.endedAt) : now;
+  const startedAt = timeLogSpanStart(start, end.getTime());
+  const clockMs = agentRunWorkedMs(run, end);
+  const loggedBefore = entryOf(cardId, start, run.timeLogged, times) ?? null;
+  const entryId = timeLogEntryId(cardId, loggedBefore?.at ?? start);
+  const span = { from: "agent run", entryId, draft, agent, clockMs, loggedBefore } as const;
+  return { ...span, ...spanUntil(end, startedAt, loggedBefore ? 0 : clockMs) };
+}
+
+/** The entry that was made for the time since then, if there is one. */
+function entryOf(
+  cardId: string,
+  start: string,
+  noted: TimeLogged | undefined,
+  { logged }: CardTimes,
+): CardTimes["logged"] {
+  if (logged && Date.parse(logged.at) >= Date.parse(start)) return logged;
+  return noted?.entryId === timeLogEntryId(cardId, start) ? noted : undefined;
 }
 
 function spanUntil(end: Date, startedAt: string, workedMs: number) {

@@ -13,5 +13,6 @@ export function NoticeBadge({ notice }: { notice: TicketNotice | undefined }) {
 
 function noticeText(kind: TicketNotice["kind"]): string {
   if (kind === "time") return "Time not logged";
+  if (kind === "comment") return "Comment waits";
   return kind === "both" ? "Ticket not moved, time not logged" : "Ticket not moved";
 }

@@ -1,4 +1,5 @@
 import { errorSentence } from "../../kit/error-sentence.js";
+import { refusalCause } from "../../kit/refusal-cause.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
@@ -52,6 +53,11 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
     draft.replace(next.isKeptOpen ? next : afterClose(next));
     if (!next.isKeptOpen) onClose();
   } catch (error) {
+    const ticket = refusalCause(error, "TICKET_WITHOUT_CARD");
+    if (ticket && isWanted()) {
+      const { key, title } = ticket;
+      draft.change({ marrowbyTicket: { kind: "existing", key: String(key), title: String(title ?? "") } });
+    }
     showToast(errorSentence(error), "error");
   } finally {
     if (isWanted()) draft.report({ press: null });

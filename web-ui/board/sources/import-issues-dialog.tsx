@@ -113,7 +113,7 @@ function Issues({ slug, provider, ticked, onTick }: IssuesProps) {
       </p>
     );
   }
-  const { needsSource, source, available, hint, tasks } = listing;
+  const { needsSource, source, sourceName, available, hint, tasks } = listing;
   const isRepo = provider !== "teamwork";
   if (isRepo && (needsSource || isChanging)) {
     return (
@@ -136,7 +136,7 @@ function Issues({ slug, provider, ticked, onTick }: IssuesProps) {
       {source && (
         <p className="flex min-w-0 items-center gap-2 text-muted">
           <span className="truncate">
-            Pulling from <span className="font-mono text-label text-ink">{source}</span>
+            Pulling from <span className="font-mono text-label text-ink">{sourceName ?? source}</span>
           </span>
           {isRepo && (
             <button

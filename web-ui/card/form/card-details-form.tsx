@@ -5,6 +5,7 @@ import { StatusDot } from "../../kit/status-dot.js";
 import { Notice } from "../../shell/cards/notice.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
 import { StartSiteWorkDialog } from "../../shell/start-site-work-dialog.js";
+import { TicketNotice } from "../ticket-notice.js";
 import type { OpenCard } from "../use-open-card.js";
 import { CardFields } from "./card-fields.js";
 import { useColumns } from "./use-columns.js";
@@ -25,6 +26,7 @@ export function CardDetailsForm({ open }: { open: OpenCard }) {
       ) : (
         !open.hasFolder && <NoFolderNotice open={open} />
       )}
+      <TicketNotice open={open} />
       <div className="@container flex max-w-[56rem] flex-col gap-5 px-4 pt-3 pb-8">
         {(!card || focus) && <h2 className="text-title wrap-anywhere">{title ?? "Loading..."}</h2>}
         {!card && <FormSkeleton />}

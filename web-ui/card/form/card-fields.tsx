@@ -1,3 +1,4 @@
+import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import { Field } from "../../kit/field.js";
 import { ClashNote } from "../../kit/forms/clash-note.js";
 import { Input, Textarea } from "../../kit/input.js";
@@ -32,7 +33,7 @@ export function CardFields({ open, card }: CardFieldsProps) {
           <CardAssigneesField
             slug={slug}
             value={card.assignee ?? ""}
-            teamworkTicketId={card.teamworkTicketId}
+            teamworkTicketId={teamworkTaskOf(card)}
             onSave={(assignee) => {
               if (assignee !== (card.assignee ?? "")) edits.choose({ assignee });
             }}
@@ -51,7 +52,7 @@ export function CardFields({ open, card }: CardFieldsProps) {
       />
       <BehaviorFields open={open} card={card} />
       <ToolFields open={open} card={card} />
-      <CardOrigin open={open} card={card} />
+      <CardOrigin card={card} />
       <CardAttachments slug={slug} cardId={cardId} fromEmail={!!card.sourceEmail} />
       <NotesField open={open} card={card} />
     </>

@@ -1,12 +1,12 @@
 import type { ReactNode } from "react";
 import { ExternalLink } from "../../kit/external-link.js";
 import { Icon } from "../../kit/icon.js";
-import { TicketNotice } from "../ticket-notice.js";
 import type { CardFieldsProps } from "./card-fields.js";
 
 /** Where a card came from, when it came from somewhere. */
-export function CardOrigin({ open, card }: CardFieldsProps) {
-  const { teamworkTicketId, teamworkTicketTitle, marrowbyIssueKey, marrowbyIssueTitle, sourceEmail } = card;
+export function CardOrigin({ card }: Pick<CardFieldsProps, "card">) {
+  const { teamworkTicketId, teamworkTicketTitle, linkedTask } = card;
+  const { marrowbyIssueKey, marrowbyIssueTitle, sourceEmail } = card;
   return (
     <>
       {teamworkTicketId && (
@@ -15,7 +15,15 @@ export function CardOrigin({ open, card }: CardFieldsProps) {
       {marrowbyIssueKey && (
         <Origin name="Marrowby Ticket">
           {marrowbyIssueTitle ? `${marrowbyIssueKey}: ${marrowbyIssueTitle}` : marrowbyIssueKey}
-          <TicketNotice open={open} />
+        </Origin>
+      )}
+      {linkedTask && (
+        <Origin name="Task">
+          <ExternalLink
+            href={linkedTask.url}
+            title={linkedTask.title}
+            className="text-accent hover:underline"
+          >{`Imported from #${linkedTask.id}`}</ExternalLink>
         </Origin>
       )}
       {sourceEmail && (

@@ -6,6 +6,7 @@ import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
+import { TrackerStatus } from "./tracker-status.js";
 
 /** Where the user's Teamwork is, and the key to it. */
 export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
@@ -53,7 +54,7 @@ export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
         }}
       >
         <p>
-          <span className="text-muted">Status:</span> {stored?.configured ? "Connected" : "Not configured"}
+          <span className="text-muted">Status:</span> <TrackerStatus tracker="teamwork" />
         </p>
         <Field label="Site URL">
           <Input

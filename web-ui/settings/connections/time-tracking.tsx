@@ -9,6 +9,7 @@ import { Notice } from "../../shell/cards/notice.js";
 import { ReadState } from "../../shell/read-state.js";
 import { MarrowbyConnection } from "./marrowby-connection.js";
 import { Tracker } from "./tracker.js";
+import { TrackerStatus } from "./tracker-status.js";
 
 const FRESH_MS = 15_000;
 const LABELS = { teamwork: "Teamwork", clockify: "Clockify", marrowby: "Marrowby" } as const;
@@ -32,9 +33,10 @@ export default function TimeTrackingSettings() {
             <Clockify isConnected={data.available.includes("clockify")} />
             <MarrowbyConnection />
             <Tracker title="Teamwork">
+              {data.available.includes("teamwork") && <TrackerStatus tracker="teamwork" />}
               <p className="text-muted">
                 {data.available.includes("teamwork")
-                  ? "Connected. Manage the site and key under Integrations."
+                  ? "Manage the site and key under Integrations."
                   : "Not set up. Connect it under Integrations to log time there."}
               </p>
             </Tracker>
@@ -45,7 +47,25 @@ export default function TimeTrackingSettings() {
   );
 }
 
-function DestinationChoice({ destination, available }: Destination) {
+/** What becomes of the time of each kind of card. */
+function Routes({ routes, available }: Pick<Destination, "routes" | "available">) {
+  const { marrowby, teamwork, others } = routes;
+  if (others && marrowby === others && teamwork === others) {
+    return <p>{`Your time goes to ${LABELS[others]}.`}</p>;
+  }
+  const nameOf = (tracker: typeof others) => (tracker ? LABELS[tracker] : "not logged");
+  return (
+    <ul aria-label="Where your time goes" className="flex flex-col gap-1">
+      {available.includes("marrowby") && (
+        <li>{`Cards with a Marrowby ticket, or on a board linked to Marrowby: ${nameOf(marrowby)}`}</li>
+      )}
+      <li>{`Cards on a board that logs time to Teamwork: ${nameOf(teamwork)}`}</li>
+      <li>{`All other cards: ${nameOf(others)}`}</li>
+    </ul>
+  );
+}
+
+function DestinationChoice({ destination, available, routes }: Destination) {
   const cache = rpc.useUtils();
   const choose = useAction(rpc.time.setDestination, {
     failureText: "Could not save the destination",
@@ -54,12 +74,8 @@ function DestinationChoice({ destination, available }: Destination) {
       return cache.time.invalidate();
     },
   });
-  if (available.length < 2) {
-    const text = destination
-      ? `Your time goes to ${LABELS[destination]}. Set up the other tracker if you need a choice.`
-      : "No tracker is set up yet.";
-    return <p>{text}</p>;
-  }
+  if (available.length === 0) return <p>No tracker is set up yet.</p>;
+  if (available.length === 1) return <Routes routes={routes} available={available} />;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a frame of its own.
     <div role="group" aria-label="Send my time to" className="flex flex-col gap-1.5">
@@ -78,7 +94,7 @@ function DestinationChoice({ destination, available }: Destination) {
           </Button>
         ))}
       </div>
-      <p className="text-label text-faint">More than one is set up, so this decides which one receives it.</p>
+      {destination && <Routes routes={routes} available={available} />}
     </div>
   );
 }
@@ -118,7 +134,8 @@ function Clockify({ isConnected }: { isConnected: boolean }) {
           </Button>
         }
       >
-        <p className="text-muted">Connected. Your key is stored on this machine only.</p>
+        <TrackerStatus tracker="clockify" />
+        <p className="text-muted">Your key is stored on this machine only.</p>
       </Tracker>
     );
   }

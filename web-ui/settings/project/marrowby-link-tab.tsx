@@ -39,7 +39,7 @@ export function MarrowbyLinkTab({ slug }: { slug: string }) {
               This board is not synced to Voxbury, so it has no shared Marrowby link. Log Time finds the
               Marrowby project from the repository's git remote instead.
             </p>
-            <AutoLogTimeSwitch slug={slug} tracker="Marrowby" />
+            <AutoLogTimeSwitch slug={slug} />
           </div>
         );
       }}
@@ -58,7 +58,7 @@ function SharedLink({ slug, link }: { slug: string; link: Link }) {
         checked={enabled}
         onSave={(isOn) => change({ enabled: isOn })}
       />
-      <AutoLogTimeSwitch slug={slug} tracker="Marrowby" />
+      <AutoLogTimeSwitch slug={slug} />
       {enabled && (
         <ProjectChoice
           slug={slug}

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import { Button } from "../../kit/button.js";
 import { Checkbox } from "../../kit/checkbox.js";
 import { counted } from "../../kit/counted.js";
@@ -39,7 +40,7 @@ export function SyncCardsToTeamworkDialog({ projectSlug: slug, projectName, onCl
   const offered = (columns.data ?? []).filter(({ id }) => id !== TRASH_COLUMN);
   const shown = chosenColumns ?? offered.map(({ id }) => id).filter((id) => id !== DONE_COLUMN);
   const eligible = (cards ?? []).filter(
-    ({ columnId, teamworkTicketId }) => shown.includes(columnId) && !teamworkTicketId,
+    (card) => shown.includes(card.columnId) && teamworkTaskOf(card) === undefined,
   );
   const selected = eligible.filter(({ id }) => !left.includes(id));
   const isSyncing = progress !== null && progress.done < progress.total;

@@ -48,7 +48,7 @@ export function TeamworkTab({ project, slug }: TeamworkTabProps) {
             />
             {flags.timeLogging && (
               <div className="pl-12">
-                <AutoLogTimeSwitch slug={slug} tracker="Teamwork" />
+                <AutoLogTimeSwitch slug={slug} />
               </div>
             )}
             <SavedSwitch

@@ -85,16 +85,28 @@ async function inputWithTime(slug: string, taskId: string, waits: boolean): Prom
   }
 }
 
+/** For a card that is done. An entry that fails is told, and can be tried again. */
+export async function logTimeAfterwards(slug: string, cardId: string): Promise<void> {
+  const answer = await askForTime(slug, cardId, { isAfterwards: true });
+  if (typeof answer === "string") return;
+  await answer.work.catch((error: unknown) => {
+    const options = { sticky: true, ...aboutCard(slug, cardId) };
+    showToast(`Time logging failed: ${errorSentence(error)}.`, "error", options);
+  });
+}
+
 /** Shows the Log Time dialog of a card, from whatever screen. */
 export async function askForTime(
   slug: string,
   cardId: string,
+  { isAfterwards = false } = {},
 ): Promise<TimeLogResult | "skipped" | "cancelled"> {
   const answer = await whileLoggingTime(cardId, () =>
     askInDialog<TimeLogResult | "skipped" | "cancelled">((give) => (
       <LogTimeDialog
         slug={slug}
         cardId={cardId}
+        isAfterwards={isAfterwards}
         onSubmitted={give}
         onSkipped={() => give("skipped")}
         onCancel={() => give("cancelled")}

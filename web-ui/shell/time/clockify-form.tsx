@@ -8,17 +8,23 @@ import { Modal } from "../../kit/modal.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { showToast } from "../../kit/toast-store.js";
+import { pageCache } from "../page-cache.js";
+import { loggedText } from "./logged-text.js";
 import type { TimeLogAnswers } from "./types.js";
+import type { OpenTime, TimedCard } from "./use-timed-card.js";
 
 const HOUR_MS = 3_600_000;
 const FRESH_MS = 60_000;
 
 interface ClockifyFormProps extends TimeLogAnswers {
-  cardTitle: string;
+  slug: string;
+  card: TimedCard;
+  time: OpenTime;
 }
 
 /** Asks for a card's time and logs it to Clockify. */
-export function ClockifyLogTimeDialog({ cardTitle, onSubmitted, onSkipped, onCancel }: ClockifyFormProps) {
+export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
+  const { slug, card, time, onSubmitted, onSkipped, onCancel } = props;
   // Just after midnight that was yesterday.
   const [start] = useState(() => new Date(Date.now() - HOUR_MS));
   const [date, setDate] = useState(() => localDateString(start));
@@ -29,8 +35,9 @@ export function ClockifyLogTimeDialog({ cardTitle, onSubmitted, onSkipped, onCan
   const [billable, setBillable] = useState(true);
   const [projectId, setProject] = useState<string | null>(null);
   const projects = rpc.time.clockifyProjects.useQuery(undefined, { staleTime: FRESH_MS });
-  const description = typedDescription ?? cardTitle;
+  const description = typedDescription ?? card.title;
   const duration = Math.round(amountOf(hours) * 60 + amountOf(minutes));
+  const logged = loggedText(time);
   const canLog = duration > 0 && description.trim() !== "";
 
   const submit = () => {
@@ -43,9 +50,15 @@ export function ClockifyLogTimeDialog({ cardTitle, onSubmitted, onSkipped, onCan
       description: description.trim(),
       billable,
       ...(projectId && { projectId }),
+      slug,
+      cardId: card.id,
     };
     const work = server.time.logToClockify.mutate(entry, longCall);
-    work.then(() => showToast("Time logged to Clockify", "success")).catch(() => {});
+    const tell = () => {
+      showToast("Time logged to Clockify", "success");
+      return pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
+    };
+    work.then(tell).catch(() => {});
     onSubmitted({ markTwComplete: false, work });
   };
   return (
@@ -72,6 +85,7 @@ export function ClockifyLogTimeDialog({ cardTitle, onSubmitted, onSkipped, onCan
           submit();
         }}
       >
+        {logged && <p className="text-muted">{logged}</p>}
         <div className="grid grid-cols-2 gap-4">
           <Field label="Date">
             <Input type="date" value={date} onChange={({ target }) => setDate(target.value)} />

@@ -70,20 +70,27 @@ function tellOutcome(
   } else showToast(replayed ? "This time was already in Marrowby" : "Time logged to Marrowby", "success");
 }
 
-async function postComment({ issueKey, slug, cardId }: MarrowbyEntry, body: string): Promise<void> {
-  const tell = (text: string) => showToast(text, "error", { sticky: true });
+/** What came of it is told in a notice. "alone": its time was logged before. */
+export async function postComment(
+  { issueKey, slug, cardId }: Pick<MarrowbyEntry, "issueKey" | "slug" | "cardId">,
+  body: string,
+  place: "with time" | "alone" = "with time",
+): Promise<void> {
+  const before = place === "alone" ? "" : "Time was logged. ";
+  const tell = (text: string) => showToast(before + text, "error", { sticky: true });
   const mayBeThere = (message: string) =>
-    tell(
-      `Time was logged. The comment may not be on the ticket: ${message} Check the ticket before you post it again.`,
-    );
+    tell(`The comment may not be on the ticket: ${message} Check the ticket before you post it again.`);
   try {
     const input = { issueKey, body, slug, cardId };
     const answer = await server.marrowby.addIssueComment.mutate(input, longCall);
-    if (answer.ok) void pageCache.session.list.invalidate();
-    else if (answer.kind === "unreachable") mayBeThere(answer.message);
-    else tell(`Time was logged. The comment was not posted: ${answer.message}`);
+    if (answer.ok) {
+      if (place === "alone") showToast(`Comment posted on ${issueKey}`, "success");
+      void pageCache.session.list.invalidate();
+      void pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
+    } else if (answer.kind === "unreachable") mayBeThere(answer.message);
+    else tell(`The comment was not posted: ${answer.message}`);
   } catch (error) {
-    if (isServerRefusal(error)) tell(`Time was logged. The comment was not posted: ${errorSentence(error)}`);
+    if (isServerRefusal(error)) tell(`The comment was not posted: ${errorSentence(error)}`);
     else mayBeThere(errorSentence(error));
   }
 }

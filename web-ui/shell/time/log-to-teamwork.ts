@@ -50,9 +50,9 @@ async function assertNotLoggedSince(
   { slug, cardId }: NonNullable<TeamworkEntry["card"]>,
   loggedAt: string | undefined,
 ): Promise<void> {
-  const sessions = await server.session.list.query({ slug }).catch(() => null);
-  const logged = sessions && Object.hasOwn(sessions, cardId) ? sessions[cardId]?.timeLogged : undefined;
-  if (logged && logged.at !== loggedAt) throw new Error("this card's time was logged in another window");
+  const time = await server.time.openTime.query({ slug, cardId }).catch(() => null);
+  if (time?.logged && time.logged.at !== loggedAt)
+    throw new Error("this card's time was logged in another window");
 }
 
 /** The next try finds the task on the card, and makes no other one. */

@@ -1,8 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { MAX_TICKET_COMMENT_CHARACTERS, projectKeyOf } from "../../../common/tickets.js";
-import { cardWorkedMs, loggableSeconds, timeLogSpanStart } from "../../../common/time/card-time.js";
 import { localDateString, localTimeString } from "../../../common/time/clock.js";
-import { sessionTimeStart, timeLogEntryId } from "../../../common/time/time-log.js";
 import { Button } from "../../kit/button.js";
 import { Checkbox } from "../../kit/checkbox.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -13,11 +11,12 @@ import { rpc, server } from "../../kit/rpc.js";
 import { MarrowbyProjectPicker } from "../marrowby-project-picker.js";
 import { HoursAndMinutes } from "./hours-and-minutes.js";
 import { lastTags } from "./last-tags.js";
-import { logToMarrowby, saveTicket } from "./log-to-marrowby.js";
+import { logToMarrowby, postComment, saveTicket } from "./log-to-marrowby.js";
+import { loggedText } from "./logged-text.js";
 import { type ChosenTicket, CreateTicketButton, TicketField, useTickets } from "./ticket-field.js";
 import type { TimeLogAnswers } from "./types.js";
 import { useMarrowbyProject } from "./use-marrowby-project.js";
-import type { TimedCard, TimedSession } from "./use-timed-card.js";
+import type { OpenTime, TimedCard, TimedSession } from "./use-timed-card.js";
 import { validateTimeSpan } from "./validate-time-span.js";
 
 const FRESH_MS = 60_000;
@@ -27,6 +26,7 @@ interface MarrowbyFormProps extends TimeLogAnswers {
   slug: string;
   card: TimedCard;
   session: TimedSession | undefined;
+  time: OpenTime;
 }
 
 /** What the user has changed. Everything else follows the card, its session and the service. */
@@ -52,7 +52,7 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
   const [typed, setTyped] = useState<Typed>({});
   const [busy, setBusy] = useState<"logging" | "creating" | null>(null);
   const [problem, setProblem] = useState<Problem | null>(null);
-  const [opened] = useState(() => openingOf(card, session));
+  const [opened] = useState(() => openingOf(props.time));
   const [triedOn, setTriedOn] = useState<string | null>(null);
   const change = (next: Typed) => setTyped((before) => ({ ...before, ...next }));
 
@@ -76,16 +76,24 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
     minutes: typed.minutes ?? opened.minutes,
     description,
   };
-  const problems = validateTimeSpan({ ...span, now: opened.now });
+  /** The time was logged by itself, and what the agent wrote waits for somebody who reads it. */
+  const isCommentOnly = opened.logged !== null && span.minutes === 0 && hasComment;
+  const problems = isCommentOnly ? [] : validateTimeSpan({ ...span, now: opened.now });
   if (posts && comment.trim().length > MAX_TICKET_COMMENT_CHARACTERS) {
     problems.push(`The ticket comment is over ${MAX_TICKET_COMMENT_CHARACTERS} characters.`);
   }
-  const canLog = ticket !== null && problems.length === 0 && tagIds.length > 0 && busy === null;
+  const isFilled = isCommentOnly ? posts : tagIds.length > 0;
+  const canLog = ticket !== null && problems.length === 0 && isFilled && busy === null;
 
   const submit = async () => {
     if (!canLog) return;
     setBusy("logging");
     setProblem(null);
+    if (isCommentOnly) {
+      await postComment({ issueKey: ticket.key, slug, cardId: card.id }, comment.trim(), "alone");
+      onSubmitted({ markTwComplete: false, work: Promise.resolve() });
+      return;
+    }
     const refusal = await logToMarrowby(
       {
         issueKey: ticket.key,
@@ -148,7 +156,7 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
             Skip
           </Button>
           <Button form="log-time-marrowby" variant="primary" size="sm" disabled={!canLog}>
-            {busy === "logging" ? "Logging…" : "Log time"}
+            {isCommentOnly ? "Post comment" : busy === "logging" ? "Logging…" : "Log time"}
           </Button>
         </>
       }
@@ -161,6 +169,7 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
           void submit();
         }}
       >
+        {opened.logged && <p className="text-muted">{opened.logged}</p>}
         <Field label="Project">
           <MarrowbyProjectPicker
             value={project.key}
@@ -264,17 +273,15 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
 }
 
 /** Taken once: an entry that is sent again after a lost answer must have the same name, whatever was corrected. */
-function openingOf(card: TimedCard, session: TimedSession | undefined) {
+function openingOf(time: OpenTime) {
   const now = Date.now();
-  const sessionStart = session && sessionTimeStart(session);
-  const start = timeLogSpanStart(sessionStart, now);
-  const workedMs = cardWorkedMs(card, session?.cardTimeMsAtStart, now);
   return {
     now,
-    start: localDateTime(new Date(start)),
+    start: localDateTime(new Date(time.startedAt)),
     end: localDateTime(new Date(now)),
-    minutes: Math.round(loggableSeconds(workedMs, now - Date.parse(start)) / 60),
-    entryId: timeLogEntryId(card.id, sessionStart ?? start),
+    minutes: time.minutes,
+    entryId: time.entryId,
+    logged: loggedText(time),
   };
 }
 

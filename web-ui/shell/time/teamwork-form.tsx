@@ -1,7 +1,7 @@
 import { useState } from "react";
-import { cardWorkedMs, loggableSeconds, timeLogSpanStart } from "../../../common/time/card-time.js";
+import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import { localDateString, localTimeString, splitMinutes } from "../../../common/time/clock.js";
-import { sessionTimeStart, timeLogEntryId } from "../../../common/time/time-log.js";
+import { sessionTimeStart } from "../../../common/time/time-log.js";
 import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
@@ -13,9 +13,10 @@ import { resumeCard, useIsResuming } from "../cards/resume-card.js";
 import { pageCache } from "../page-cache.js";
 import { HoursAndMinutes } from "./hours-and-minutes.js";
 import { logToTeamwork } from "./log-to-teamwork.js";
+import { loggedText } from "./logged-text.js";
 import { type TeamworkPlace, TeamworkPlaceFields, type TeamworkPlaceTexts } from "./teamwork-place.js";
 import type { TimeLogAnswers } from "./types.js";
-import type { TimedCard, TimedSession } from "./use-timed-card.js";
+import type { OpenTime, TimedCard, TimedSession } from "./use-timed-card.js";
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
@@ -35,6 +36,7 @@ interface TeamworkFormProps extends TimeLogAnswers {
   slug: string;
   card: TimedCard;
   session: TimedSession | undefined;
+  time: OpenTime;
 }
 
 /** What the user has changed. Everything else follows the card, which may still be loading. */
@@ -51,9 +53,12 @@ interface Typed {
 }
 
 /** Asks for a card's time and logs it to Teamwork, on a task where there is one. */
-export function TeamworkForm({ slug, card, session, onSubmitted, onSkipped, onCancel }: TeamworkFormProps) {
+export function TeamworkForm(props: TeamworkFormProps) {
+  const { slug, card, session, isAfterwards = false, onSubmitted, onSkipped, onCancel } = props;
   const [now] = useState(Date.now);
-  const [loggedAt] = useState(session?.timeLogged?.at);
+  // Taken once: what another window logs meanwhile is noticed by it.
+  const [time] = useState(props.time);
+  const logged = loggedText(time);
   const [typed, setTyped] = useState<Typed>({});
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
@@ -61,18 +66,19 @@ export function TeamworkForm({ slug, card, session, onSubmitted, onSkipped, onCa
   const { data: project } = rpc.project.get.useQuery({ slug });
   const change = (next: Typed) => setTyped((before) => ({ ...before, ...next }));
 
-  const measured = measuredMinutes(card, session, now);
+  const taskId = teamworkTaskOf(card);
+  const measured = time.minutes;
   const place = typed.place ?? {
     projectId: project?.teamworkProjectId ?? null,
     tasklistId: null,
-    task: card.teamworkTicketId ?? "new",
+    task: taskId ?? "new",
   };
   const minutes = typed.minutes ?? measured;
   const hint = typed.hint ?? (measured > 0 ? MEASURED_HINT : OPEN_HINT);
   const description = typed.description ?? (session?.timeLogDraft?.description || card.title);
   const startedAt = session ? Date.parse(sessionTimeStart(session)) : now - HOUR_MS;
   // Work may have begun before midnight: today at that time is still to come.
-  const spanStart = new Date(timeLogSpanStart(session && sessionTimeStart(session), now));
+  const spanStart = new Date(time.startedAt);
   const date = typed.date ?? localDateString(spanStart);
   const startTime = typed.start ?? localTimeString(spanStart);
   const isComplete = typed.isComplete ?? true;
@@ -85,7 +91,7 @@ export function TeamworkForm({ slug, card, session, onSubmitted, onSkipped, onCa
       ...place,
       projectId,
       newTask: { title: card.title, description: card.prompt },
-      card: { slug, cardId: card.id, ticketId: card.teamworkTicketId },
+      card: { slug, cardId: card.id, ticketId: taskId },
       minutes,
       description,
       date,
@@ -93,15 +99,14 @@ export function TeamworkForm({ slug, card, session, onSubmitted, onSkipped, onCa
       isBillable: typed.isBillable ?? true,
       markTaskComplete: isComplete,
       marksCard: true,
-      loggedAt,
+      loggedAt: time.logged?.at,
     });
     void work.then(() => pageCache.marrowby.ticketSyncNotices.invalidate({ slug })).catch(() => {});
     onSubmitted({ markTwComplete: isComplete, work });
   };
   const skip = async () => {
     setBusy(true);
-    const { teamworkTicketId: ticketId } = card;
-    if (ticketId) await tellNotLogged(ticketId, card.title);
+    if (taskId) await tellNotLogged(taskId, card.title);
     onSkipped();
   };
   const resume = async () => {
@@ -118,20 +123,30 @@ export function TeamworkForm({ slug, card, session, onSubmitted, onSkipped, onCa
       onClose={onCancel}
       footer={
         <div className="flex flex-1 flex-wrap items-center justify-end gap-2">
-          <Button
-            type="button"
-            variant="ghost"
-            size="sm"
-            className="mr-auto"
-            title="Reopen this session — use this if you clicked Complete by mistake"
-            disabled={isStopped}
-            onClick={() => void resume()}
-          >
-            Resume session
-          </Button>
-          <Button type="button" variant="ghost" size="sm" disabled={isStopped} onClick={() => void skip()}>
-            Complete without logging
-          </Button>
+          {!isAfterwards && (
+            <>
+              <Button
+                type="button"
+                variant="ghost"
+                size="sm"
+                className="mr-auto"
+                title="Reopen this session — use this if you clicked Complete by mistake"
+                disabled={isStopped}
+                onClick={() => void resume()}
+              >
+                Resume session
+              </Button>
+              <Button
+                type="button"
+                variant="ghost"
+                size="sm"
+                disabled={isStopped}
+                onClick={() => void skip()}
+              >
+                Complete without logging
+              </Button>
+            </>
+          )}
           <Button type="button" variant="ghost" size="sm" disabled={isStopped} onClick={onCancel}>
             Cancel
           </Button>
@@ -154,6 +169,7 @@ export function TeamworkForm({ slug, card, session, onSubmitted, onSkipped, onCa
           submit();
         }}
       >
+        {logged && <p className="text-muted">{logged}</p>}
         {session && <RunTime minutes={Math.floor((now - startedAt) / MINUTE_MS)} />}
         <div className="grid gap-4 sm:grid-cols-2">
           <Field label="Date *">
@@ -220,15 +236,6 @@ export function TeamworkForm({ slug, card, session, onSubmitted, onSkipped, onCa
 
 const MEASURED_HINT = "From this session's timer, rounded up to 5 minutes. Lower it for breaks.";
 const OPEN_HINT = "Enter hours/minutes, or use Suggest to ask Claude.";
-
-/** Nothing for time that was logged already, as that of a card that has come back from Done. */
-function measuredMinutes(card: TimedCard, session: TimedSession | undefined, now: number): number {
-  if (!session) return 0;
-  const start = sessionTimeStart(session);
-  if (session.timeLogged?.entryId === timeLogEntryId(card.id, start)) return 0;
-  const spanMs = now - Date.parse(timeLogSpanStart(start, now));
-  return Math.round(loggableSeconds(cardWorkedMs(card, session.cardTimeMsAtStart, now), spanMs) / 60);
-}
 
 async function tellNotLogged(ticketId: number, title: string): Promise<void> {
   const what = `Card "${title}" was marked done from Plenara without a time entry.`;

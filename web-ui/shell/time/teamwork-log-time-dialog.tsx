@@ -1,6 +1,8 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { Modal } from "../../kit/modal.js";
+import { server } from "../../kit/rpc.js";
+import { pageCache } from "../page-cache.js";
 import { ClockifyLogTimeDialog } from "./clockify-form.js";
 import { MarrowbyLogTimeDialog } from "./marrowby-form.js";
 import { TeamworkForm } from "./teamwork-form.js";
@@ -13,19 +15,34 @@ export interface TeamworkLogTimeDialogProps extends TimeLogAnswers {
 }
 
 /** Asks for a card's time, in the form of the tracker that it goes to. */
-export function TeamworkLogTimeDialog({ slug, cardId, ...answers }: TeamworkLogTimeDialogProps) {
-  const { card, session, hasSessions, destination, failure } = useTimedCard(slug, cardId);
+export function TeamworkLogTimeDialog({ slug, cardId, ...given }: TeamworkLogTimeDialogProps) {
+  const { card, session, time, hasSessions, destination, failure } = useTimedCard(slug, cardId);
+  const answers = {
+    ...given,
+    onSkipped() {
+      void giveTimeUp(slug, cardId);
+      given.onSkipped();
+    },
+  };
   if (failure) {
     return (
-      <Modal open size="sm" title="Log time" onClose={answers.onCancel}>
+      <Modal open size="sm" title="Log time" onClose={given.onCancel}>
         <Failure>{errorSentence(failure)}</Failure>
       </Modal>
     );
   }
-  if (!card || destination === undefined) return null;
-  if (destination === "clockify") return <ClockifyLogTimeDialog cardTitle={card.title} {...answers} />;
+  if (!card || !time || destination === undefined) return null;
+  if (destination === "clockify") {
+    return <ClockifyLogTimeDialog slug={slug} card={card} time={time} {...answers} />;
+  }
   // What the forms begin with is the session's.
   if (!hasSessions) return null;
   const Form = destination === "marrowby" ? MarrowbyLogTimeDialog : TeamworkForm;
-  return <Form slug={slug} card={card} session={session} {...answers} />;
+  return <Form slug={slug} card={card} session={session} time={time} {...answers} />;
+}
+
+/** Should it fail, the card goes on saying that its time was not logged. */
+async function giveTimeUp(slug: string, cardId: string): Promise<void> {
+  await server.time.giveUp.mutate({ slug, cardId }).catch(() => undefined);
+  void pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
 }

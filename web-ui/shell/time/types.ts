@@ -7,6 +7,8 @@ export interface TimeLogResult {
 
 /** What a form for a card's time tells. */
 export interface TimeLogAnswers {
+  /** The card is done already, and nothing else is to be decided. */
+  isAfterwards?: boolean;
   onSubmitted: (result: TimeLogResult) => void;
   onSkipped: () => void;
   onCancel: () => void;

@@ -2,6 +2,8 @@ import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 
 export type TimedCard = NonNullable<RpcOutputs["board"]["getCard"]>;
 export type TimedSession = RpcOutputs["session"]["list"][string];
+/** What is left to log of the card. */
+export type OpenTime = RpcOutputs["time"]["openTime"];
 
 const FRESH_MS = 30_000;
 /** An answer from before knows less time than was worked. */
@@ -10,6 +12,7 @@ const ANEW = { staleTime: 0, refetchOnMount: "always" } as const;
 /** What a form for a card's time begins with. Each part is undefined until it is known. */
 export function useTimedCard(slug: string, cardId: string) {
   const card = rpc.board.getCard.useQuery({ slug, cardId }, ANEW);
+  const time = rpc.time.openTime.useQuery({ slug, cardId }, ANEW);
   const sessions = rpc.session.list.useQuery({ slug }, ANEW);
   const destinations = rpc.time.cardDestinations.useQuery({ slug }, { staleTime: FRESH_MS });
   const general = rpc.time.destination.useQuery(undefined, { staleTime: FRESH_MS });
@@ -19,7 +22,8 @@ export function useTimedCard(slug: string, cardId: string) {
   return {
     card: isFresh ? card.data : undefined,
     /** Why there is no card. */
-    failure: card.data ? null : (card.error ?? (card.data === null ? "This card is gone." : null)),
+    failure: card.data ? time.error : (card.error ?? (card.data === null ? "This card is gone." : null)),
+    time: time.isFetchedAfterMount ? time.data : undefined,
     session: sessions.data && Object.hasOwn(sessions.data, cardId) ? sessions.data[cardId] : undefined,
     /** Also when they can't be read: the form then begins without the session's time. */
     hasSessions: sessions.isFetchedAfterMount || sessions.isError,

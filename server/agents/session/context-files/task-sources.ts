@@ -29,6 +29,9 @@ const commentsSchema = z.object({
   ),
 });
 
+/** The most that the service gives at a time. */
+const PAGE_SIZE = 250;
+
 /** Where a project's tasks of a provider lie; null when it was not set. */
 export function projectTaskSource(project: SourceFields, provider: LinkedTask["provider"]): string | null {
   if (provider === "github") return project.githubRepo || null;
@@ -42,8 +45,13 @@ export async function listTeamworkTasks(ctx: TaskSourceContext, tasklistId: stri
     const site = await openTeamwork(ctx);
     if (!site) return [];
     const list = encodeURIComponent(tasklistId);
-    const { tasks } = taskListSchema.parse(await site.read(`projects/api/v3/tasklists/${list}/tasks.json`));
-    return tasks.map((task) => toSourceTask(site.siteUrl, task));
+    const tasks: SourceTask[] = [];
+    for (let page = 1; ; page += 1) {
+      const path = `projects/api/v3/tasklists/${list}/tasks.json?pageSize=${PAGE_SIZE}&page=${page}`;
+      const answer = taskListSchema.parse(await site.read(path));
+      tasks.push(...answer.tasks.map((task) => toSourceTask(site.siteUrl, task)));
+      if (answer.tasks.length < PAGE_SIZE) return tasks;
+    }
   } catch {
     return [];
   }

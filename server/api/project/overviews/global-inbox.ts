@@ -1,5 +1,6 @@
 import { TRASH_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionState } from "../../../../common/records/session.js";
+import { teamworkTaskOf } from "../../../../common/teamwork-task.js";
 import { shownState } from "../../../agents/session/shown-state.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import type { ServerContext } from "../../context.js";
@@ -48,7 +49,7 @@ async function inboxCards(ctx: ServerContext, { slug, name }: ProjectWithSlug): 
         assignee: card.assignee ?? null,
         assigneeSub: card.primaryAssigneeSub ?? null,
         updatedAt: card.updatedAt,
-        teamworkTicketId: card.teamworkTicketId ?? null,
+        teamworkTicketId: teamworkTaskOf(card) ?? null,
         sessionState: session ? shownState(ctx, session) : null,
         sessionMachineId: session ? machineId : null,
       };

@@ -1,4 +1,6 @@
 import type { Card } from "../../../../common/records/board.js";
+import { DONE_COLUMN } from "../../../../common/records/columns.js";
+import type { SessionRecord } from "../../../../common/records/session.js";
 import { isCardInTurn, withCard } from "../../../agents/session/card-queue.js";
 import { sessionPlace } from "../../../agents/session/card-session.js";
 import type { ProjectPass } from "../pass.js";
@@ -25,13 +27,25 @@ export async function reconcileSessions(
     if (signal.aborted) return;
     // Its record and its column may not fit together for as long as it is started or completed.
     if (isCardInTurn(taskId)) continue;
-    const remedy = await findRemedy(record, await findCard(taskId), signsOf(ctx, taskId));
+    const card = await findCard(taskId);
+    if (card && mayHaveOpenTime(record, card)) {
+      ctx.timeAutoLog.cardFoundDone(slug, await ctx.getBoardManager(slug), taskId);
+    }
+    const remedy = await findRemedy(record, card, signsOf(ctx, taskId));
     // Such a session can wait for its user for weeks, and each look starts a program.
     if (!remedy || (remedy.kind === "look-again" && !all)) continue;
     const place = await sessionPlace(ctx, slug, project, taskId);
     // A completion takes minutes, and an agent may take its time to end.
     aside(taskId, () => withCard(taskId, () => mendSession(ctx, place, signal)));
   }
+}
+
+const DONE_LATELY_MS = 7 * 24 * 60 * 60_000;
+
+/** A colleague who puts the card into Done doesn't know of this machine's hours. */
+function mayHaveOpenTime({ state }: Readonly<SessionRecord>, card: Readonly<Card>): boolean {
+  const isLately = Date.now() - Date.parse(card.updatedAt) < DONE_LATELY_MS;
+  return card.columnId === DONE_COLUMN && state !== "completed" && isLately;
 }
 
 async function cardFinder(
