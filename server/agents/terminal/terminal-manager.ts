@@ -14,6 +14,7 @@ import {
   endTmuxScrolling,
   isTmuxAvailable,
   isTmuxScrolledBack,
+  pasteIntoTmux,
   prepareTmuxPage,
   redrawTmuxClients,
   tmuxHistory,
@@ -29,6 +30,8 @@ export const CLAUDE_SETUP_TERMINAL_ID = "__claude_setup__";
 /** How long a terminal that ended can still be asked about. */
 const EXITED_ENTRY_TTL_MS = 300_000;
 const IDLE_MS = 15_000;
+/** What a terminal's reader certainly gets in one piece. */
+const READ_AT_ONCE_BYTES = 1_000;
 
 export function isShellTerminalId(id: string): boolean {
   return id.startsWith("__shell__") || id.startsWith("__focus_shell__");
@@ -153,6 +156,14 @@ export class TerminalManager {
     // It sends whatever stands there, a person's words too.
     if (text === "\r" && entry && !entry.asksSomething()) entry.hand.sent();
     entry?.write(text);
+  }
+
+  /** A whole text, of any length. */
+  async paste(id: string, text: string): Promise<void> {
+    const entry = this.living(id);
+    const isLong = Buffer.byteLength(text) > READ_AT_ONCE_BYTES;
+    if (entry?.tmux && isLong && (await pasteIntoTmux(entry.tmux.socket, text))) return;
+    if (entry === this.living(id)) entry?.write(text);
   }
 
   /** What a person types, as opposed to what the program writes by itself. */

@@ -11,6 +11,8 @@ const BEGUN = "plenara-begun";
 /** A second view of the same window for the server, where every key and click goes to the agent. */
 const PAGE = "page";
 
+const PASTE_BUFFER = "plenara";
+
 const HISTORY_LINES = 10_000;
 /** They run when a session is made. */
 const SESSION_HOOKS = ["session-created", "after-new-session", "window-linked"];
@@ -135,6 +137,18 @@ export async function createTmuxSession(
 /** Runs a tmux command on a socket; nothing is thrown when it fails. */
 export function runTmux(socket: string, args: readonly string[]): Promise<ProcessResult> {
   return runProcess("tmux", ["-L", socket, ...args]);
+}
+
+/**
+ * Gives the agent a text byte for byte, and says whether it did. Read from the keyboard, a character or a sequence of
+ * which only a part has come is taken for keys after `escape-time`, which a long text on a busy machine runs into.
+ */
+export async function pasteIntoTmux(socket: string, text: string): Promise<boolean> {
+  const args = sequence(
+    ["-L", socket, "load-buffer", "-b", PASTE_BUFFER, "-"],
+    ["paste-buffer", "-d", "-r", "-b", PASTE_BUFFER, "-t", PAGE],
+  );
+  return (await runProcess("tmux", args, { input: text })).code === 0;
 }
 
 /**

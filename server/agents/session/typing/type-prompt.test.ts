@@ -43,6 +43,10 @@ async function type(
       quietFor: () => false,
       endScrolling: async () => {},
       onDataLive: () => () => {},
+      async paste(_, text) {
+        written.push(text);
+        onWrite(text, show);
+      },
       write(_, text) {
         written.push(text);
         onWrite(text, show);

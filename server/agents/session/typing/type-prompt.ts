@@ -53,7 +53,7 @@ export async function typePrompt(
     const box = input.kind === "box" ? input.text : null;
     const isThere = box !== null && isOurs(box);
     if (isFirstLook && !isThere) return true;
-    if (!isThere) terminal.write(typedForm(text));
+    if (!isThere) await terminal.paste(typedForm(text));
     isTyped = true;
     const typedBefore = terminal.typedByHand;
     /** A person has typed to it since, and may not be done. */

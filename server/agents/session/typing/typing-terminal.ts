@@ -12,6 +12,7 @@ export type PromptTerminals = Pick<
   | "tailText"
   | "quietFor"
   | "write"
+  | "paste"
   | "endScrolling"
   | "onDataLive"
 >;
@@ -104,5 +105,9 @@ export class TypingTerminal {
 
   write(text: string): void {
     this.terminals.write(this.id, text);
+  }
+
+  paste(text: string): Promise<void> {
+    return this.terminals.paste(this.id, text);
   }
 }
