@@ -20,8 +20,8 @@ const number = z.number().optional();
 const numbers = z.array(z.number()).optional();
 const flag = z.boolean().optional();
 
-/** Fields that keep a project's place in the Teamwork service; each can be removed with null. */
-export const teamworkProjectFields = {
+/** A project's place in the Teamwork service. */
+const teamworkFields = {
   teamworkProjectId: number,
   teamworkProjectName: text,
   teamworkTasklistId: number,
@@ -47,7 +47,35 @@ export const teamworkProjectFields = {
   teamworkAutoCreateTasksEnabled: flag,
 };
 
+/** What a project's settings may change. A new one gets its line here, or in one of the two lists below. */
+export const projectSettings = {
+  context7Keywords: texts,
+  clientDomains: texts,
+  syncSkerrow: flag,
+  pushOnComplete: flag,
+  awsEmulator: flag,
+};
+
+/** Texts that an empty field removes. */
+export const projectFormTexts = {
+  chromeDevtoolsUrl: text,
+  claudeBaseDir: text,
+  e2eProductionUrl: text,
+  e2eCriticalPaths: text,
+};
+
+/** Settings that null removes. */
+export const removableProjectSettings = {
+  ...projectFormTexts,
+  ...teamworkFields,
+  githubRepo: text,
+  gitlabProject: text,
+  cardDefaults: cardDefaultsSchema.optional(),
+};
+
 export const projectMetaSchema = z.looseObject({
+  ...projectSettings,
+  ...removableProjectSettings,
   /** 16 lower-case hex characters, fixed at creation. */
   id: z.string(),
   name: z.string(),
@@ -56,24 +84,13 @@ export const projectMetaSchema = z.looseObject({
   cloudSynced: flag,
   /** The team cloud's address that the project is bound to. */
   cloudBrain: text,
+  /** Projects of older versions don't say. */
   syncSkerrow: z.boolean().default(true),
   syncExtra: texts,
   parentFolderId: z.string().nullish(),
   /** Its place among its siblings. */
   position: number,
-  context7Keywords: texts,
-  clientDomains: texts,
   clientEmails: texts,
-  chromeDevtoolsUrl: text,
-  claudeBaseDir: text,
-  e2eProductionUrl: text,
-  e2eCriticalPaths: text,
-  ...teamworkProjectFields,
-  githubRepo: text,
-  gitlabProject: text,
-  cardDefaults: cardDefaultsSchema.optional(),
-  pushOnComplete: flag,
-  awsEmulator: flag,
   repoBaseRefs: z.record(z.string(), z.string()).optional(),
   createdAt: z.string(),
   updatedAt: z.string(),

@@ -256,6 +256,8 @@ export interface LabServices {
   labBlock(folder: string, repository?: string): Promise<string>;
   /** Puts the boards of a project into a new worktree. */
   writeLabBoards(project: ProjectMeta, folder: string): Promise<void>;
+  /** Puts those that a prompt names into the project's own folder, where nobody may have put them yet. */
+  writeNamedLabs(project: ProjectMeta, prompt: string): Promise<void>;
 }
 
 export interface SkillRunOptions {

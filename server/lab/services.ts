@@ -1,3 +1,4 @@
+import { BLUEPRINTS_SUBDIR } from "../../common/lab/files.js";
 import type { LabServices } from "../agents/context.js";
 import { errorMessage, logWarning } from "../lib/log.js";
 import type { BlueprintStore } from "./store/blueprint-store.js";
@@ -27,6 +28,11 @@ export function createLabServices(getStore: () => Promise<BlueprintStore>): LabS
     async writeLabBoards({ repoPath }, folder) {
       const { copyLabsIntoWorktree } = await import("./agents/copy-labs.js");
       await copyLabsIntoWorktree(getStore, repoPath, folder);
+    },
+    async writeNamedLabs({ repoPath }, prompt) {
+      if (!prompt.includes(BLUEPRINTS_SUBDIR)) return;
+      const { writeNamedLabs } = await import("./agents/copy-labs.js");
+      await writeNamedLabs(getStore, repoPath, prompt);
     },
   };
 }

@@ -110,7 +110,12 @@ it("turns a contract into the scope while the user does something else", async (
   await title(page, "Shop").fill("Web shop");
   await button(page, "Save scope").click();
   await expect.poll(() => scope.scope?.doc.items[0]?.title).toBe("Web shop");
-  await button(page, "Discard edits").and(page.locator(":disabled")).waitFor();
+  await button(page, "Discard edits").and(page.locator("[aria-disabled]")).waitFor();
+  // The press that leaves a typed date is the one that saves it.
+  await page.getByLabel("Project end").last().focus();
+  await page.keyboard.type("05302026");
+  await button(page, "Save scope").click({ force: true });
+  await expect.poll(() => scope.scope?.doc.projectEnd).toBe("2026-05-30");
   expect(await title(page, "Web shop").inputValue()).toBe("Web shop");
 });
 

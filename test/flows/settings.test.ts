@@ -65,8 +65,11 @@ it("keeps drafts while it is open, and what was saved for good", async () => {
   await button(page, "Templates").click();
   await button(page, "Card defaults").click();
   await expect.poll(() => page.getByLabel("Effort Level").first().inputValue()).toBe("low");
+  await button(page, "About").click();
   await page.keyboard.press("Escape");
-  await dialog(page, "Unsaved changes").getByRole("button", { name: "Stay" }).click();
+  const question = dialog(page, "Unsaved changes");
+  await question.getByText('"How work runs → Card defaults"').waitFor();
+  await question.getByRole("button", { name: "Stay" }).click();
   await button(page, "Save global defaults").click();
   await page.getByText("Global card defaults saved").waitFor();
   expect((await stored()).cardDefaults).toMatchObject({ effort: "low", model: "claude-opus-5-5" });

@@ -101,6 +101,77 @@ it("removes 50 entries whose removal nobody was told of, and shows a token until
   expect(await page.content()).not.toContain("secret-member-token");
 });
 
+it("erases, allows and archives entries by keyboard, and keeps the place and the words of an edit", async () => {
+  const { page, cloud, data } = await open();
+  expectPageError(page, /502/);
+  const drop = (id = "") => {
+    data.entries = data.entries.filter((entry) => entry.id !== id);
+  };
+  let losesAnswer = true;
+  cloud.handle("POST /api/brain-log/entries/*/erase", (_, id) => {
+    if (!data.entries.some((entry) => entry.id === id))
+      return { status: 404, json: { error: "Entry not found" } };
+    drop(id);
+    if (!losesAnswer) return { json: { canReturn: false } };
+    losesAnswer = false;
+    return { drop: true };
+  });
+  cloud.handle("POST /api/brain-log/entries/*/allow", (_, id) => {
+    drop(id);
+    return { json: { status: "active" } };
+  });
+  cloud.handle("POST /api/memory/*/archive", (_, id) => {
+    drop(id);
+    return { json: { ok: true } };
+  });
+  const focused = () =>
+    page.evaluate(() => {
+      const control = document.activeElement;
+      const row = control?.closest("li");
+      return [control?.textContent, row ? [...(row.parentElement?.children ?? [])].indexOf(row) : null];
+    });
+  const removed = () => data.entries.filter(({ status }) => status === "blocked").length;
+
+  await openFromMore(page, "Settings");
+  await button(page, "Brain").click();
+  await button(page, "Brain log").click();
+  await button(page, "Removed (10)").click();
+  await button(page, "Allow again").nth(1).press("Enter");
+  await page.getByRole("dialog").last().getByRole("button", { name: "Allow again" }).press("Enter");
+  await page.getByText("The entry is back in the brain.").waitFor();
+  await expect.poll(focused).toEqual(["Allow again", 1]);
+
+  await button(page, "Erase").nth(1).press("Enter");
+  await page.getByLabel("Type erase to go on").fill("erase");
+  const erase = page.getByRole("dialog").last().getByRole("button", { name: "Erase" });
+  await erase.press("Enter");
+  await page.getByText("The brain did not answer").waitFor();
+  await button(page, "Removed (8)").waitFor();
+  expect(await page.getByText("The entry is back in the brain.").count()).toBe(0);
+  await erase.press("Enter");
+  await page.getByRole("status").getByText("no longer in the brain").waitFor();
+  await expect.poll(focused).toEqual(["Erase", 1]);
+  expect(removed()).toBe(8);
+
+  await button(page, "In the brain").click();
+  await page.locator("li button").first().click();
+  await button(page, "Edit").click();
+  await page.getByLabel("Title").fill("A better title");
+  await button(page, "Back").click();
+  await page.keyboard.press("Escape");
+  await page.getByText('"Brain → Brain log"').waitFor();
+  await button(page, "Stay").click();
+  await expect.poll(() => page.getByLabel("Title").inputValue()).toBe("A better title");
+  await button(page, "Cancel").click();
+
+  await button(page, "Projects").click();
+  await page.getByRole("cell").getByRole("button", { name: "Shop", exact: true }).click();
+  await button(page, "Archive").nth(2).press("Enter");
+  await page.getByRole("dialog").last().getByRole("button", { name: "Archive" }).press("Enter");
+  await expect.poll(() => cloud.requestsTo("POST /api/memory/*/archive").length).toBe(1);
+  await expect.poll(focused).toEqual(["Archive", 2]);
+});
+
 it("approves submissions one after the other by keyboard, and makes a card of a suggestion", async () => {
   const { page, data } = await open();
   await button(page, /^Review/).press("Enter");

@@ -44,6 +44,12 @@ const choiceClasses = {
   open: `border border-hairline-strong text-muted ${PLAIN}`,
 };
 
+/** One that is switched on, without a frame of its own. */
+const pressedClasses: Partial<Record<ButtonVariant, string>> = {
+  ghost: "bg-accent-soft text-ink",
+  icon: "size-8.5 bg-accent-soft text-accent",
+};
+
 const sizeClasses: Record<ButtonSize, string> = {
   sm: "min-h-7 px-2.5 text-label",
   md: "min-h-8.5 px-3.5 text-body",
@@ -53,6 +59,8 @@ const sizeClasses: Record<ButtonSize, string> = {
 export function Button(props: ButtonProps) {
   const { variant = "secondary", size = "md", obstacle, className, ...rest } = props;
   const isChoice = rest["aria-pressed"] !== undefined && (variant === "primary" || variant === "secondary");
+  const pressed = rest["aria-pressed"] === true ? pressedClasses[variant] : undefined;
+  const look = isChoice ? choiceClasses[rest["aria-pressed"] ? "chosen" : "open"] : variantClasses[variant];
   return (
     <button
       {...rest}
@@ -60,8 +68,8 @@ export function Button(props: ButtonProps) {
       className={classNames(
         "inline-flex shrink-0 items-center max-w-full justify-center gap-1.5 rounded-control font-medium",
         "transition-colors disabled:pointer-events-none disabled:opacity-50",
-        isChoice ? choiceClasses[rest["aria-pressed"] ? "chosen" : "open"] : variantClasses[variant],
-        obstacle ? "cursor-not-allowed opacity-50" : !isChoice && responseClasses[variant],
+        pressed ?? look,
+        obstacle ? "cursor-not-allowed opacity-50" : !isChoice && !pressed && responseClasses[variant],
         variant !== "icon" && sizeClasses[size],
         className,
       )}

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { classNames } from "./class-names.js";
+import { ownEvent } from "./own-events.js";
 
 export interface Column<Row> {
   key: string;
@@ -64,10 +65,10 @@ export function DataTable<Row, Key extends string>(props: DataTableProps<Row, Ke
           {rows.map((row, index) => (
             <tr
               key={keyOf(row)}
-              onClick={
+              onClick={ownEvent(
                 onOpenRow &&
-                (({ target }) => target instanceof Element && !isControl(target) && onOpenRow(row))
-              }
+                  (({ target }) => target instanceof Element && !isControl(target) && onOpenRow(row)),
+              )}
               className={classNames(
                 "border-t border-hairline",
                 onOpenRow && "cursor-pointer transition-colors hover:bg-surface-2",

@@ -1,11 +1,12 @@
 import { type RefObject, useEffect } from "react";
 import { tabStops } from "./hold-tab.js";
 import { topmostModal } from "./layer.js";
+import { controlMovedUp, type RowPlace, rowPlaceOf } from "./row-place.js";
 
 /**
  * For a dialog, or a part of a screen that takes the focus of presses beside its controls (`tabIndex={-1}`). Gives the
  * focus back to a control that was disabled while it saved, and to what stands around one that went, such as the button
- * that removed its own row. From one that stays disabled, such as the Save button of a saved form, the next Tab goes on.
+ * that removed its own row: then the same button of the next row has it. From one that stays disabled, such as the Save button of a saved form, the next Tab goes on.
  * Without all that it begins at the top.
  */
 export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
@@ -14,11 +15,23 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     if (!element) return;
     /** The focused control, then what it lies in, up to the dialog. */
     let way: Element[] = [];
+    let place: RowPlace | null = null;
+    /** The row that took the place of one that went. */
+    let movedUp: HTMLElement | null = null;
     const remember = ({ target }: FocusEvent) => {
+      // A question that closes gives the focus to the dialog when the button that asked it is disabled by then.
+      if (target === element) return queueMicrotask(giveBack);
+      place = target instanceof Element ? rowPlaceOf(target) : null;
       way = [];
       for (let at = target; at instanceof Element && at !== element.parentElement; at = at.parentElement) {
         way.push(at);
       }
+    };
+    /** A press beside all controls: the old place is no longer wanted. */
+    const forget = ({ target }: PointerEvent) => {
+      if (target instanceof Node && document.activeElement?.contains(target) && !isLost()) return;
+      way = [];
+      place = null;
     };
     /** On its way to another control: nothing has it while the left one saves and is drawn anew. */
     let isMoving = false;
@@ -29,7 +42,8 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
       isMoving = false;
     };
     const isLost = () => {
-      if (isMoving || (document.activeElement && document.activeElement !== document.body)) return false;
+      const focused = document.activeElement;
+      if (isMoving || (focused && focused !== document.body && focused !== element)) return false;
       // A dialog over this one sees to its own.
       const modal = topmostModal();
       return !modal || modal === element;
@@ -37,6 +51,14 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     const giveBack = () => {
       const [last] = way;
       if (!last || !isLost()) return;
+      const next = place && controlMovedUp(place);
+      if (next) {
+        // While the change is under way it is disabled, and gets the focus afterwards.
+        if (next.matches(":disabled")) return;
+        movedUp = next;
+        next.focus({ preventScroll: true });
+        return;
+      }
       const around = way.find((other) => other.isConnected);
       const left = around instanceof HTMLElement && (tabStops(around)[0] ?? rowOf(around, element));
       const target = around === last ? last : left;
@@ -54,9 +76,16 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
       event.preventDefault();
       next.focus();
     };
+    /** A key that is still held would do the same to a row that nobody has read. */
+    const ignoreHeld = (event: KeyboardEvent) => {
+      if (!event.repeat) movedUp = null;
+      else if (movedUp && event.target === movedUp) event.preventDefault();
+    };
     const observer = new MutationObserver(giveBack);
     // Before the dialog, which takes a lost focus back to its first stop.
     document.addEventListener("keydown", goOn, true);
+    element.addEventListener("keydown", ignoreHeld, true);
+    element.addEventListener("pointerdown", forget, true);
     document.addEventListener("focusin", arrive, true);
     element.addEventListener("focusin", remember);
     element.addEventListener("focusout", leave);
@@ -64,6 +93,8 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     return () => {
       observer.disconnect();
       document.removeEventListener("keydown", goOn, true);
+      element.removeEventListener("keydown", ignoreHeld, true);
+      element.removeEventListener("pointerdown", forget, true);
       document.removeEventListener("focusin", arrive, true);
       element.removeEventListener("focusin", remember);
       element.removeEventListener("focusout", leave);

@@ -13,6 +13,9 @@ export function onSettingsPlace(open: Opener): () => void {
   };
 }
 
+/** Shows a place in the settings. */
+export const openSettingsPlace = (place: SettingsPlace): void => openers.at(-1)?.(place);
+
 /** A sentence whose "Settings → Connections → Voxbury" leads there. */
 export function TextWithPlaces({ children }: { children: string }) {
   return splitAtPlaces(children).map(({ text, place }, index) =>
@@ -21,7 +24,7 @@ export function TextWithPlaces({ children }: { children: string }) {
         // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of one text keep their order.
         key={index}
         type="button"
-        onClick={() => openers.at(-1)?.(place)}
+        onClick={() => openSettingsPlace(place)}
         className="rounded-control text-left font-medium underline underline-offset-2 hover:no-underline"
       >
         {text}

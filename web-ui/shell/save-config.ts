@@ -46,6 +46,15 @@ async function send(key: keyof AppConfig, value: unknown, began?: unknown): Prom
   // A read that began before the change would bring the old value back.
   await pageCache.config.get.cancel();
   pageCache.config.get.setData(undefined, config);
-  // Who somebody is, and what they may do and see, all comes from the team cloud.
-  if (key === "cloud") void queryClient.invalidateQueries();
+  // Whatever the server says may depend on any setting.
+  void queryClient.invalidateQueries({ predicate: ({ queryKey: [path] }) => mayDependOn(key, String(path)) });
+}
+
+/** By the names of their procedures, as the query library joins them. */
+const LONG_SCANS = ["project,scanStaleGit", "project,scanBrainConflicts"];
+/** Signs a page of the organization in, which would load anew with another one. */
+const PAGE_NOTE = "project,cloudPageNote";
+
+function mayDependOn(key: keyof AppConfig, procedure: string): boolean {
+  return !LONG_SCANS.includes(procedure) && (procedure !== PAGE_NOTE || key === "cloud");
 }

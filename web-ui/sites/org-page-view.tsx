@@ -25,7 +25,9 @@ export function OrgPageView({ pageId, label }: OrgPageViewProps) {
   const pages = rpc.capabilities.pagesBase.useQuery(undefined, { staleTime: FRESH_MS });
   const note = rpc.project.cloudPageNote.useQuery(undefined, USED_ONCE);
   const user = useWhoami();
-  const isLight = paletteById(useResolvedThemeId()).mode === "light";
+  const theme = useResolvedThemeId();
+  // It keeps the look that it was opened with: with another address it would load anew, without what is typed in it.
+  const [isLight] = useState(() => paletteById(theme).mode === "light");
   if (pages.isPending || note.isPending || user.isPending) return <Waiting>Loading…</Waiting>;
   if (!pages.data?.base) return <Message>This organization's pages are not set up on this computer.</Message>;
   if (!note.data?.note) {

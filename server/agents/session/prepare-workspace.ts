@@ -59,6 +59,7 @@ async function makeWorkspace(
   const { project, card } = session;
   if (card.isolation !== "worktree") {
     if (changesLiveSite(session)) throw new RpcError("PRECONDITION_FAILED", SITE_NEEDS_WORKTREE);
+    await ctx.lab.writeNamedLabs(project, card.prompt);
     return project.repoPath;
   }
   const shape = await repoShape(project.repoPath);

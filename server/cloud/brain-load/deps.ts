@@ -1,3 +1,4 @@
+import type { BrainLoadProfile } from "../../../common/records/brain-load.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import type { MemoryEntry } from "../../../common/records/memory.js";
 import {
@@ -12,6 +13,7 @@ import { memoryClientOf } from "../memory/memory-clients.js";
 import { BrainLoadClient } from "./brain-load-client.js";
 import type { GatherServices } from "./gather.js";
 import { gmailPacer } from "./sources/pacer.js";
+import { readSetup } from "./state.js";
 
 export type LoadContext = Pick<AgentsContext, "config" | "google" | "getCloudConfig">;
 
@@ -24,6 +26,8 @@ export interface BrainLoadDeps extends GatherServices {
   linkedProjects(clientSlug: string): Promise<string[]>;
   /** What the team knows of a project. */
   knowledge(projectSlug: string): Promise<Pick<MemoryEntry, "title" | "group_id">[]>;
+  /** The client's setup as it is by now; null once it was removed. */
+  readSetup(clientSlug: string): Promise<BrainLoadProfile | null>;
   agentCall: StructuredCall;
   agentAnswers: typeof agentAnswers;
   heartbeatMs?: number;
@@ -55,6 +59,7 @@ export function brainLoadDeps(ctx: LoadContext, client: BrainLoadClient): BrainL
       if (!memory) throw new Error("No cloud connection.");
       return (await memory.knowledge(projectSlug)).memories;
     },
+    readSetup,
     agentCall: structuredAgentCall,
     agentAnswers,
   };

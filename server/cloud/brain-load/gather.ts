@@ -27,6 +27,8 @@ export interface Gathered {
 export interface GatherServices extends SourceServices {
   client: Pick<BrainLoadClient, "checkItems">;
   checkRetryMs?: number;
+  /** Rejects when nothing more is to be read. */
+  beforeItem?: () => Promise<void>;
 }
 
 export interface GatherOptions {
@@ -129,6 +131,7 @@ export async function gatherItems(
 
   for (const [index, item] of queue.entries()) {
     signal?.throwIfAborted();
+    await services.beforeItem?.();
     const isFull = () => result.toProcess.length >= profile.itemCap;
     if (isDocument(item) && !looked.has(item.key) && !isFull() && !isGoogleOut) await lookAhead(index);
     const known = looked.get(item.key);

@@ -21,6 +21,7 @@ import { CheckFailedError, gatherItems } from "./gather.js";
 import { linesOfRun } from "./item-lines.js";
 import { runBrainLoad } from "./run.js";
 import { runGroups } from "./run-detail.js";
+import { activeRuns } from "./runs.js";
 import { estimateChars } from "./sources/mail-source.js";
 import {
   changeWatermarks,
@@ -200,12 +201,36 @@ export async function estimateRun(
 /** The last job of each client in this process. */
 const lastJobs = new Map<string, string>();
 
+interface RunningLoad extends OneClient {
+  /** Null while it starts. */
+  runId: string | null;
+  /** Null for a run that the schedule began. */
+  jobId: string | null;
+}
+
+function runningJob(clientSlug: string): string | null {
+  const id = lastJobs.get(clientSlug);
+  return id !== undefined && getJob(id)?.status === "running" ? id : null;
+}
+
+/** The runs under way in this process, whoever began them. Pages ask every few seconds, so it asks nobody else. */
+export function listRunning(): RunningLoad[] {
+  const runs = new Map(activeRuns().map(({ client, runId }) => [client, runId]));
+  const clients = new Set([...runs.keys(), ...lastJobs.keys()]);
+  return [...clients]
+    .map((clientSlug) => ({
+      clientSlug,
+      runId: runs.get(clientSlug) ?? null,
+      jobId: runningJob(clientSlug),
+    }))
+    .filter(({ clientSlug, jobId }) => jobId !== null || runs.has(clientSlug));
+}
+
 export async function syncNow(ctx: LoadContext, { clientSlug }: OneClient): Promise<{ jobId: string }> {
   const client = await requireClient(ctx);
   const setup = await readSetup(clientSlug);
   if (!setup) throw new RpcError("NOT_FOUND", `No Load the Brain setup for ${clientSlug}.`);
-  if (getJob(lastJobs.get(clientSlug) ?? "")?.status === "running")
-    throw new RpcError("CONFLICT", "Already running.");
+  if (runningJob(clientSlug)) throw new RpcError("CONFLICT", "Already running.");
   const { id } = startJob(async (report) => {
     report("Starting");
     try {

@@ -11,6 +11,7 @@ const ofRun = ofClient.input(z.object({ runId: z.string().min(1) }));
 
 export const brainLoadRouter = router({
   list: procedure.query(({ ctx }) => load.listBrainLoads(ctx)),
+  running: procedure.query(() => load.listRunning()),
   save: procedure
     .input(brainLoadProfileSchema.extend({ projects: z.array(z.string()) }))
     .mutation(({ ctx, input }) => load.saveSetup(ctx, input)),

@@ -29,6 +29,7 @@ const profile: BrainLoadProfile = {
   saveTo: null,
 };
 
+const NOTHING = { folderIds: [], fileIds: [] };
 const START = Date.parse("2026-02-01T00:00:00Z");
 const evidence = "One sentence that every document holds.";
 const refuse = (status: number, error = "No") => refusedBy(status, { error }, true);
@@ -50,6 +51,7 @@ class World {
   profileText: string | null = "Known.";
   downloads: string[] = [];
   facts = 1;
+  setup: BrainLoadProfile | null = profile;
   agent = (_source: string) => {};
   agentIsUp = true;
   cloud = (_call: string) => {};
@@ -109,6 +111,7 @@ class World {
       linkedProjects: async () => [],
       knowledge: async () => [],
       agentAnswers: async () => this.agentIsUp,
+      readSetup: async () => this.setup,
       agentCall: async (_agent, system, prompt, schema) => {
         if (system.startsWith("You extract")) {
           this.agent(prompt);
@@ -194,7 +197,9 @@ class World {
   }
 
   load(setup: Partial<BrainLoadProfile> = {}) {
-    return runBrainLoad({ ...profile, ...setup }, "manual", this.deps());
+    const began = { ...profile, ...setup };
+    this.setup = began;
+    return runBrainLoad(began, "manual", this.deps());
   }
 }
 
@@ -320,6 +325,33 @@ it("keeps an end that did not arrive, and tells it before the next run", async (
   world.cloud = () => {};
   await world.load();
   expect(world.runs.map(({ status }) => status)).toEqual(["done", "done"]);
+});
+
+it.each<[string, "downloaded" | "read by the agent", Partial<BrainLoadProfile> | null]>([
+  ["has another department", "read by the agent", { saveTo: "sales" }],
+  ["has another department", "downloaded", { saveTo: "sales" }],
+  ["has lost a folder", "read by the agent", { sources: { ...profile.sources, drive: NOTHING } }],
+  ["has another domain", "read by the agent", { domains: ["acme.test"] }],
+  ["is gone", "read by the agent", null],
+])("sends nothing more once the setup %s while a document is %s, and leaves the rest", async (_, at, now) => {
+  // Each document fills a request.
+  world.facts = 50;
+  const change = () => {
+    world.setup = now && { ...profile, ...now };
+  };
+  world.add("first", 1);
+  world.add("second", 2, at === "downloaded" ? { download: change } : {});
+  world.add("third", 3);
+  if (at !== "downloaded") world.agent = (source) => source.includes("second.") && change();
+  const sent = () => world.requests.flatMap(({ items }) => items.map(({ sourceKey }) => sourceKey));
+  await expect(world.load()).rejects.toThrow("The setup was changed or removed, so this run has ended.");
+  expect(sent()).toEqual(at === "downloaded" ? [] : ["drive:first"]);
+  expect(world.runs[0]).toMatchObject({ status: "failed" });
+  world.agent = () => {};
+  world.docs.delete("first");
+  for (const doc of world.docs.values()) delete doc.download;
+  await world.load();
+  expect(sent().slice(-2)).toEqual(["drive:second", "drive:third"]);
 });
 
 /** The same numbers for the same seed. */

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type {
   BrainLoadCounts,
   BrainLoadProfile,
@@ -23,6 +24,12 @@ const HEARTBEAT_MS = 60_000;
 class ShutDownError extends Error {
   constructor() {
     super("The app shut down during the run.");
+  }
+}
+
+export class SetupChangedError extends Error {
+  constructor() {
+    super("The setup was changed or removed, so this run has ended.");
   }
 }
 
@@ -103,7 +110,8 @@ class LoadRun {
     const { deps, profile } = this;
     this.assertRunning();
     const { watermarks, retries } = record;
-    const gathered = await gatherItems(profile, { watermarks, retries, readsMail: true }, deps);
+    const services = { ...deps, beforeItem: () => this.assertSetup() };
+    const gathered = await gatherItems(profile, { watermarks, retries, readsMail: true }, services);
     this.assertRunning();
     await record.noteGathered(gathered);
 
@@ -111,7 +119,7 @@ class LoadRun {
     const relevance = toProcess.length > 0 ? await this.openProfile(runId, record) : null;
     const batch = this.openBatch(runId, record);
     for (const item of toProcess) {
-      this.assertRunning();
+      await this.assertSetup();
       record.counts.sentToLlm += 1;
       const found = await this.extract(item, relevance?.body ?? "", record, batch);
       this.assertRunning();
@@ -131,7 +139,10 @@ class LoadRun {
     const { clientSlug, saveTo } = this.profile;
     const clientTag = clientSlug.replace(/^client-/, "");
     return new IngestBatch({
-      send: (request) => this.deps.client.ingest(clientSlug, { runId, saveTo, clientTag, ...request }),
+      send: async (request) => {
+        await this.assertSetup();
+        return this.deps.client.ingest(clientSlug, { runId, saveTo, clientTag, ...request });
+      },
       taken: (title, result) => record.noteIngested(title, result),
       settled: (items) => record.itemsDone(items),
     });
@@ -193,7 +204,7 @@ class LoadRun {
       if (reason === null) throw error;
       record.counts.failed.push({ item: "profile", reason });
     }
-    this.assertRunning();
+    await this.assertSetup();
     if (first) await client.putProfile(this.client, runId, saveTo, first);
     return { body: first, signals };
   }
@@ -213,10 +224,11 @@ class LoadRun {
     }
     try {
       const next = await rewriteProfile({ current: body, kept, dropReasons, ...signals }, agent, agentCall);
-      this.assertRunning();
+      await this.assertSetup();
       await client.putProfile(this.client, runId, saveTo, next);
     } catch (error) {
       this.assertRunning();
+      if (error instanceof SetupChangedError) throw error;
       const isOutput = error instanceof AgentOutputError;
       const isAgent = error instanceof AgentUnavailableError;
       const reason = isOutput ? "agent-output-invalid" : isAgent ? "agent-unavailable" : failureReason(error);
@@ -244,6 +256,7 @@ class LoadRun {
     const { failed } = record.counts;
     if (error instanceof AgentUnavailableError) failed.push({ item: "agent", reason: "agent-unavailable" });
     if (error instanceof CheckFailedError) failed.push({ item: "brain", reason: "no-answer" });
+    if (error instanceof SetupChangedError) failed.push({ item: "setup", reason: "changed" });
     await record.save().catch(() => undefined);
     if (!this.stopping) await this.finish(runId, record, "failed").catch(() => undefined);
     return error instanceof CheckFailedError ? error.cause : error;
@@ -251,6 +264,17 @@ class LoadRun {
 
   private assertRunning(): void {
     if (this.stopping) throw new ShutDownError();
+  }
+
+  /**
+   * A run can take hours. What it finds must not go on to a department, or come from a folder, that somebody has taken
+   * out of the setup meanwhile.
+   */
+  private async assertSetup(): Promise<void> {
+    this.assertRunning();
+    const now = await this.deps.readSetup(this.client);
+    this.assertRunning();
+    if (!now || !isDeepStrictEqual(reachOf(now), reachOf(this.profile))) throw new SetupChangedError();
   }
 
   /** For the end of the app, which waits only for moments. From the first call on the run does nothing more. */
@@ -280,3 +304,6 @@ class LoadRun {
     if (!isOver) logWarning("brain-load", `${this.client}: run ${runId} ended as failed by the app shutdown`);
   }
 }
+
+/** What a setup reads, and where it sends that. */
+const reachOf = ({ saveTo, sources, domains }: BrainLoadProfile) => ({ saveTo, sources, domains });

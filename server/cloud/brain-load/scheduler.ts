@@ -7,9 +7,9 @@ import { getBrainLoadPath } from "../../store/paths.js";
 import { backfillPastRuns } from "./backfill.js";
 import { type BrainLoadClient, RunLockedError } from "./brain-load-client.js";
 import { brainLoadClientOf, brainLoadDeps, type LoadContext } from "./deps.js";
-import { runBrainLoad } from "./run.js";
+import { runBrainLoad, SetupChangedError } from "./run.js";
 import { isShuttingDown } from "./runs.js";
-import { listSetups } from "./state.js";
+import { listSetups, readSetup } from "./state.js";
 import { sendUnfinishedFinishes } from "./unfinished.js";
 
 export const CHECK_INTERVAL_MS = 15 * 60_000;
@@ -49,25 +49,28 @@ export async function checkDue(ctx: LoadContext, trigger: BrainLoadTrigger, now:
   const client = brainLoadClientOf(ctx.config);
   const setups = client ? await listSetups() : [];
   if (!client || setups.length === 0 || (await client.listBrains()) === null) return;
-  for (const setup of setups) {
+  for (const { clientSlug } of setups) {
     if (isShuttingDown()) return;
-    await checkSetup(setup, client, ctx, trigger, now);
+    await checkSetup(clientSlug, client, ctx, trigger, now).catch((error: unknown) => {
+      logWarning(TAG, `${clientSlug} skipped: ${errorMessage(error)}`);
+    });
   }
 }
 
 async function checkSetup(
-  setup: BrainLoadProfile,
+  clientSlug: string,
   client: BrainLoadClient,
   ctx: LoadContext,
   trigger: BrainLoadTrigger,
   now: Date,
 ): Promise<void> {
-  const { clientSlug } = setup;
   await sendUnfinishedFinishes(client, clientSlug);
   await backfillPastRuns(client, clientSlug).catch((error: unknown) => {
     logWarning(TAG, `${clientSlug}: past runs for the brain log: ${errorMessage(error)}`);
   });
-  if (setup.schedule === "manual") return;
+  // The clients before this one may have taken hours.
+  const setup = await readSetup(clientSlug);
+  if (!setup || setup.schedule === "manual") return;
   const fingerprint = await fingerprintOf(setup);
   if (refusedSetups.get(clientSlug) === fingerprint) return;
   refusedSetups.delete(clientSlug);
@@ -85,7 +88,9 @@ async function checkSetup(
       );
       return;
     }
-    const isKnown = error instanceof RunLockedError || error instanceof AgentUnavailableError;
+    const isKnown = [RunLockedError, AgentUnavailableError, SetupChangedError].some(
+      (kind) => error instanceof kind,
+    );
     logWarning(TAG, `${clientSlug} skipped: ${isKnown ? message : `unreachable or failed: ${message}`}`);
   }
 }

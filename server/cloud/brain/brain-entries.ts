@@ -106,10 +106,15 @@ function createdAt({ created_at: created = 0 }: MemoryEntry): number {
   return new Date(created).getTime() || 0;
 }
 
-export async function pinEntry(ctx: Context, { id }: { id: string }, isPinned: boolean): Promise<void> {
+/** The cloud's own word on whether it did so. */
+export async function pinEntry(
+  ctx: Context,
+  { id }: { id: string },
+  isPinned: boolean,
+): Promise<{ ok: boolean }> {
   const memory = requireMemoryClient(ctx);
   try {
-    await (isPinned ? memory.pin(id) : memory.unpin(id));
+    return await (isPinned ? memory.pin(id) : memory.unpin(id));
   } catch (error) {
     throw brainRefusalToRpcError(error);
   }

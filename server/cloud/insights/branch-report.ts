@@ -33,9 +33,13 @@ export async function branchDetail({
   ]);
   const mergedNames = new Set(merged.split("\n"));
   return mapSideBySide(names, GIT_CALLS_AT_ONCE, async (name): Promise<BranchReport> => {
-    const ref = `refs/heads/${name}`;
-    const log = await readGit(dir, ["log", "-1", "--format=%h%x00%s%x00%an%x00%ct", "--end-of-options", ref]);
     const isMerged = mergedNames.has(name);
+    const format = "--format=%h%x00%s%x00%an%x00%ct";
+    const lastOf = (ref: string) => readGit(dir, ["log", "-1", format, "--end-of-options", ref, "--"]);
+    const local = `refs/heads/${name}`;
+    const ownLog = await lastOf(local);
+    // It may name a remote's branch, as in "origin/old".
+    const [ref, log] = ownLog ? [local, ownLog] : [name, await lastOf(name)];
     if (!log)
       return {
         name,
@@ -47,7 +51,7 @@ export async function branchDetail({
         merged: isMerged,
       };
     const [lastCommit = null, lastSubject = null, author = null, time] = log.split("\0");
-    const ahead = await readGit(dir, ["rev-list", "--count", "--end-of-options", `${base}..${ref}`]);
+    const ahead = await readGit(dir, ["rev-list", "--count", "--end-of-options", `${base}..${ref}`, "--"]);
     const ageDays = Math.floor((Date.now() - Number(time) * 1000) / DAY_MS);
     return {
       name,
@@ -56,7 +60,7 @@ export async function branchDetail({
       author,
       ageDays,
       ahead: ahead ? Number(ahead) : null,
-      merged: isMerged,
+      merged: isMerged || ahead === "0",
     };
   });
 }

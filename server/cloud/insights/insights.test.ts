@@ -191,14 +191,29 @@ it("tells of branches what they hold beyond the base", async () => {
       "branch old",
       "checkout -q -b work",
       ["commit", "-q", "--allow-empty", "-m", "W"],
+      "update-ref refs/remotes/origin/far work",
       "checkout -q main",
     ],
   });
-  expect(await app.insights.branchDetail({ dir, names: ["old", "work", "gone"] })).toMatchObject([
+  expect(
+    await app.insights.branchDetail({ dir, names: ["old", "work", "origin/far", "gone"] }),
+  ).toMatchObject([
     { name: "old", ahead: 0, merged: true },
     { name: "work", ahead: 1, merged: false, lastSubject: "W", ageDays: 0 },
+    { name: "origin/far", ahead: 1, merged: false, lastSubject: "W" },
     { name: "gone", ahead: null, lastCommit: null },
   ]);
+});
+
+it("changes a user as they are by now, and takes back no rights that another admin gave", async () => {
+  const user = { tokenHash: "h", name: "Bo", email: "bo@old.test", role: "member" };
+  cloud.handle("GET /admin/users", () => ({ json: [user] }));
+  cloud.handle("PATCH /admin/users/h", ({ body }) => ({ json: Object.assign(user, body) }));
+  const { update } = app.adminUsers;
+  await update({ tokenHash: "h", email: "", began: { email: "bo@old.test" } });
+  expect(user).toEqual({ tokenHash: "h", name: "Bo", email: "", role: "member" });
+  const late = update({ tokenHash: "h", name: "Bob", began: { name: "Robert" } });
+  await expect(late).rejects.toMatchObject({ code: "CONFLICT" });
 });
 
 it.each<[string, (app: ReturnType<typeof createAppCaller>) => Promise<unknown>, string]>([

@@ -73,6 +73,8 @@ async function repositoryOf({ registry }: AgentsContext, path: string): Promise<
 /** Only this entry: other folders may be on a disk that is away, and git's own clean-up would drop them as well. */
 async function forget(repo: string | null, path: string): Promise<Answer> {
   if (!repo) return { ok: true, message: "Nothing at that path." };
-  const { stdout, stderr } = await gitRun(repo, ["worktree", "remove", "--force", "--end-of-options", path]);
+  const args = ["worktree", "remove", "--force", "--end-of-options", path];
+  const { code, stdout, stderr } = await gitRun(repo, args);
+  if (code !== 0) return { ok: false, message: `git keeps the entry of this worktree: ${stderr.trim()}` };
   return { ok: true, message: `Nothing at that path. Pruned the stale entry. ${stdout}${stderr}`.trim() };
 }

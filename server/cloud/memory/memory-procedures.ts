@@ -7,14 +7,12 @@ import type {
 } from "../../../common/records/memory.js";
 import { errorMessage } from "../../lib/log.js";
 import { isRefusal } from "../../store/cloud/cloud-error.js";
-import type { StoreContext } from "../../store/context.js";
-import {
-  brainRefusalToRpcError,
-  memoryClientOf,
-  platformMemoryClient,
-  projectMemoryClient,
-} from "./memory-clients.js";
-import type { MemoryCloudClient, Requeued } from "./memory-cloud-client.js";
+import { cloudConfigOf, usableCloud } from "../../store/cloud/platform-cloud-config.js";
+import type { CloudAccess, StoreContext } from "../../store/context.js";
+import { BrainLogClient } from "../brain/brain-log-client.js";
+import { type EntryEdit, editEntry } from "./edit-entry.js";
+import { brainRefusalToRpcError, platformMemoryClient, projectMemoryClient } from "./memory-clients.js";
+import { MemoryCloudClient, type Requeued } from "./memory-cloud-client.js";
 
 type Context = Pick<StoreContext, "config" | "registry">;
 type Done = { ok: boolean; syncState: MemorySyncState };
@@ -48,9 +46,11 @@ export async function decideMemory(
 
 export async function editMemory(
   ctx: Context,
-  { id, ...patch }: { id: string; title?: string; body?: string },
+  edit: EntryEdit,
 ): Promise<{ memory: MemoryEntry | null; syncState: MemorySyncState }> {
-  const changed = await changing(ctx, (client) => client.edit(id, patch));
+  const changed = await changing(ctx, (memory, cloud) =>
+    editEntry({ memory, log: new BrainLogClient(cloud) }, edit),
+  );
   return changed
     ? { memory: changed.memory, syncState: "ok" }
     : { memory: null, syncState: "cloud-disabled" };
@@ -70,12 +70,12 @@ function doneOf(changed: { ok: boolean } | null): Done {
 
 async function changing<T>(
   { config }: Context,
-  change: (client: MemoryCloudClient) => Promise<T>,
+  change: (client: MemoryCloudClient, cloud: CloudAccess) => Promise<T>,
 ): Promise<T | null> {
-  const client = memoryClientOf(config);
-  if (!client) return null;
+  const cloud = usableCloud(cloudConfigOf(config));
+  if (!cloud) return null;
   try {
-    return await change(client);
+    return await change(new MemoryCloudClient(cloud), cloud);
   } catch (error) {
     throw brainRefusalToRpcError(error);
   }

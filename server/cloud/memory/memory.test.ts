@@ -74,6 +74,37 @@ describe("the memory's procedures", () => {
   });
 
   it.each([
+    ["a project's list", "shop"],
+    ["the brain's log", null],
+  ])(
+    "keep what a colleague corrected since an edit in %s began, and refuse to write over it",
+    async (_, brain) => {
+      const entry = {
+        id: "m1",
+        type: "fact",
+        title: "Old",
+        body: "Corrected by a colleague",
+        scope: "project",
+      };
+      cloud.handle("GET /api/projects/shop/memory/list", () => ({ json: { memories: [entry] } }));
+      cloud.handle("GET /api/brain-log/entries/m1", () => ({ json: { entry, events: [] } }));
+      cloud.handle("PATCH /api/memory/m1", ({ body }) => ({
+        json: { memory: { ...entry, ...Object(body) } },
+      }));
+      const edit = { id: "m1", brain };
+      const { memory: stored } = await memory.edit({ ...edit, title: "Better", began: { title: "Old" } });
+      expect(stored).toMatchObject({ title: "Better", body: "Corrected by a colleague" });
+      expect(cloud.requests.at(-1)?.body).toEqual({ title: "Better" });
+      await expect(
+        memory.edit({ ...edit, body: "Mine", began: { body: "As it was" } }),
+      ).rejects.toMatchObject({
+        code: "CONFLICT",
+      });
+      expect(cloud.requestsTo("PATCH /api/memory/*")).toHaveLength(1);
+    },
+  );
+
+  it.each([
     [{ json: { requeued: 500, oldest: 1, projects: 2 } }, { outcome: "ok", moreLikely: true, requeued: 500 }],
     [{ json: { requeued: 499, oldest: 1, projects: 2 } }, { outcome: "ok", moreLikely: false }],
     [

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { AgentsContext } from "../../agents/context.js";
+import { beganSchema } from "../../lib/edits/began.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import * as memory from "./memory-procedures.js";
 
@@ -17,7 +18,13 @@ export const memoryRouter = router({
   edit: procedure
     .input(
       z
-        .object({ id, title: z.string().optional(), body: z.string().optional() })
+        .object({
+          id,
+          title: z.string().optional(),
+          body: z.string().optional(),
+          brain: z.string().nullish(),
+          began: beganSchema,
+        })
         .refine(({ title, body }) => title !== undefined || body !== undefined, "title or body is required"),
     )
     .mutation(({ ctx, input }) => memory.editMemory(ctx, input)),

@@ -5,7 +5,7 @@ import type { CloudAccess } from "../../store/context.js";
 import { ScopeClient } from "./scope-client.js";
 import { changeScope } from "./scope-states.js";
 import { scopeSummaryText } from "./scope-summary.js";
-import { isSuggestionDismissed, writeScopeSuggestion } from "./suggestions.js";
+import { isSuggestionDismissed, suggestScope } from "./suggestions.js";
 
 const SUMMARY_LIMIT_MS = 3_000;
 const MAX_MATCHED_CHARACTERS = 2_000;
@@ -47,7 +47,7 @@ export const matchCardToScope: ScopeServices["matchCardToScope"] = async ({
     const suggestion = isWithin
       ? { verdict, itemIds, exclusionId, reason, matchedAt: new Date().toISOString() }
       : null;
-    await writeScopeSuggestion(slug, cardId, suggestion);
+    await suggestScope(slug, cardId, suggestion);
   } catch (error) {
     logWarning("sow", `scope match skipped for card ${cardId}: ${errorMessage(error)}`);
   }

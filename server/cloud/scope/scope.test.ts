@@ -151,13 +151,22 @@ describe("a card that starts", () => {
     expect(matches()).toHaveLength(1);
     expect(await app.sow.boardScope({ slug })).toEqual({});
 
+    // A person says no while the cloud still thinks.
+    const answerAtOnce = cloud.replace("POST /api/projects/*/sow/match", { json: scope.match, delayMs: 200 });
+    const thinking = matchCardToScope(card("c3"));
+    await expect.poll(() => matches().length).toBe(2);
+    await app.sow.dismissSuggestion({ slug, cardId: "c3" });
+    await thinking;
+    expect(await app.sow.boardScope({ slug })).toEqual({});
+    answerAtOnce();
+
     await matchCardToScope(card("c2"));
     await app.sow.link({ slug, itemId: "b", kind: "card", ref: "c2", title: "Pay", source: "match" });
     expect(await app.sow.boardScope({ slug })).toEqual({ c2: { badge: "linked", itemTitle: "Item b" } });
     const [link] = (await app.sow.cardScope({ slug, cardId: "c2" })).links;
     await app.sow.unlink({ slug, linkId: link?.id ?? "", cardId: "c2" });
     await matchCardToScope(card("c2"));
-    expect(matches()).toHaveLength(2);
+    expect(matches()).toHaveLength(3);
   });
 
   it("keeps nothing here where the cloud flags by itself, nor over a file that can't be read", async () => {

@@ -40,14 +40,32 @@ export async function writeScopeSuggestion(
   cardId: string,
   entry: ScopeSuggestion | ScopeDismissal | null,
 ): Promise<void> {
+  await changeEntry(slug, cardId, () => entry ?? undefined);
+}
+
+type Entry = ScopeSuggestion | ScopeDismissal | undefined;
+
+async function changeEntry(slug: string, cardId: string, change: (earlier: Entry) => Entry): Promise<void> {
   await updateJsonFile<ScopeSuggestions>(
     getScopeSuggestionsPath(slug),
     (current) => {
       const { [cardId]: earlier, ...others } = current ?? {};
-      if (entry) return { ...current, [cardId]: entry };
-      return earlier ? others : UNCHANGED;
+      const entry = change(earlier);
+      if (entry === earlier) return UNCHANGED;
+      return entry ? { ...current, [cardId]: entry } : others;
     },
     { createFolder: false },
+  );
+}
+
+/** Keeps what the team cloud thinks of a card. It thinks for a while, and a person may have decided meanwhile. */
+export async function suggestScope(
+  slug: string,
+  cardId: string,
+  suggestion: ScopeSuggestion | null,
+): Promise<void> {
+  await changeEntry(slug, cardId, (earlier) =>
+    earlier && isDismissal(earlier) ? earlier : (suggestion ?? undefined),
   );
 }
 

@@ -13,6 +13,8 @@ import {
   type UsageSettings,
 } from "../../../common/records/usage.js";
 import type { AgentsContext } from "../../agents/context.js";
+import { beganSchema } from "../../lib/edits/began.js";
+import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { anObjectOrNothing } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
@@ -131,10 +133,16 @@ export const adminUsersRouter = router({
     .input(z.object({ name: z.string(), email: z.string().optional(), role }))
     .mutation(({ ctx, input }) => changeUsers<{ name: string; token: string }>(ctx, "POST", USERS, input)),
   update: procedure
-    .input(member.extend({ name: z.string().optional(), email: z.string().optional(), role }))
-    .mutation(({ ctx, input: { tokenHash, ...change } }) =>
-      changeUsers(ctx, "PATCH", userPath({ tokenHash }), change),
-    ),
+    .input(
+      member.extend({ name: z.string().optional(), email: z.string().optional(), role, began: beganSchema }),
+    )
+    .mutation(async ({ ctx, input: { tokenHash, began, ...changes } }) => {
+      const users = began ? await ask<AdminUser[]>(ctx, USERS) : [];
+      const user = users.find((other) => other.tokenHash === tokenHash);
+      // Refuses what another admin has changed meanwhile.
+      if (user) await mergeEdits(user, changes, began);
+      return changeUsers(ctx, "PATCH", userPath({ tokenHash }), changes);
+    }),
   remove: procedure.input(member).mutation(({ ctx, input }) => changeUsers(ctx, "DELETE", userPath(input))),
   reissue: procedure
     .input(member)

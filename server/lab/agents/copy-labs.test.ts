@@ -13,7 +13,7 @@ import {
 import { mergeAndCleanWorktree } from "../../agents/git/merge-back.js";
 import { blueprintOf, boardOf } from "../blueprint.fixture.js";
 import { syncBlueprintFiles } from "../repository/sync-files.js";
-import { copyLabsIntoWorktree } from "./copy-labs.js";
+import { copyLabsIntoWorktree, writeNamedLabs } from "./copy-labs.js";
 
 const MD = ".voxbury/blueprints/shop.md";
 const JSON_FILE = ".voxbury/blueprints/shop.json";
@@ -47,6 +47,13 @@ async function commitAll(worktree: string): Promise<string> {
   await git(worktree, "commit", "--quiet", "--message", "Work");
   return git(worktree, "show", "--format=", "--name-only");
 }
+
+it("writes a Lab that was never synced where a card's prompt sends its agent, and no other", async () => {
+  const repo = await makeRepo();
+  const labs = [labOf(repo), { ...labOf(repo), id: crypto.randomUUID(), syncSlug: "other" }];
+  await writeNamedLabs(async () => ({ list: async () => labs }), repo, `The Lab is at ${MD}. Build it.`);
+  expect(await readdir(join(repo, ".voxbury/blueprints"))).toEqual(["shop.json", "shop.md"]);
+});
 
 describe("the copies of a card's Labs", () => {
   it("stay out of what the agent commits, and of the user's own checkout", async () => {

@@ -6,6 +6,7 @@ import { hideLabCopies } from "../../agents/git/exclude.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { type Refusal, refuse } from "../repository/blueprints-folder.js";
+import { blueprintNames } from "../repository/layout.js";
 import { type BlueprintCopy, prepareCopy } from "../repository/sync-files.js";
 import type { BlueprintStore } from "../store/blueprint-store.js";
 import { labsInRepo } from "./find-labs.js";
@@ -37,6 +38,27 @@ export async function copyLabsIntoWorktree(
     for (const { lab, copy } of copies) await copy.write().catch((error) => tell(lab, errorMessage(error)));
   } catch (error) {
     logWarning("labs", `Labs not written into ${worktree}: ${errorMessage(error)}`);
+  }
+}
+
+/**
+ * For an agent that works in the user's own checkout: it is sent to the files of a Lab, which may never have been synced.
+ * Never fails, like the above.
+ */
+export async function writeNamedLabs(
+  getStore: () => Promise<Pick<BlueprintStore, "list">>,
+  repository: string,
+  prompt: string,
+): Promise<void> {
+  try {
+    for (const { lab, rel } of await labsInRepo(await (await getStore()).list(), repository)) {
+      if (!prompt.includes(join(rel, BLUEPRINTS_SUBDIR, blueprintNames(lab.syncSlug ?? "").md))) continue;
+      const copy = await prepareCopy(lab, lab.linkedDir);
+      if (copy.ok) await copy.write();
+      else logWarning("labs", `Lab "${lab.name}" not written into ${repository}: ${copy.reason}`);
+    }
+  } catch (error) {
+    logWarning("labs", `Labs not written into ${repository}: ${errorMessage(error)}`);
   }
 }
 

@@ -1,60 +1,30 @@
 import { parseDomainList } from "../../../common/email-domains.js";
-import type { ProjectMeta } from "../../../common/records/project.js";
+import {
+  type ProjectMeta,
+  projectFormTexts,
+  projectSettings,
+  removableProjectSettings,
+} from "../../../common/records/project.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
 
-/** Texts that an empty field of a form removes. */
-const OPTIONAL_TEXTS = [
-  "chromeDevtoolsUrl",
-  "claudeBaseDir",
-  "e2eProductionUrl",
-  "e2eCriticalPaths",
-] as const;
-
-/** Fields that null removes. */
-const CLEARABLE = [
-  ...OPTIONAL_TEXTS,
-  "teamworkProjectId",
-  "teamworkProjectName",
-  "teamworkTasklistId",
-  "teamworkTasklistName",
-  "teamworkDefaultAssigneeId",
-  "teamworkDefaultAssigneeName",
-  "teamworkDefaultAssigneeIds",
-  "teamworkDefaultAssigneeNames",
-  "teamworkDefaultDueDays",
-  "teamworkDefaultWorkflowId",
-  "teamworkDefaultStageId",
-  "teamworkDefaultStageName",
-  "teamworkInProgressStageId",
-  "teamworkInProgressStageName",
-  "teamworkDoneStageId",
-  "teamworkDoneStageName",
-  "teamworkDoneAssigneeIds",
-  "teamworkDoneAssigneeNames",
-  "teamworkEnabled",
-  "teamworkAssigneesEnabled",
-  "teamworkTimeLoggingEnabled",
-  "teamworkStageSyncEnabled",
-  "teamworkAutoCreateTasksEnabled",
-  "githubRepo",
-  "gitlabProject",
-  "cardDefaults",
-] as const;
-
-const PLAIN = ["context7Keywords", "cloudSynced", "syncSkerrow", "pushOnComplete", "awsEmulator"] as const;
-
-type Clearable = (typeof CLEARABLE)[number];
-type Plain = (typeof PLAIN)[number] | "clientDomains" | "clientEmails";
+/** The last two are no settings, and change all the same. */
+type Plain = keyof typeof projectSettings | "cloudSynced" | "clientEmails";
+type Removable = keyof typeof removableProjectSettings;
 
 /** What may change once a project exists. A field that is absent is left alone. */
 export type ProjectMetaPatch = { [Field in Plain]?: ProjectMeta[Field] | undefined } & {
-  [Field in Clearable]?: ProjectMeta[Field] | null | undefined;
+  [Field in Removable]?: ProjectMeta[Field] | null | undefined;
 };
 
+const isPatchable = (field: string): field is Plain | Removable =>
+  [projectSettings, removableProjectSettings].some((fields) => Object.hasOwn(fields, field)) ||
+  ["cloudSynced", "clientEmails"].includes(field);
+
 export function applyMetaPatch(meta: ProjectMeta, patch: ProjectMetaPatch): void {
-  for (const field of PLAIN) setField(meta, field, patch[field]);
-  for (const field of CLEARABLE) setField(meta, field, patch[field]);
-  for (const field of OPTIONAL_TEXTS) if (patch[field] === "") delete meta[field];
+  for (const field of Object.keys(patch).filter(isPatchable)) {
+    const isEmptied = Object.hasOwn(projectFormTexts, field) && patch[field] === "";
+    setField(meta, field, isEmptied ? null : patch[field]);
+  }
   if (patch.clientDomains) meta.clientDomains = parseDomainList(patch.clientDomains.join(" "));
   if (patch.clientEmails) meta.clientEmails = cleanAddresses(patch.clientEmails);
 }
@@ -69,7 +39,7 @@ export async function mergeMetaPatch(
   return Object.fromEntries(Object.entries(merged).filter(([field]) => field in patch));
 }
 
-function setField<Field extends Plain | Clearable>(
+function setField<Field extends Plain | Removable>(
   meta: ProjectMeta,
   field: Field,
   value: ProjectMeta[Field] | null | undefined,

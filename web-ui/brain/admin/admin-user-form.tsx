@@ -1,35 +1,44 @@
-import { useState } from "react";
 import type { AdminUser } from "../../../common/records/usage.js";
 import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { Select } from "../../kit/select.js";
 
-export interface AdminUserInput {
+export interface AdminUserFields {
   name: string;
-  email?: string;
+  /** Empty for nobody's. */
+  email: string;
   role: AdminUser["role"];
 }
 
 interface AdminUserFormProps {
-  initial: AdminUser | null;
+  /** As the list has them by now; null for a new one. */
+  user: AdminUser | null;
   isPending: boolean;
-  onSave: (user: AdminUserInput) => void;
-  onCancel: () => void;
+  /** Gets only what was changed. Rejects when it was not stored. */
+  onSave: (changes: Partial<AdminUserFields>, began: Partial<AdminUserFields>) => Promise<unknown>;
+  onClose: () => void;
 }
 
-export function AdminUserForm({ initial, isPending, onSave, onCancel }: AdminUserFormProps) {
-  const [name, setName] = useState(initial?.name ?? "");
-  const [email, setEmail] = useState(initial?.email ?? "");
-  const [role, setRole] = useState<AdminUser["role"]>(initial?.role ?? "member");
+/** By the hash of the user's token. */
+const drafts = new DraftKind<AdminUserFields>("admin-user");
+
+export function AdminUserForm({ user, isPending, onSave, onClose }: AdminUserFormProps) {
+  const stored = { name: user?.name ?? "", email: user?.email ?? "", role: user?.role ?? "member" };
+  const draft = useDraft(drafts, user?.tokenHash ?? "new", stored);
+  const { name, email, role } = draft.value;
+  const canSave = !isPending && name.trim() !== "" && (draft.isChanged || !user);
   const save = async () => {
-    if (!name.trim() || isPending) return;
-    const question = `Remove admin access from "${initial?.name}"? They will become a regular member.`;
-    const isDemoted = initial?.role === "admin" && role === "member";
+    if (!canSave) return;
+    const question = `Remove admin access from "${stored.name}"? They will become a regular member.`;
     if (
-      isDemoted &&
+      stored.role === "admin" &&
+      role === "member" &&
       !(await confirmDialog(question, {
         title: "Remove admin access",
         confirmLabel: "Remove access",
@@ -37,26 +46,23 @@ export function AdminUserForm({ initial, isPending, onSave, onCancel }: AdminUse
       }))
     )
       return;
-    onSave({ name: name.trim(), email: email.trim() || undefined, role });
+    // Whoever saves has said why it failed.
+    await draft.save((changes, began) => onSave(trimmed(changes), trimmed(began))).then(onClose, () => {});
   };
   return (
     <Modal
       open
       size="sm"
-      title={initial ? "Edit user" : "Add user"}
+      title={user ? "Edit user" : "Add user"}
       isBusy={isPending}
-      onClose={onCancel}
+      onClose={onClose}
       footer={
         <>
-          <Button type="button" variant="ghost" disabled={isPending} onClick={onCancel}>
+          <UnsavedMark draft={draft} />
+          <Button type="button" variant="ghost" disabled={isPending} onClick={onClose}>
             Cancel
           </Button>
-          <Button
-            type="button"
-            variant="primary"
-            disabled={isPending || !name.trim()}
-            onClick={() => void save()}
-          >
+          <Button type="button" variant="primary" disabled={!canSave} onClick={() => void save()}>
             {isPending ? "Saving..." : "Save"}
           </Button>
         </>
@@ -74,7 +80,7 @@ export function AdminUserForm({ initial, isPending, onSave, onCancel }: AdminUse
             autoFocus
             placeholder="Ada Example"
             value={name}
-            onChange={(event) => setName(event.target.value)}
+            onChange={(event) => draft.change({ name: event.target.value })}
           />
         </Field>
         <Field label="Email (optional)">
@@ -82,19 +88,19 @@ export function AdminUserForm({ initial, isPending, onSave, onCancel }: AdminUse
             type="email"
             placeholder="ada@example.com"
             value={email}
-            onChange={(event) => setEmail(event.target.value)}
+            onChange={(event) => draft.change({ email: event.target.value })}
           />
         </Field>
         <Field label="Role">
           <Select
             value={role}
-            onChange={({ target }) => setRole(target.value === "admin" ? "admin" : "member")}
+            onChange={({ target }) => draft.change({ role: target.value === "admin" ? "admin" : "member" })}
           >
             <option value="member">Member</option>
             <option value="admin">Admin</option>
           </Select>
         </Field>
-        {!initial && (
+        {!user && (
           <p className="text-muted">
             A new token is generated on save. It is shown once and cannot be retrieved later.
           </p>
@@ -103,4 +109,12 @@ export function AdminUserForm({ initial, isPending, onSave, onCancel }: AdminUse
       </form>
     </Modal>
   );
+}
+
+function trimmed({ name, email, ...rest }: Partial<AdminUserFields>): Partial<AdminUserFields> {
+  return {
+    ...rest,
+    ...(name !== undefined && { name: name.trim() }),
+    ...(email !== undefined && { email: email.trim() }),
+  };
 }

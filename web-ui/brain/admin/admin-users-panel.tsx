@@ -12,7 +12,7 @@ import { useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { ReadState } from "../../shell/read-state.js";
 import { ScopeNotice } from "../../shell/scope/scope-notice.js";
-import { AdminUserForm, type AdminUserInput } from "./admin-user-form.js";
+import { type AdminUserFields, AdminUserForm } from "./admin-user-form.js";
 import { formatDateOrNever } from "./format-date-or-never.js";
 import { newToken } from "./new-token.js";
 import { TabHead } from "./tab-head.js";
@@ -23,31 +23,44 @@ type Work = "save" | "reissue" | "remove";
 export function AdminUsersPanel() {
   const query = rpc.adminUsers.list.useQuery(undefined, cloudRead);
   const [form, setForm] = useState<{ user: AdminUser | null } | null>(null);
+  const current = (user: AdminUser | null) =>
+    query.data?.find(({ tokenHash }) => tokenHash === user?.tokenHash) ?? user;
   const [underWay, setUnderWay] = useState<Work | null>(null);
 
   /** Plain calls, since the query cache would keep the answer, and with it the token. */
-  const run = async (work: Work, failure: string, change: () => Promise<string>) => {
+  const attempt = async (work: Work, failure: string, change: () => Promise<string>) => {
     setUnderWay(work);
     try {
       showToast(await change(), "success");
     } catch (error) {
       showToast(errorSentence(error, failure), "error");
+      throw error;
+    } finally {
+      await pageCache.adminUsers.list.invalidate();
+      setUnderWay(null);
     }
-    await pageCache.adminUsers.list.invalidate();
-    setUnderWay(null);
   };
-  const save = (user: AdminUser | null, input: AdminUserInput) =>
-    run("save", `Failed to ${user ? "update" : "create"} the user.`, async () => {
-      if (user) {
-        await server.adminUsers.update.mutate({ tokenHash: user.tokenHash, ...input }, longCall);
-        setForm(null);
-        return "User updated.";
-      }
+  const run = (...work: Parameters<typeof attempt>) => attempt(...work).catch(() => {});
+  const create = ({ name = "", email, role }: Partial<AdminUserFields>) =>
+    attempt("save", "Failed to create the user.", async () => {
+      const input = { name, email: email || undefined, role };
       const created = await server.adminUsers.create.mutate(input, longCall);
       newToken.change({ shown: created });
-      setForm(null);
-      return `User "${created?.name ?? input.name}" created.`;
+      return `User "${created?.name ?? name}" created.`;
     });
+  const update = async (
+    { tokenHash, name }: AdminUser,
+    changes: Partial<AdminUserFields>,
+    began: Partial<AdminUserFields>,
+  ) => {
+    await attempt("save", "Failed to update the user.", async () => {
+      await server.adminUsers.update.mutate({ tokenHash, ...changes, began }, longCall);
+      return "User updated.";
+    });
+    const stored = pageCache.adminUsers.list.getData()?.find((user) => user.tokenHash === tokenHash);
+    if (changes.email === "" && stored?.email)
+      showToast(`The team cloud has kept ${name}'s address, ${stored.email}.`, "warn");
+  };
   const reissue = async ({ name, tokenHash }: AdminUser) => {
     const question = `Re-issue a new token for "${name}"? The old token stops working immediately.`;
     if (!(await confirmDialog(question, { title: "Re-issue token", confirmLabel: "Re-issue", danger: true })))
@@ -124,10 +137,10 @@ export function AdminUsersPanel() {
       </ReadState>
       {form && (
         <AdminUserForm
-          initial={form.user}
+          user={current(form.user)}
           isPending={underWay === "save"}
-          onSave={(input) => void save(form.user, input)}
-          onCancel={() => setForm(null)}
+          onSave={(changes, began) => (form.user ? update(form.user, changes, began) : create(changes))}
+          onClose={() => setForm(null)}
         />
       )}
     </>

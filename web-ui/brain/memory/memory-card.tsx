@@ -27,7 +27,6 @@ export const MemoryCard = memo(({ slug, entry, onPin, isOpen, onToggle }: Memory
           size="xs"
           aria-pressed={isPinned}
           onClick={() => onPin(entry)}
-          className={isPinned ? "text-accent" : ""}
         >
           <Icon name="star" />
         </IconButton>
@@ -44,7 +43,7 @@ export const MemoryCard = memo(({ slug, entry, onPin, isOpen, onToggle }: Memory
             size="xs"
             aria-expanded={isOpen}
             onClick={() => onToggle(id)}
-            className={isOpen ? "text-accent" : ""}
+            className={isOpen ? "text-accent!" : ""}
           >
             <Icon name="link" />
           </IconButton>

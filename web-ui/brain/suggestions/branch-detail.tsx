@@ -4,8 +4,12 @@ import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 
 type Branch = RpcOutputs["insights"]["branchDetail"][number];
 
+/** The most that the server looks at. */
+const MAX_NAMES = 60;
+
 export function BranchDetail({ dir, names }: { dir: string; names: string[] }) {
-  const { data, isPending } = rpc.insights.branchDetail.useQuery({ dir, names }, { retry: false });
+  const asked = { dir, names: names.slice(0, MAX_NAMES) };
+  const { data, isPending } = rpc.insights.branchDetail.useQuery(asked, { retry: false });
   if (isPending) return <Spinner />;
   if (!data?.length) return <p className="text-muted">Could not read that repository.</p>;
   return (
@@ -22,6 +26,9 @@ export function BranchDetail({ dir, names }: { dir: string; names: string[] }) {
           )}
         </li>
       ))}
+      {names.length > MAX_NAMES && (
+        <li className="text-label text-faint">{`and ${names.length - MAX_NAMES} more`}</li>
+      )}
     </ul>
   );
 }

@@ -16,6 +16,7 @@ interface WorktreeDetailProps {
 
 const BOOKKEEPING =
   "Remove this worktree? Its only changes are Skerrow bookkeeping, so nothing of yours is in it. The branch and its commits stay.";
+const GONE = "Remove this worktree? Its folder is gone already. The branch and its commits stay.";
 const CLEAN = "Remove this worktree? The tree is clean, and the branch and its commits stay.";
 
 /** What lies in a worktree that the weekly job found, and whether it can go. */
@@ -24,18 +25,12 @@ export function WorktreeDetail({ path, onRemoved }: WorktreeDetailProps) {
   const [isRemoving, setRemoving] = useState(false);
   if (isPending) return <Spinner />;
   if (!data) return <p className="text-muted">Could not read that path.</p>;
-  if (!data.exists) {
-    return (
-      <p className="text-muted wrap-anywhere">
-        Nothing at {path}. git still tracks it, so a prune is all this needs.
-      </p>
-    );
-  }
-  const { branch, cardId, changed, changedCount, recentCommits, onlySkerrowNoise } = data;
+  const { exists, branch, cardId, changed, changedCount, recentCommits, onlySkerrowNoise } = data;
   const isRemovable = onlySkerrowNoise || changedCount === 0;
   const remove = async () => {
     const options = { title: "Remove worktree", confirmLabel: "Remove worktree", danger: true };
-    if (!(await confirmDialog(onlySkerrowNoise ? BOOKKEEPING : CLEAN, options))) return;
+    const question = !exists ? GONE : onlySkerrowNoise ? BOOKKEEPING : CLEAN;
+    if (!(await confirmDialog(question, options))) return;
     setRemoving(true);
     try {
       const { ok, message } = await server.insights.removeWorktree.mutate({ path }, longCall);
@@ -47,6 +42,27 @@ export function WorktreeDetail({ path, onRemoved }: WorktreeDetailProps) {
     }
     setRemoving(false);
   };
+  const removal = (
+    <Button
+      type="button"
+      size="sm"
+      className="self-start"
+      disabled={isRemoving}
+      onClick={() => void remove()}
+    >
+      {isRemoving ? "Removing…" : "Remove worktree"}
+    </Button>
+  );
+  if (!exists) {
+    return (
+      <div className="flex flex-col gap-3">
+        <p className="text-muted wrap-anywhere">
+          Nothing at {path}. git still tracks it, so a prune is all this needs.
+        </p>
+        {removal}
+      </div>
+    );
+  }
   return (
     <div className="flex flex-col gap-3">
       <div className="flex flex-wrap items-center gap-2">
@@ -74,15 +90,7 @@ export function WorktreeDetail({ path, onRemoved }: WorktreeDetailProps) {
         </section>
       )}
       {isRemovable ? (
-        <Button
-          type="button"
-          size="sm"
-          className="self-start"
-          disabled={isRemoving}
-          onClick={() => void remove()}
-        >
-          {isRemoving ? "Removing…" : "Remove worktree"}
-        </Button>
+        removal
       ) : (
         <p className="text-muted">
           Not removable from here: some of these changes are real work and exist in no commit. Commit them to
@@ -142,7 +150,7 @@ function SuggestionFileDiff({ dir, file }: { dir: string; file: string }) {
     <div className="my-1 rounded-control border border-hairline bg-bg">
       {data.untracked && say("New file, so this is its whole contents.")}
       <div className="max-h-96 overflow-auto pt-2">
-        <Patch text={data.patch} />
+        <Patch text={data.patch} isPlain={data.untracked} />
       </div>
       {data.truncated && say("Truncated. Open it in a terminal for the rest.")}
     </div>

@@ -31,7 +31,7 @@ export function RailHeader(props: RailHeaderProps) {
         aria-pressed={isMineOnly}
         obstacle={isMeKnown ? null : mineTitle}
         onClick={props.onMineOnly}
-        className={isMineOnly ? "size-7! bg-accent-soft text-ink!" : "size-7!"}
+        className="size-7!"
       >
         <Icon name="user" className="size-3.5" />
       </Button>

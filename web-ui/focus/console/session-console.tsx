@@ -95,7 +95,6 @@ export function SessionConsole(props: SessionConsoleProps) {
           size="sm"
           aria-pressed={split}
           title={split ? "Show one at a time" : "Show Claude and the Shell together"}
-          className={classNames(split && "bg-accent-soft text-ink")}
           onClick={() => {
             if (!split && active === "__shell__") onChange("main");
             props.onSplit(!split);

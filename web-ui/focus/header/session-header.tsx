@@ -87,7 +87,6 @@ export function SessionHeader(props: SessionHeaderProps) {
           size="sm"
           title="Session setup"
           aria-pressed={setupOpen}
-          className={classNames(setupOpen && "bg-accent-soft text-ink")}
           onClick={props.onOpenSetup}
         >
           <Icon name="gear" />

@@ -18,12 +18,22 @@ export interface Edits<Fields> {
  */
 export type Send<Fields> = (changes: Partial<Fields>, began: Partial<Fields>) => Promise<unknown>;
 
+/** Where a form stands, in a dialog that has several such places. */
+export interface DraftPlace {
+  name: string;
+  /** Leads there, with whatever was being edited open. */
+  open: () => void;
+}
+
 /** What somebody has typed into the form of one object and not saved yet. `useDraft` is the way to it. */
 export class DraftEntry<Fields extends object> {
   /** Whether anybody would miss what the form holds. */
   isUsed: (value: Partial<Fields>) => boolean = () => true;
   /** Until the save under way is through. Never rejects. */
   saving: Promise<unknown> | null = null;
+  /** Where its form was shown last. */
+  place: DraftPlace | null = null;
+  private formsShown = 0;
   /** What the data says. Null until the form has shown it. */
   private stored: Fields | null = null;
   private readonly listeners = new Listeners();
@@ -34,6 +44,19 @@ export class DraftEntry<Fields extends object> {
 
   get isUnsaved(): boolean {
     return namesOf(this.edits.typed).length > 0 && this.isUsed(this.shown);
+  }
+
+  get isShown(): boolean {
+    return this.formsShown > 0;
+  }
+
+  /** For a form that shows it from now on. Gives the function that ends that. */
+  show(place: DraftPlace | null): () => void {
+    this.place = place;
+    this.formsShown += 1;
+    return () => {
+      this.formsShown -= 1;
+    };
   }
 
   follow(stored: Fields): void {

@@ -82,6 +82,26 @@ describe("leaving a dialog with drafts", () => {
   });
 });
 
+it("names the place of what is unsaved, and leads whoever stays there unless they see it", async () => {
+  const scope = new DraftScope();
+  const { entry } = open();
+  const place = { name: "Cards", open: vi.fn() };
+  scope.add(entry);
+  const hide = entry.show(place);
+  entry.change({ name: "typed" });
+  const stay = async () => {
+    const leaving = scope.confirmLeave();
+    expect(questions[0]?.message).toContain('What you changed in "Cards" is not saved yet.');
+    for (const { id } of questions) resolveDialog(id, false);
+    await leaving;
+  };
+  await stay();
+  expect(place.open).not.toHaveBeenCalled();
+  hide();
+  await stay();
+  expect(place.open).toHaveBeenCalledOnce();
+});
+
 describe("what somebody types into a form", () => {
   it("is the touched fields alone, with what they began from, until they are as they were", () => {
     const { entry } = open();

@@ -1,6 +1,6 @@
 import type { JsonObject } from "../../../common/json.js";
 import { confirmDialog } from "../dialog-queue.js";
-import { DraftEntry, editsOf, namesOf } from "./draft-entry.js";
+import { DraftEntry, type DraftPlace, editsOf, namesOf } from "./draft-entry.js";
 import { keepOverReload } from "./over-reload.js";
 
 /** What the page before this one left, by the names of kind and object, until its form is opened. */
@@ -52,9 +52,10 @@ export class DraftKind<Fields extends object> {
   }
 }
 
-/** Asks before what somebody typed into a form is gone for good. */
-export function confirmDiscard(): Promise<boolean> {
-  return confirmDialog("What you changed here is not saved yet. Leaving discards it.", {
+/** Asks before what somebody typed into a form is gone for good. `places` are the names of where that was. */
+export function confirmDiscard(places: readonly string[] = []): Promise<boolean> {
+  const where = places.length > 0 ? `in ${places.map((name) => `"${name}"`).join(" and ")}` : "here";
+  return confirmDialog(`What you changed ${where} is not saved yet. Leaving discards it.`, {
     title: "Unsaved changes",
     confirmLabel: "Discard and leave",
     cancelLabel: "Stay",
@@ -64,6 +65,8 @@ export function confirmDiscard(): Promise<boolean> {
 
 interface AnyEntry {
   isUnsaved: boolean;
+  isShown: boolean;
+  place: DraftPlace | null;
   saving: Promise<unknown> | null;
   discard(): void;
 }
@@ -83,7 +86,7 @@ export class DraftScope {
     this.entries.add(entry);
   }
 
-  /** Asks before unsaved drafts are lost. True when the dialog may close; false also while it is asking already. */
+  /** Asks before unsaved drafts are lost, and shows them to whoever stays. True when the dialog may close; false also while it is asking already. */
   async confirmLeave(): Promise<boolean> {
     if (this.isLeaving) return false;
     this.isLeaving = true;
@@ -97,9 +100,11 @@ export class DraftScope {
   }
 
   private async askToDiscard(): Promise<boolean> {
-    const isUnsaved = [...this.entries].some((entry) => entry.isUnsaved);
-    const mayLeave = !isUnsaved || (await confirmDiscard());
+    const unsaved = [...this.entries].filter((entry) => entry.isUnsaved);
+    const places = new Set(unsaved.flatMap(({ place }) => place?.name ?? []));
+    const mayLeave = unsaved.length === 0 || (await confirmDiscard([...places]));
     if (mayLeave) for (const entry of this.entries) entry.discard();
+    else if (!unsaved.some(({ isShown }) => isShown)) unsaved[0]?.place?.open();
     return mayLeave;
   }
 }

@@ -1,9 +1,15 @@
 import { createContext, useContext, useLayoutEffect, useSyncExternalStore } from "react";
-import { type DraftEntry, isSame, namesOf } from "./draft-entry.js";
+import { type DraftEntry, type DraftPlace, isSame, namesOf } from "./draft-entry.js";
 import type { DraftKind, DraftScope } from "./drafts.js";
 
 /** Given by a dialog that asks before it closes: `<DraftContext value={scope}>` with `useState(() => new DraftScope())`. */
 export const DraftContext = createContext<DraftScope | null>(null);
+
+/**
+ * Given around each place of such a dialog, and the same object while it stands. Who stays, when asked about unsaved
+ * words, is led to where they are.
+ */
+export const DraftPlaceContext = createContext<DraftPlace | null>(null);
 
 const always = () => true;
 
@@ -49,6 +55,7 @@ export function useDraft<Fields extends object>(
   { isUsed = always }: { isUsed?: (value: Partial<Fields>) => boolean } = {},
 ): Draft<Fields> {
   const scope = useContext(DraftContext);
+  const place = useContext(DraftPlaceContext);
   const entry = kind.entryOf(object);
   const read = () => entry.edits;
   const { typed, began, refused } = useSyncExternalStore(entry.subscribe, read, read);
@@ -57,6 +64,7 @@ export function useDraft<Fields extends object>(
     entry.isUsed = isUsed;
     entry.follow(stored);
   });
+  useLayoutEffect(() => entry.show(place), [entry, place]);
   const isClash = (name: keyof Fields) =>
     refused.some((field) => field === name) &&
     !isSame(stored[name], began[name]) &&

@@ -1,10 +1,10 @@
 import { useState } from "react";
 import { ownValue } from "../../../common/json.js";
-import { type Boards, ROOT_BOARD } from "../../../common/lab/board-tree.js";
+import type { Boards } from "../../../common/lab/board-tree.js";
 import type { BlueprintProposal } from "../../../common/records/blueprint.js";
 import { Button } from "../../kit/button.js";
 import { EMPTY_BOARD } from "../model/board-draft.js";
-import { allNodesById } from "../model/board-path.js";
+import { boardName } from "../model/board-path.js";
 import { proposalLines } from "../model/proposal-lines.js";
 import { FoldingPanel } from "./folding-panel.js";
 
@@ -87,8 +87,4 @@ export function ProposalsPanel(props: ProposalsPanelProps) {
       </ul>
     </FoldingPanel>
   );
-}
-
-function boardName(boards: Boards, key: string): string {
-  return key === ROOT_BOARD ? "the top board" : (allNodesById(boards).get(key)?.name ?? key);
 }

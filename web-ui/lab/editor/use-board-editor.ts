@@ -1,5 +1,6 @@
 import { useLayoutEffect, useState } from "react";
 import { ownValue } from "../../../common/json.js";
+import { type Boards, ROOT_BOARD } from "../../../common/lab/board-tree.js";
 import type {
   Blueprint,
   BlueprintBoard,
@@ -14,6 +15,7 @@ import { useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
 import type { BoardSelection } from "../canvas/board-canvas.js";
 import { newNode, type PaletteType, withoutEdge, withoutNode } from "../model/board-edits.js";
+import { boardName } from "../model/board-path.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 import type { Selected } from "./inspector.js";
 
@@ -92,8 +94,11 @@ export function useBoardEditor(lab: OpenBlueprint, blueprint: Blueprint, boardKe
     accept: (id: string) =>
       void decide(id, async (input) => {
         const send = () => server.blueprint.acceptProposal.mutate(input);
+        const target = blueprint.proposals.find((proposal) => proposal.id === id)?.boardKey ?? boardKey;
         const answer = await lab.revise(send, recordOf, "Failed to accept the proposal");
-        if (answer) tellAccepted(answer);
+        // An undo takes back the last change of the board that is open.
+        const other = target === boardKey ? null : placeOf(blueprint.boards, target);
+        if (answer) tellAccepted(answer, other);
         return answer;
       }),
     reject: (id: string) =>
@@ -113,9 +118,17 @@ function onlyOneOf({ nodes, edges }: BoardSelection): Selected {
   return { kind: nodes.length > 0 ? "node" : "edge", id };
 }
 
-function tellAccepted({ applied, skipped }: { applied: string[]; skipped: string[] }): void {
+const placeOf = (boards: Boards, key: string) =>
+  key === ROOT_BOARD ? boardName(boards, key) : `"${boardName(boards, key)}"`;
+
+/** `elsewhere` is the board of the changes, if it isn't the open one. */
+function tellAccepted(
+  { applied, skipped }: { applied: string[]; skipped: string[] },
+  elsewhere: string | null,
+): void {
   if (skipped.length === 0) {
-    showToast(`Applied ${counted(applied.length, "change")} — Ctrl+Z undoes it.`, "success");
+    const rest = elsewhere === null ? " — Ctrl+Z undoes it." : ` on ${elsewhere}.`;
+    showToast(`Applied ${counted(applied.length, "change")}${rest}`, "success");
   } else {
     showToast(`Applied ${applied.length}, skipped ${skipped.length}: ${skipped.join("; ")}`, "warn");
   }

@@ -60,3 +60,8 @@ export function contextDomain(
   if (node.type === "custom") return customTypeOf(customTypes, node)?.domain ?? "system";
   return INNER_DOMAINS[node.type] ?? NODE_DISPLAYS[node.type].group;
 }
+
+/** As a person knows it, who sees the components that boards belong to. */
+export function boardName(boards: Boards, key: string): string {
+  return key === ROOT_BOARD ? "the top board" : (allNodesById(boards).get(key)?.name ?? key);
+}

@@ -4,6 +4,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { uploadBlueprintImage } from "../../shell/uploads.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 import {
@@ -19,12 +20,12 @@ type BoardImage = NonNullable<RpcInputs["blueprint"]["sync"]["images"]>[number];
 export function useSync(lab: OpenBlueprint) {
   const isShown = useIsShown();
   const [images, tell] = useReducer(syncImagesReducer, { kind: "idle" });
-  const [isSyncing, setSyncing] = useState(false);
+  const name = `lab-sync/${lab.id}`;
+  const isSyncing = useIsUnderWay(name);
   const [failure, setFailure] = useState<string | null>(null);
   const [warnings, setWarnings] = useState<readonly string[]>([]);
 
   const write = async (uploaded?: readonly BoardImage[]) => {
-    setSyncing(true);
     const send = () => {
       // Of a board that went meanwhile there must be no picture.
       const boards = lab.get().record?.boards ?? {};
@@ -39,7 +40,6 @@ export function useSync(lab: OpenBlueprint) {
     } catch (error) {
       showToast(errorSentence(error), "error");
     }
-    setSyncing(false);
   };
 
   const upload = async (pictures: ReadonlyMap<string, Blob>): Promise<BoardImage[]> => {
@@ -76,12 +76,12 @@ export function useSync(lab: OpenBlueprint) {
     isSyncing,
     failure,
     warnings,
-    sync: () => void sync(),
+    sync: () => void onceAtATime(name, sync),
     dismissWarnings: () => setWarnings([]),
     dismissImages: () => tell({ type: "dismiss" }),
     syncWithoutImages: () => {
       tell({ type: "dismiss" });
-      void write();
+      void onceAtATime(name, () => write());
     },
   };
 }

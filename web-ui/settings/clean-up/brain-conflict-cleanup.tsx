@@ -19,6 +19,7 @@ const size = (bytes: number) => `${(bytes / MB).toFixed(1)} MB`;
 export function BrainConflictCleanup() {
   const scan = rpc.project.scanBrainConflicts.useQuery(AGE, {
     trpc: longCall,
+    refetchOnMount: "always",
     refetchOnWindowFocus: false,
     staleTime: Number.POSITIVE_INFINITY,
   });

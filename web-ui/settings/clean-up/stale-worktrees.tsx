@@ -13,6 +13,7 @@ import { CleanUpOutcome } from "./brain-conflict-cleanup.js";
 export function StaleWorktrees() {
   const scan = rpc.project.scanStaleGit.useQuery(undefined, {
     trpc: longCall,
+    refetchOnMount: "always",
     refetchOnWindowFocus: false,
     staleTime: Number.POSITIVE_INFINITY,
   });

@@ -6,7 +6,7 @@ import { MintRefusedNotice, OrgManagedNotice, OrgManagedValues, useConnection } 
 export default function CloudflarePane({ config, save }: ConfiguredPaneProps) {
   const connection = useConnection("cloudflare");
   return (
-    <SettingsSection title="Cloudflare" hint="Used by Publish Preview and the showcase.">
+    <SettingsSection title="Cloudflare" hint="The account in which your organization publishes.">
       <MintRefusedNotice message={connection?.mintRefused} />
       {connection?.source === "organization" ? (
         <>
@@ -17,7 +17,7 @@ export default function CloudflarePane({ config, save }: ConfiguredPaneProps) {
         <SavedField
           label="Cloudflare Account ID"
           placeholder="0123456789abcdef0123456789abcdef"
-          hint="Used by Publish Preview and Showcase when wrangler has access to several Cloudflare accounts. Find it in the Cloudflare dashboard: Workers & Pages → Account ID."
+          hint="A note for this machine. Publishing goes by your organization's settings and doesn't use it. Find it in the Cloudflare dashboard: Workers & Pages → Account ID."
           stored={config.cloudflareAccountId ?? ""}
           onSave={(id) => save("cloudflareAccountId", id || undefined)}
         />

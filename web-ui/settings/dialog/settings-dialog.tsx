@@ -1,8 +1,8 @@
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { DraftScope } from "../../kit/forms/drafts.js";
-import { DraftContext } from "../../kit/forms/use-draft.js";
+import { DraftContext, DraftPlaceContext } from "../../kit/forms/use-draft.js";
 import { Icon } from "../../kit/icon.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
@@ -62,6 +62,22 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
     if (place) content.current?.parentElement?.scrollTo({ top: 0 });
   }, [place]);
 
+  /** A tab that is opened anew opens whatever was being edited in it. */
+  const [visit, setVisit] = useState(0);
+  const tabKey = tab?.key;
+  const tabName = tabs.length > 1 && tab ? `${section.label} → ${tab.label}` : section.label;
+  const draftPlace = useMemo(
+    () => ({
+      name: tabName,
+      open() {
+        onSection(section);
+        if (tabKey !== undefined) setPickedTabs((picked) => ({ ...picked, [section.key]: tabKey }));
+        setVisit((last) => last + 1);
+      },
+    }),
+    [tabName, tabKey, section, onSection],
+  );
+
   const close = useCallback(() => {
     void drafts.confirmLeave().then((mayLeave) => mayLeave && onClose());
   }, [drafts, onClose]);
@@ -111,10 +127,12 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
             {tab && (
               // Room at the sides, so that a scroll container cuts off no focus ring.
               <div
-                key={place}
+                key={`${place} ${visit}`}
                 className={classNames("-mx-1 px-1 pt-5 pb-2", !tab.sticky && "overflow-x-auto")}
               >
-                <TabBodies tab={tab} openSection={openSection} close={close} />
+                <DraftPlaceContext value={draftPlace}>
+                  <TabBodies tab={tab} openSection={openSection} close={close} />
+                </DraftPlaceContext>
               </div>
             )}
           </div>

@@ -23,7 +23,7 @@ export function saveShowcase(change: Partial<ShowcaseRecord>): Promise<void> {
   return changeConfig("showcase", (stored) => showcaseOf({ ...stored, ...change }));
 }
 
-/** Where people find the gallery. */
-export function showcaseAddress({ publicUrl, pagesProject }: ShowcaseRecord, designsUrl?: string): string {
-  return publicUrl?.trim() || designsUrl?.trim() || `https://${pagesProject}.pages.dev`;
+/** Where people find the gallery; null while the organization has no place for it. */
+export function showcaseAddress({ publicUrl }: ShowcaseRecord, designsUrl?: string): string | null {
+  return publicUrl?.trim() || designsUrl?.trim() || null;
 }

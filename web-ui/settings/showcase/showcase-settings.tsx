@@ -11,6 +11,7 @@ import { regenerateShowcase, useIsRegenerating } from "./regenerate.js";
 import { saveShowcase, showcaseAddress, showcaseOf } from "./showcase-record.js";
 
 const GATES_FRESH_MS = 60_000;
+const UNUSED_NAME = "Publishing goes by your organization's settings and doesn't use this name.";
 const DESIGN_VALUES = ["designsPublicUrl", "designsBucket"];
 
 /** The public page that lists what was published for every client. */
@@ -19,6 +20,7 @@ export default function ShowcaseSettings({ config }: ConfiguredPaneProps) {
   const [isManaging, setManaging] = useState(false);
   const isRegenerating = useIsRegenerating();
   const gates = rpc.connections.gates.useQuery(undefined, { staleTime: GATES_FRESH_MS }).data;
+  const address = showcaseAddress(showcase, gates?.designsPublicUrl);
   const gate = useFeatureGate("designPublishing");
   const cloudflare = useConnection("cloudflare");
   const hasDesignValues = DESIGN_VALUES.some((key) => cloudflare?.values[key]);
@@ -48,7 +50,7 @@ export default function ShowcaseSettings({ config }: ConfiguredPaneProps) {
       </div>
       <SavedField
         label="Showcase Pages project"
-        hint={`Lowercase, alphanumeric + hyphens. The deployed URL will be ${showcaseAddress(showcase, gates?.designsPublicUrl)}.`}
+        hint={[address && `The showcase is at ${address}.`, UNUSED_NAME].filter(Boolean).join(" ")}
         placeholder="designs"
         stored={showcase.pagesProject}
         onSave={(pagesProject) => saveShowcase({ pagesProject })}

@@ -14,7 +14,7 @@ it("stores a name where one was taken away, and keeps what it doesn't show", () 
 it.each([
   [{ publicUrl: "https://g.test" }, "https://d.test", "https://g.test"],
   [{}, "https://d.test", "https://d.test"],
-  [{ pagesProject: "ours" }, undefined, "https://ours.pages.dev"],
+  [{ pagesProject: "ours" }, undefined, null],
 ])("tells where the gallery of %j is, with designs at %j", (stored, designsUrl, address) => {
   expect(showcaseAddress(showcaseOf(stored), designsUrl)).toBe(address);
 });

@@ -44,6 +44,7 @@ export function DevLayout({ at, go, data, canOpenAdmin }: DevLayoutProps) {
       <div className="flex min-w-0 flex-1 flex-col">
         <Header
           slug={project}
+          isHome={project !== null || area === "tasks"}
           settingsOpen={at.settings !== null}
           settingsInitialTab={at.settings?.tab}
           onOpenSettings={go.openSettings}

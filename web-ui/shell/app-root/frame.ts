@@ -31,6 +31,8 @@ export interface ProjectSidebarProps {
 /** The bar above the project's board. */
 export interface DevHeaderProps {
   slug: string | null;
+  /** Over a board or All Projects. */
+  isHome: boolean;
   /** The dialog is drawn by the header; the root keeps whether it is open. */
   settingsOpen: boolean;
   settingsInitialTab?: string;

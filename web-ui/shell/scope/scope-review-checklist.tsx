@@ -59,6 +59,7 @@ export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
 
   const edited = isEdited(state);
   const problem = scopeReviewProblem(doc);
+  const unedited = edited ? null : "Nothing has been changed yet.";
   const chosen = doc.items.filter(({ id }) => selection.has(id)).length;
   const editChosen = (edit: (ids: ReadonlySet<string>) => ScopeEdit) => {
     editReview(review, () => edit(selection));
@@ -101,7 +102,7 @@ export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
               type="button"
               variant="ghost"
               size="sm"
-              disabled={!edited}
+              obstacle={unedited}
               onClick={() => {
                 discardEdits(review);
                 select(NOTHING);
@@ -114,7 +115,8 @@ export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
             type="button"
             variant="primary"
             size="sm"
-            disabled={!edited || problem !== null || failure?.kind === "reload"}
+            // A date counts when its field is left, and a disabled button would miss the press that does so.
+            obstacle={unedited ?? problem ?? (failure?.kind === "reload" ? "Reload the scope first." : null)}
             onClick={() => void save()}
           >
             {isSaving ? "Saving…" : "Save scope"}

@@ -1,18 +1,19 @@
-import { useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { counted } from "../../../kit/counted.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { ListWithDetail } from "../../../kit/list-with-detail.js";
-import { cloudRead, longCall, type RpcOutputs, rpc, server } from "../../../kit/rpc.js";
+import { cloudRead, longCall, rpc, server } from "../../../kit/rpc.js";
 import { SearchInput } from "../../../kit/search-input.js";
+import { pageCache } from "../../../shell/page-cache.js";
 import { ReadState } from "../../../shell/read-state.js";
-import { draftNameOf, type EditorTarget, LoadProfileEditor, loadDrafts } from "./profile-editor.js";
+import type { EditorTarget, Overview } from "./load-form.js";
+import { draftNameOf, LoadProfileEditor, loadDrafts } from "./profile-editor.js";
 import { LoadRunLog } from "./run-log.js";
-import { type Launch, LoadRunSummary } from "./run-summary.js";
-
-type Overview = Extract<RpcOutputs["brainLoad"]["list"], { enabled: true }>;
+import { type Launch, LoadRunSummary, refreshRuns } from "./run-summary.js";
 
 const FRESH_MS = 60_000;
+const POLL_MS = 2_000;
 
 /** The clients' own brains, and how this machine fills them. */
 export default function ClientBrainsPanel() {
@@ -23,7 +24,7 @@ export default function ClientBrainsPanel() {
 }
 
 function ClientBrains({ overview }: { overview: Overview }) {
-  const { configs, brains, runs, runErrors, agents, departments, mainDepartment } = overview;
+  const { configs, brains, runs, runErrors, departments } = overview;
   const counts = rpc.brain.projects.useQuery(undefined, cloudRead).data?.clientBrains ?? [];
   const [editor, edit] = useState<EditorTarget | null>(() => {
     // A setup that was being made when another tab was opened.
@@ -35,10 +36,12 @@ function ClientBrains({ overview }: { overview: Overview }) {
     const isKept = (target: EditorTarget) => loadDrafts.entryOf(draftNameOf(target)).isUnsaved;
     return targets.find(isKept) ?? null;
   });
+  const profileOf = (slug: string | undefined) => configs.find(({ clientSlug }) => clientSlug === slug);
   const [search, setSearch] = useState("");
   const [logs, showLogs] = useState<readonly string[]>([]);
   const [launches, setLaunches] = useState<Readonly<Record<string, Launch>>>({});
 
+  const running = useRunning((found) => setLaunches((last) => ({ ...last, ...found })));
   const start = async (clientSlug: string) => {
     const launch = (state: Launch) => setLaunches((last) => ({ ...last, [clientSlug]: state }));
     launch({});
@@ -47,6 +50,7 @@ function ClientBrains({ overview }: { overview: Overview }) {
     } catch (error) {
       launch({ error: errorSentence(error) });
     }
+    await pageCache.brainLoad.running.invalidate();
   };
 
   const orphans = configs
@@ -65,11 +69,8 @@ function ClientBrains({ overview }: { overview: Overview }) {
       detail={
         editor && (
           <LoadProfileEditor
-            {...editor}
-            brains={brains}
-            agents={agents}
-            departments={departments}
-            mainDepartment={mainDepartment}
+            target={{ ...editor, profile: profileOf(editor.profile?.clientSlug) ?? editor.profile }}
+            overview={overview}
             onClose={() => edit(null)}
             onSaved={(clientSlug, runNow) => {
               edit(null);
@@ -98,7 +99,7 @@ function ClientBrains({ overview }: { overview: Overview }) {
       )}
       <ul className="flex flex-col gap-3">
         {shown.map(({ slug, name, projects }) => {
-          const profile = configs.find(({ clientSlug }) => clientSlug === slug);
+          const profile = profileOf(slug);
           const entries = counts.find((brain) => brain.slug === slug)?.active;
           const isLogOpen = logs.includes(slug);
           const logButton = (
@@ -131,6 +132,8 @@ function ClientBrains({ overview }: { overview: Overview }) {
                   runError={runErrors[slug]}
                   departmentName={departmentName(profile.saveTo)}
                   launch={launches[slug]}
+                  isUnderWay={running.some(({ clientSlug }) => clientSlug === slug)}
+                  onSync={() => start(slug)}
                   logButton={logButton}
                   onEdit={() => edit({ profile, startWith: null })}
                 />
@@ -156,4 +159,20 @@ function ClientBrains({ overview }: { overview: Overview }) {
       </ul>
     </ListWithDetail>
   );
+}
+
+/** The runs under way, whoever began them. `onFound` gets the jobs of those that are new here. */
+function useRunning(onFound: (launches: Record<string, Launch>) => void) {
+  const query = rpc.brainLoad.running.useQuery(undefined, { refetchInterval: POLL_MS });
+  const { data } = query;
+  const hadRuns = useRef(false);
+  const tell = useEffectEvent(onFound);
+  useEffect(() => {
+    if (!data || (data.length === 0 && !hadRuns.current)) return;
+    hadRuns.current = data.length > 0;
+    tell(Object.fromEntries(data.map(({ clientSlug, jobId }) => [clientSlug, { jobId }])));
+    // One has begun, has got its number, or has ended.
+    void refreshRuns();
+  }, [data]);
+  return data ?? [];
 }

@@ -2,7 +2,8 @@ import { parseDomainList } from "../../../../common/email-domains.js";
 import type { BrainLoadProfile } from "../../../../common/records/brain-load.js";
 import type { RpcOutputs } from "../../../kit/rpc.js";
 
-type Overview = Extract<RpcOutputs["brainLoad"]["list"], { enabled: true }>;
+/** All that the server tells about Load the Brain. */
+export type Overview = Extract<RpcOutputs["brainLoad"]["list"], { enabled: true }>;
 export type LoadAgentChoice = Overview["agents"][number];
 export type Departments = Overview["departments"];
 
@@ -155,6 +156,27 @@ export function validateLoadProfile(
     ],
   ];
   return problems.flatMap(([isWrong, sentence]) => (isWrong ? [sentence] : []));
+}
+
+export interface EditorTarget {
+  /** An existing setup; null for a new one. */
+  profile: BrainLoadProfile | null;
+  /** The client brain that a new setup begins with. */
+  startWith: string | null;
+}
+
+/** What the editor shows before anybody types. */
+export function storedLoadForm(
+  { profile, startWith }: EditorTarget,
+  { brains, departments, mainDepartment }: Pick<Overview, "brains" | "departments" | "mainDepartment">,
+  local: readonly LocalProject[],
+): LoadProfileForm {
+  const brain = brains.find(({ slug }) => slug === (profile?.clientSlug ?? startWith));
+  const linked = brain?.projects ?? [];
+  if (profile) return formFromProfile(profile, linked);
+  const empty = newLoadForm(departments, mainDepartment);
+  if (!brain) return empty;
+  return withProjects({ ...empty, clientSlug: brain.slug, clientName: brain.name, linked }, linked, local);
 }
 
 export interface LocalProject {

@@ -1,11 +1,7 @@
 import { useRef, useState } from "react";
 import { selectableModels } from "../../../../common/claude-models.js";
 import { parseDomainList } from "../../../../common/email-domains.js";
-import type {
-  BrainLoadEstimate,
-  BrainLoadProfile,
-  ClientBrain,
-} from "../../../../common/records/brain-load.js";
+import type { BrainLoadEstimate } from "../../../../common/records/brain-load.js";
 import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Field } from "../../../kit/field.js";
@@ -25,28 +21,18 @@ import { SettingsSection } from "../../dialog/settings-section.js";
 import { EstimateLine } from "./estimate-line.js";
 import {
   changedProjects,
-  type Departments,
-  formFromProfile,
-  type LoadAgentChoice,
+  type EditorTarget,
   type LoadProfileForm,
-  newLoadForm,
+  type Overview,
   profileFromForm,
+  storedLoadForm,
   validateLoadProfile,
   withProjects,
 } from "./load-form.js";
 
-export interface EditorTarget {
-  /** An existing setup; null for a new one. */
-  profile: BrainLoadProfile | null;
-  /** The client brain that a new setup begins with. */
-  startWith: string | null;
-}
-
-interface LoadProfileEditorProps extends EditorTarget {
-  brains: readonly ClientBrain[];
-  agents: readonly LoadAgentChoice[];
-  departments: Departments;
-  mainDepartment: string | null;
+interface LoadProfileEditorProps {
+  target: EditorTarget;
+  overview: Overview;
   onClose: () => void;
   onSaved: (clientSlug: string, runNow: boolean) => void;
 }
@@ -59,29 +45,13 @@ export const draftNameOf = ({ profile, startWith }: EditorTarget) =>
 const ORGANIZATION = ":org";
 
 /** How a client's brain is filled from this machine. */
-export function LoadProfileEditor(props: LoadProfileEditorProps) {
-  const { profile, startWith, brains, agents, departments, mainDepartment, onClose, onSaved } = props;
+export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadProfileEditorProps) {
+  const { profile } = target;
+  const { brains, agents, departments } = overview;
   const local = rpc.project.list.useQuery().data ?? [];
   const labels = rpc.inbox.listLabels.useQuery(undefined, { ...cloudRead, retry: false });
-  const brainOf = (slug: string | null | undefined) => brains.find((brain) => brain.slug === slug);
-  const [stored] = useState<LoadProfileForm>(() => {
-    if (profile) return formFromProfile(profile, brainOf(profile.clientSlug)?.projects ?? []);
-    const empty = newLoadForm(departments, mainDepartment);
-    const brain = brainOf(startWith);
-    return brain
-      ? {
-          ...empty,
-          clientSlug: brain.slug,
-          clientName: brain.name,
-          projects: brain.projects,
-          linked: brain.projects,
-        }
-      : empty;
-  });
-  const draft = useDraft(loadDrafts, draftNameOf(props), stored);
-  // The domains of a client's projects are known only once this machine's projects are.
-  const form =
-    !profile && startWith && !draft.isChanged ? withProjects(stored, stored.projects, local) : draft.value;
+  const draft = useDraft(loadDrafts, draftNameOf(target), storedLoadForm(target, overview, local));
+  const form = draft.value;
   const [domainText, setDomainText] = useState<string | null>(null);
   const [estimate, setEstimate] = useState<BrainLoadEstimate | null>(null);
   const [problems, setProblems] = useState<readonly string[]>([]);
@@ -89,50 +59,57 @@ export function LoadProfileEditor(props: LoadProfileEditorProps) {
   const estimating = useRef<AbortController>(null);
 
   const change = (part: Partial<LoadProfileForm>) => {
-    draft.change({ ...form, ...part });
+    draft.change(part);
     setEstimate(null);
   };
-  const validProfile = (): BrainLoadProfile | null => {
-    const found = validateLoadProfile(form, agents, departments);
-    setProblems(found);
-    return found.length === 0 ? profileFromForm(form) : null;
+  const chooseProjects = (projects: readonly string[], more: Partial<LoadProfileForm> = {}) => {
+    const { domains } = withProjects(form, projects, local);
+    change({ ...more, projects: [...projects], domains });
   };
   const chooseBrain = (slug: string) => {
-    const brain = brainOf(slug);
+    const brain = brains.find((other) => other.slug === slug);
     const linked = brain?.projects ?? [];
     // Those of the client that was chosen before stay with that one.
     const own = form.projects.filter((project) => !form.linked.includes(project));
-    const projects = [...new Set([...own, ...linked])];
-    change({
-      ...withProjects(form, projects, local),
-      clientSlug: brain?.slug ?? "",
-      clientName: brain?.name ?? "",
-      linked,
-    });
+    const chosen = { clientSlug: brain?.slug ?? "", clientName: brain?.name ?? "", linked };
+    chooseProjects([...new Set([...own, ...linked])], chosen);
+  };
+  /** Departments, agents and links may all be others since the form was opened, or could not be read then. */
+  const readAnew = async () => {
+    const now = await pageCache.brainLoad.list.fetch(undefined, { staleTime: 0, trpc: longCall });
+    if (!now.enabled) throw new Error("Load the Brain is not switched on for your organization.");
+    const { typed, began } = loadDrafts.entryOf(draftNameOf(target)).edits;
+    const latest = { ...storedLoadForm(target, now, local), ...typed };
+    const found = validateLoadProfile(latest, now.agents, now.departments);
+    setProblems(found);
+    if (found.length > 0) return null;
+    const linked = now.brains.find(({ slug }) => slug === latest.clientSlug)?.projects ?? [];
+    const atStart = typed.linked ?? began.projects ?? latest.linked;
+    const projects = changedProjects(linked, atStart, latest.projects);
+    return { config: profileFromForm(latest), projects };
   };
   const runEstimate = async () => {
-    const config = validProfile();
-    if (!config) return;
     const abort = new AbortController();
     estimating.current = abort;
     setWork("estimate");
     try {
-      setEstimate(await server.brainLoad.estimate.query({ config }, { ...longCall, signal: abort.signal }));
+      const setup = await readAnew();
+      if (setup && !abort.signal.aborted) {
+        const options = { ...longCall, signal: abort.signal };
+        setEstimate(await server.brainLoad.estimate.query({ config: setup.config }, options));
+      }
     } catch (error) {
       if (!abort.signal.aborted) showToast(errorSentence(error, "Could not estimate."), "error");
     }
     setWork(null);
   };
   const save = async (runNow: boolean) => {
-    const config = validProfile();
-    if (!config) return;
     setWork("save");
     try {
-      // Somebody may have linked a project since the form was opened.
-      const now = await server.brainLoad.list.query(undefined, longCall);
-      const linked = now.enabled ? now.brains.find(({ slug }) => slug === config.clientSlug)?.projects : [];
-      const projects = changedProjects(linked ?? [], form.linked, form.projects);
-      const saved = await server.brainLoad.save.mutate({ ...config, projects }, longCall);
+      const setup = await readAnew();
+      if (!setup) return setWork(null);
+      const input = { ...setup.config, projects: setup.projects };
+      const saved = await server.brainLoad.save.mutate(input, longCall);
       draft.discard();
       await Promise.all([pageCache.brainLoad.list.invalidate(), pageCache.brain.projects.invalidate()]);
       onSaved(saved.clientSlug, runNow);
@@ -184,7 +161,7 @@ export function LoadProfileEditor(props: LoadProfileEditorProps) {
               ...local.map(({ slug, name }) => ({ value: slug, label: name })),
               ...strangers.map((slug) => ({ value: slug, label: slug })),
             ]}
-            onChange={(projects) => change(withProjects(form, projects, local))}
+            onChange={(projects) => chooseProjects(projects)}
           />
         </SettingsSection>
         <SettingsSection title="Sources">
@@ -358,7 +335,7 @@ export function LoadProfileEditor(props: LoadProfileEditorProps) {
           ))}
         </ul>
       )}
-      <div className="mt-5 flex flex-wrap gap-2">
+      <div className="mt-5 flex flex-wrap items-center gap-2">
         <Button type="button" variant="primary" disabled={work !== null} onClick={() => void save(false)}>
           {work === "save" ? "Saving…" : "Save"}
         </Button>

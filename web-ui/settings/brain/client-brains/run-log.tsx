@@ -1,11 +1,14 @@
 import { useEffect, useRef, useState } from "react";
 import type { BrainRun, RunDetailGroup } from "../../../../common/records/brain-load.js";
+import { settingsPlaces } from "../../../../common/settings-places.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Failure } from "../../../kit/failure.js";
+import { DraftPlaceContext } from "../../../kit/forms/use-draft.js";
 import { LinkButton } from "../../../kit/link-button.js";
 import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { cloudRead, largeAnswer, rpc } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
+import { openSettingsPlace } from "../../../kit/text-with-places.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import { ReadState } from "../../../shell/read-state.js";
 import { formatRunTime, groupSkipped, type SkippedGroup } from "../labels.js";
@@ -18,6 +21,11 @@ import { scopeName } from "../scopes.js";
 import { runFactCounts } from "./run-texts.js";
 
 const POLL_MS = 5_000;
+/** Where an entry that is being edited is opened again. */
+const BRAIN_LOG = {
+  name: `${settingsPlaces.brain.label} → ${settingsPlaces.brain.tabs.brainLog}`,
+  open: () => openSettingsPlace({ section: "brain", tab: "brainLog" }),
+};
 const suffixes = { done: "", running: " · running", failed: " · failed", undone: " · undone" };
 
 /** What each run read, and what became of it. */
@@ -79,12 +87,14 @@ function LoadRunDetail({ run, isAdmin }: { run: BrainRun; isAdmin: boolean }) {
     <ListWithDetail
       detail={
         openId === null ? null : (
-          <BrainLogEntryDetail
-            id={openId}
-            onClose={() => open(null)}
-            onGone={(ids) => allows?.forget(ids)}
-            onErase={() => allows?.forget()}
-          />
+          <DraftPlaceContext value={BRAIN_LOG}>
+            <BrainLogEntryDetail
+              id={openId}
+              onClose={() => open(null)}
+              onGone={(ids) => allows?.forget(ids)}
+              onErase={() => allows?.forget()}
+            />
+          </DraftPlaceContext>
         )
       }
     >

@@ -12,9 +12,9 @@ import { pageCache } from "../../../shell/page-cache.js";
 import { refusalCode } from "../../../shell/refusal.js";
 import { newestFirst, runLine } from "./run-texts.js";
 
-/** Of a run that was asked for with "Save and run". */
+/** The last run that this page knows of. */
 export interface Launch {
-  jobId?: string;
+  jobId?: string | null;
   error?: string;
 }
 
@@ -24,13 +24,16 @@ interface LoadRunSummaryProps {
   runError: string | undefined;
   departmentName: string;
   launch: Launch | undefined;
+  /** Also one that the schedule or another window began. */
+  isUnderWay: boolean;
+  onSync: () => Promise<void>;
   logButton: ReactNode;
   onEdit: () => void;
 }
 
 const POLL_MS = 2_000;
 
-async function refreshRuns(): Promise<void> {
+export async function refreshRuns(): Promise<void> {
   const { brainLoad } = pageCache;
   await Promise.all([
     brainLoad.list.invalidate(),
@@ -41,11 +44,10 @@ async function refreshRuns(): Promise<void> {
 
 /** What was last loaded into a client's brain, and what can be done about it. */
 export function LoadRunSummary(props: LoadRunSummaryProps) {
-  const { profile, runs, runError, departmentName, launch, logButton, onEdit } = props;
+  const { profile, runs, runError, departmentName, launch, isUnderWay, logButton, onEdit } = props;
   const { clientSlug, clientName, schedule } = profile;
-  const [own, setOwn] = useState<Launch | null>(null);
   const [isBusy, setBusy] = useState(false);
-  const { jobId, error: startError } = own ?? launch ?? {};
+  const { jobId, error: startError } = launch ?? {};
   const query = rpc.brainLoad.job.useQuery(jobId ? { jobId } : skipToken, {
     retry: false,
     // A server that is away for a moment has not ended the run.
@@ -57,8 +59,8 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
   // A server that was started anew knows nothing of it.
   const isLost = refusalCode(query.error) === "NOT_FOUND";
   const job = isLost ? undefined : query.data;
-  const isRunning = job?.status === "running";
-  const isOver = jobId !== undefined && (isLost || (job !== undefined && !isRunning));
+  const isOver = !!jobId && (isLost || (job !== undefined && job.status !== "running"));
+  const isRunning = isUnderWay ? !isOver : job?.status === "running";
   useEffect(() => {
     if (isOver) void refreshRuns();
   }, [isOver]);
@@ -83,12 +85,7 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
   };
   const syncNow = async () => {
     setBusy(true);
-    setOwn({});
-    try {
-      setOwn(await server.brainLoad.syncNow.mutate({ clientSlug }, longCall));
-    } catch (error) {
-      setOwn({ error: errorSentence(error) });
-    }
+    await props.onSync();
     setBusy(false);
   };
   const undo = async (runId: string) => {
@@ -150,11 +147,11 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
             </Button>
           </p>
         ))}
-      {job && (
-        <p role="status" className={job.status === "failed" ? "text-blocked" : "text-muted"}>
+      {(job || isRunning) && (
+        <p role="status" className={job?.status === "failed" ? "text-blocked" : "text-muted"}>
           {isRunning
             ? `Running${progress ? `: ${progress}` : ""}`
-            : job.status === "failed"
+            : job?.status === "failed"
               ? job.error
               : "Run finished."}
         </p>

@@ -147,7 +147,8 @@ export function BrainLogEntriesTab() {
           onNext={pages.goNext}
           onBack={pages.goBack}
         />
-        <div className="sticky bottom-0 flex flex-wrap items-center gap-3 border-t border-hairline bg-surface-1 py-2.5">
+        {/* Over the room that the dialog leaves below its text. */}
+        <div className="sticky -bottom-4 flex flex-wrap items-center gap-3 border-t border-hairline bg-surface-1 py-2.5">
           {selected.length >= MAX_SELECTED && (
             <span className="text-muted">At most 50 entries at a time.</span>
           )}

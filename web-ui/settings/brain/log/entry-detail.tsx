@@ -2,18 +2,17 @@ import { useLayoutEffect, useRef, useState } from "react";
 import type { BrainLogEntry, BrainLogEvent } from "../../../../common/records/brain-log.js";
 import { Button } from "../../../kit/button.js";
 import { Icon } from "../../../kit/icon.js";
-import { cloudRead, longCall, rpc, server } from "../../../kit/rpc.js";
+import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { ReadState } from "../../../shell/read-state.js";
-import { invalidateBrainViews, mutationErrorText } from "../changes.js";
 import { brainOriginLabels, eventTimeLabel, formatRunTime } from "../labels.js";
 import { scopeName } from "../scopes.js";
-import { EntryEditor, type EntryTexts, useEntryDraft } from "./entry-editor.js";
+import { EntryEditor, useEntryDraft } from "./entry-editor.js";
 import { BrainLogEventRow } from "./event-row.js";
 import { actorText, eventTitleLine } from "./event-texts.js";
 import { NOT_A_MEMBER, removalLine } from "./removal-texts.js";
 import { RemoveEntryDialog } from "./remove-entry-dialog.js";
-import { RemovedEntryActions } from "./removed-entry-actions.js";
+import { EraseEntryDialog, RemovedEntryActions } from "./removed-entry-actions.js";
 import { EventSourceLine, SourceLabel } from "./source-label.js";
 import { StatusBanner } from "./status-banner.js";
 import { useFactAllows } from "./use-fact-allows.js";
@@ -86,26 +85,13 @@ function BrainLogEntryPage(props: BrainLogEntryPageProps) {
   const [isEditing, setEditing] = useState(isEdited);
   const [isSaving, setSaving] = useState(false);
   const [isRemoving, setRemoving] = useState(false);
+  const [isErasing, setErasing] = useState(false);
   const [result, setResult] = useState<{ text: string; failed: boolean } | null>(null);
   const earliest = Math.min(...events.map(({ at }) => Date.parse(at)).filter(Number.isFinite), Date.now());
   const allows = useFactAllows(events, earliest);
 
   const changeBlock = canModify ? null : NOT_A_MEMBER;
   const editBlock = status === "active" ? changeBlock : "Only an entry that is in use can be edited.";
-  const save = async (changes: Partial<EntryTexts>) => {
-    setSaving(true);
-    let isStored = false;
-    try {
-      const { syncState } = await server.memory.edit.mutate({ id, ...changes }, longCall);
-      isStored = syncState === "ok";
-      if (!isStored) showToast("The brain is not connected, so nothing changed.", "error");
-    } catch (error) {
-      showToast(mutationErrorText(error), "error");
-    }
-    await invalidateBrainViews();
-    setSaving(false);
-    return isStored;
-  };
   const facts = [
     statusWords[status],
     nameOf(entry.scope === "org" ? null : entry.project),
@@ -126,8 +112,9 @@ function BrainLogEntryPage(props: BrainLogEntryPageProps) {
           <RemovedEntryActions
             entry={entry}
             disabled={isOutdated}
-            onErase={onErase}
-            onDone={(text, isGone) => (isGone ? onErased(text) : setResult({ text, failed: false }))}
+            onErase={() => setErasing(true)}
+            onBegin={() => setResult(null)}
+            onDone={(text) => setResult({ text, failed: false })}
             onFailed={(text) => setResult({ text, failed: true })}
           />
         ) : (
@@ -167,10 +154,11 @@ function BrainLogEntryPage(props: BrainLogEntryPageProps) {
           id={id}
           stored={{ title, body }}
           place={null}
+          brain={null}
           bodyLabel="Text"
           bodyRows={8}
           isBusy={isSaving}
-          onSave={save}
+          onBusy={setSaving}
           onClose={() => setEditing(false)}
         />
       ) : (
@@ -212,6 +200,15 @@ function BrainLogEntryPage(props: BrainLogEntryPageProps) {
           ))}
         </ul>
       </section>
+      {isErasing && (
+        <EraseEntryDialog
+          entry={entry}
+          onClose={() => setErasing(false)}
+          onErase={onErase}
+          onErased={onErased}
+          onFailed={(text) => setResult({ text, failed: true })}
+        />
+      )}
       {isRemoving && (
         <RemoveEntryDialog
           entry={entry}

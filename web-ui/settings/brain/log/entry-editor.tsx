@@ -2,8 +2,12 @@ import { useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { Field } from "../../../kit/field.js";
 import { DraftKind } from "../../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
+import { longCall, server } from "../../../kit/rpc.js";
+import { showToast } from "../../../kit/toast-store.js";
+import { invalidateBrainViews, mutationErrorText } from "../changes.js";
 import type { EntriesView } from "../projects/entries-view.js";
 
 export interface EntryTexts {
@@ -44,11 +48,12 @@ interface EntryEditorProps {
   id: string;
   stored: EntryTexts;
   place: EntryPlace | null;
+  /** Slug of the project or client brain whose list this is. */
+  brain: string | null;
   bodyLabel: string;
   bodyRows?: number;
   isBusy: boolean;
-  /** Gets only what was changed. True once it is stored. */
-  onSave: (changes: Partial<EntryTexts>) => Promise<boolean>;
+  onBusy: (isBusy: boolean) => void;
   onClose: () => void;
 }
 
@@ -58,19 +63,34 @@ export function useEntryDraft(id: string, stored: EntryTexts) {
   return { ...draft, isChanged: isUsed(draft.value) };
 }
 
+const textsOf = ({ title, body }: Partial<EntryDraft>): Partial<EntryTexts> => ({
+  ...(title !== undefined && { title }),
+  ...(body !== undefined && { body }),
+});
+
 export function EntryEditor(props: EntryEditorProps) {
-  const { id, stored, place, bodyLabel, bodyRows = 6, isBusy, onSave, onClose } = props;
+  const { id, stored, place, brain, bodyLabel, bodyRows = 6, isBusy, onBusy, onClose } = props;
   const draft = useEntryDraft(id, stored);
   const { title, body } = draft.value;
-  const changes: Partial<EntryTexts> = {
-    ...(title !== stored.title && { title }),
-    ...(body !== stored.body && { body }),
-  };
-  const canSave = !isBusy && title.trim() !== "" && body.trim() !== "" && Object.keys(changes).length > 0;
+  // A project's list also has entries that are nothing but a title.
+  const isComplete = title.trim() !== "" && (place !== null || body.trim() !== "");
   const save = async () => {
-    if (!(await onSave(changes))) return;
-    draft.discard();
-    onClose();
+    onBusy(true);
+    let isStored = false;
+    try {
+      await draft.save(async (changes, began) => {
+        const edit = { id, brain, ...textsOf(changes), began: textsOf(began) };
+        isStored = (await server.memory.edit.mutate(edit, longCall)).syncState === "ok";
+        if (!isStored) showToast("The brain is not connected, so nothing changed.", "error");
+        await invalidateBrainViews();
+        return isStored;
+      });
+    } catch (error) {
+      showToast(mutationErrorText(error), "error");
+      await invalidateBrainViews();
+    }
+    onBusy(false);
+    if (isStored) onClose();
   };
   return (
     <div className="flex flex-col gap-3">
@@ -90,8 +110,14 @@ export function EntryEditor(props: EntryEditorProps) {
           onChange={(event) => draft.change({ body: event.target.value, place })}
         />
       </Field>
-      <div className="flex gap-2">
-        <Button type="button" size="sm" variant="primary" disabled={!canSave} onClick={() => void save()}>
+      <div className="flex flex-wrap items-center gap-2">
+        <Button
+          type="button"
+          size="sm"
+          variant="primary"
+          disabled={isBusy || !isComplete || !draft.isChanged}
+          onClick={() => void save()}
+        >
           {isBusy ? "Saving…" : "Save"}
         </Button>
         <Button
@@ -106,6 +132,7 @@ export function EntryEditor(props: EntryEditorProps) {
         >
           Cancel
         </Button>
+        <UnsavedMark draft={draft} labels={{ body: bodyLabel }} />
       </div>
     </div>
   );

@@ -11,13 +11,19 @@ import { invalidateBrainViews, isOutcomeUnknown, mutationErrorText } from "../ch
 import { EraseFields } from "./erase-fields.js";
 import { goneSentence, isEraseWord, NOT_A_MEMBER, removalResultText } from "./removal-texts.js";
 
-interface RemovedEntryActionsProps {
+/** For whoever shows what became of an action. */
+interface ActionEvents {
+  /** What the one before it has said holds no longer. */
+  onBegin: () => void;
+  onDone: (text: string) => void;
+  onFailed: (text: string) => void;
+}
+
+interface RemovedEntryActionsProps extends ActionEvents {
   entry: BrainLogEntry;
   disabled?: boolean;
+  /** Opens an `EraseEntryDialog`, which has to outlast the row. */
   onErase: () => void;
-  /** `isGone`: there is no entry any more to show. */
-  onDone: (text: string, isGone: boolean) => void;
-  onFailed: (text: string) => void;
 }
 
 const OLD_EMAIL = "The old email does not load again. A changed document or another mailbox can load it.";
@@ -26,17 +32,18 @@ export function RemovedEntryActions({
   entry,
   disabled,
   onErase,
+  onBegin,
   onDone,
   onFailed,
 }: RemovedEntryActionsProps) {
   const [isBusy, setBusy] = useState(false);
-  const [isErasing, setErasing] = useState(false);
   const isOff = disabled || !entry.canModify || isBusy;
   const allow = async () => {
     const message = `The entry goes back into the brain, and copies of it are not blocked any more.\n\n${OLD_EMAIL}`;
     const options = { title: `Allow "${entry.title}" again?`, confirmLabel: "Allow again" };
     if (!(await confirmDialog(message, options))) return;
     setBusy(true);
+    onBegin();
     try {
       const answer = await server.brainLog.allowEntry.mutate({ id: entry.id }, longCall);
       const isOld = answer?.status === "superseded";
@@ -44,7 +51,6 @@ export function RemovedEntryActions({
         isOld
           ? "A newer entry replaced this one, so it is back in the history and not in use."
           : "The entry is back in the brain.",
-        false,
       );
     } catch (error) {
       onFailed(mutationErrorText(error));
@@ -58,22 +64,11 @@ export function RemovedEntryActions({
         <Button type="button" size="sm" disabled={isOff} onClick={() => void allow()}>
           Allow again
         </Button>
-        <Button type="button" size="sm" variant="ghost" disabled={isOff} onClick={() => setErasing(true)}>
+        <Button type="button" size="sm" variant="ghost" disabled={isOff} onClick={onErase}>
           Erase
         </Button>
       </div>
       {!entry.canModify && <p className="text-label text-faint">{NOT_A_MEMBER}</p>}
-      {isErasing && (
-        <EraseEntryDialog
-          entry={entry}
-          onClose={() => setErasing(false)}
-          onErase={onErase}
-          onErased={(text) => {
-            setErasing(false);
-            onDone(text, true);
-          }}
-        />
-      )}
     </div>
   );
 }
@@ -81,11 +76,14 @@ export function RemovedEntryActions({
 interface EraseEntryDialogProps {
   entry: BrainLogEntry;
   onClose: () => void;
+  /** Just before the text is erased. */
   onErase: () => void;
   onErased: (text: string) => void;
+  /** It was closed after a failure: the entry may be gone all the same. */
+  onFailed: (text: string) => void;
 }
 
-function EraseEntryDialog({ entry, onClose, onErase, onErased }: EraseEntryDialogProps) {
+export function EraseEntryDialog({ entry, onClose, onErase, onErased, onFailed }: EraseEntryDialogProps) {
   const [word, setWord] = useState("");
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState<{ text: string; isUnknown: boolean } | null>(null);
@@ -103,15 +101,19 @@ function EraseEntryDialog({ entry, onClose, onErase, onErased }: EraseEntryDialo
     await invalidateBrainViews({ isErased: true });
     setBusy(false);
   };
+  const close = () => {
+    if (failure) onFailed(failure.text);
+    onClose();
+  };
   return (
     <Modal
       open
       title={`Erase "${entry.title}"?`}
       isBusy={isBusy}
-      onClose={onClose}
+      onClose={close}
       footer={
         <>
-          <Button type="button" variant="ghost" disabled={isBusy} onClick={onClose}>
+          <Button type="button" variant="ghost" disabled={isBusy} onClick={close}>
             Cancel
           </Button>
           <Button
@@ -134,14 +136,12 @@ function EraseEntryDialog({ entry, onClose, onErase, onErased }: EraseEntryDialo
   );
 }
 
-interface UnblockSourceControlProps {
+interface UnblockSourceControlProps extends ActionEvents {
   source: BlockedSource;
-  onDone: (text: string) => void;
-  onFailed: (text: string) => void;
 }
 
 /** Lets a mail or document be read again. */
-export function UnblockSourceControl({ source, onDone, onFailed }: UnblockSourceControlProps) {
+export function UnblockSourceControl({ source, onBegin, onDone, onFailed }: UnblockSourceControlProps) {
   const { client, key, kind, entry, canModify } = source;
   const [isBusy, setBusy] = useState(false);
   const unblock = async () => {
@@ -149,6 +149,7 @@ export function UnblockSourceControl({ source, onDone, onFailed }: UnblockSource
     const options = { title: `Unblock this ${kind}?`, confirmLabel: "Unblock" };
     if (!(await confirmDialog(OLD_EMAIL + rest, options))) return;
     setBusy(true);
+    onBegin();
     try {
       await server.brainLog.unblockSource.mutate({ client, key }, longCall);
       onDone(`The ${kind} is unblocked.`);

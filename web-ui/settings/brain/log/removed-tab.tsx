@@ -17,7 +17,7 @@ import { useCursorPages } from "../use-cursor-pages.js";
 import { BrainLogEntryDetail } from "./entry-detail.js";
 import { BrainLogFilters, BrainLogPager } from "./log-filters.js";
 import { removalLine } from "./removal-texts.js";
-import { RemovedEntryActions, UnblockSourceControl } from "./removed-entry-actions.js";
+import { EraseEntryDialog, RemovedEntryActions, UnblockSourceControl } from "./removed-entry-actions.js";
 import { SourceLabel } from "./source-label.js";
 import { StatusBanner } from "./status-banner.js";
 
@@ -34,8 +34,12 @@ export function BrainLogRemovedTab() {
   const projects = rpc.brain.projects.useQuery(undefined, cloudRead).data;
   const [result, setResult] = useState<{ text: string; failed: boolean } | null>(null);
   const [openId, open] = useState<string | null>(null);
-  const onDone = (text: string) => setResult({ text, failed: false });
-  const onFailed = (text: string) => setResult({ text, failed: true });
+  const [erasing, erase] = useState<BrainLogEntry | null>(null);
+  const events = {
+    onBegin: () => setResult(null),
+    onDone: (text: string) => setResult({ text, failed: false }),
+    onFailed: (text: string) => setResult({ text, failed: true }),
+  };
   const change = (part: BrainLogEntryFilter) => {
     setResult(null);
     pages.change(part);
@@ -71,6 +75,18 @@ export function BrainLogRemovedTab() {
         />
       </BrainLogFilters>
       {result && <StatusBanner failed={result.failed}>{result.text}</StatusBanner>}
+      {erasing && (
+        <EraseEntryDialog
+          entry={erasing}
+          onClose={() => erase(null)}
+          onErase={events.onBegin}
+          onErased={(text) => {
+            erase(null);
+            events.onDone(text);
+          }}
+          onFailed={events.onFailed}
+        />
+      )}
       <ReadState query={query} waiting="Loading.">
         {({ entries }) => (
           <>
@@ -99,11 +115,11 @@ export function BrainLogRemovedTab() {
                     {blockedOf(entry).map((source) => (
                       <p key={`${source.client} ${source.key}`} className="text-label">
                         Blocked: <SourceLabel title={source.title} kind={source.kind} url={source.url} />{" "}
-                        <UnblockSourceControl source={source} onDone={onDone} onFailed={onFailed} />
+                        <UnblockSourceControl source={source} {...events} />
                       </p>
                     ))}
                   </div>
-                  <RemovedEntryActions entry={entry} onErase={() => {}} onDone={onDone} onFailed={onFailed} />
+                  <RemovedEntryActions entry={entry} onErase={() => erase(entry)} {...events} />
                 </li>
               ))}
             </ul>
@@ -122,7 +138,7 @@ export function BrainLogRemovedTab() {
                 {orphans.map((source) => (
                   <p key={`${source.client} ${source.key}`} className="text-label">
                     {orphanText(source, scopeName(projects, source.client))}{" "}
-                    <UnblockSourceControl source={source} onDone={onDone} onFailed={onFailed} />
+                    <UnblockSourceControl source={source} {...events} />
                   </p>
                 ))}
               </section>

@@ -9,8 +9,7 @@ import { rowFocusKeeper } from "../../../shell/row-focus.js";
 import { EntryEditor, type EntryPlace, useEntryDraft } from "../log/entry-editor.js";
 
 type Entry = RpcOutputs["brain"]["entries"]["entries"][number];
-/** What a change answers. An edit has no `ok`. */
-type Answer = { ok?: boolean; syncState?: string } | null | undefined;
+type Answer = { ok: boolean; syncState?: string };
 
 interface BrainEntryListProps {
   entries: readonly Entry[];
@@ -22,24 +21,19 @@ interface BrainEntryListProps {
 
 export function BrainEntryList({ entries, client, place }: BrainEntryListProps) {
   const [isBusy, setBusy] = useState(false);
-  /** True when the brain made the change. */
-  const change = async (call: () => Promise<Answer>, button?: HTMLElement): Promise<boolean> => {
-    const keepFocus = button && rowFocusKeeper(button);
+  const change = async (call: () => Promise<Answer>, button: HTMLElement) => {
+    const keepFocus = rowFocusKeeper(button);
     setBusy(true);
-    let isDone = false;
     try {
-      const answer = await call();
-      if (answer?.syncState !== undefined && answer.syncState !== "ok")
-        showToast("The brain is not connected, so nothing changed.", "error");
-      else if (answer?.ok === false) showToast("The brain did not make that change.", "error");
-      else isDone = true;
+      const { ok, syncState = "ok" } = await call();
+      if (syncState !== "ok") showToast("The brain is not connected, so nothing changed.", "error");
+      else if (!ok) showToast("The brain did not make that change.", "error");
       await Promise.all([pageCache.brain.entries.invalidate(), pageCache.brain.projects.invalidate()]);
     } catch (error) {
       showToast(errorSentence(error), "error");
     }
     setBusy(false);
-    if (keepFocus) requestAnimationFrame(keepFocus);
-    return isDone;
+    requestAnimationFrame(keepFocus);
   };
   if (entries.length === 0) return <p className="py-6 text-center text-muted">No entries match.</p>;
   return (
@@ -51,6 +45,7 @@ export function BrainEntryList({ entries, client, place }: BrainEntryListProps) 
           client={client}
           place={place}
           isBusy={isBusy}
+          onBusy={setBusy}
           change={change}
         />
       ))}
@@ -63,10 +58,11 @@ interface BrainEntryProps {
   client: BrainEntryListProps["client"];
   place: EntryPlace;
   isBusy: boolean;
-  change: (call: () => Promise<Answer>, button?: HTMLElement) => Promise<boolean>;
+  onBusy: (isBusy: boolean) => void;
+  change: (call: () => Promise<Answer>, button: HTMLElement) => Promise<void>;
 }
 
-function BrainEntry({ entry, client, place, isBusy, change }: BrainEntryProps) {
+function BrainEntry({ entry, client, place, isBusy, onBusy, change }: BrainEntryProps) {
   const { id, title, body, type, pinned, from } = entry;
   // Typed before the tab was changed, it is still there.
   const isEdited = useEntryDraft(id, { title, body }).isChanged;
@@ -91,9 +87,10 @@ function BrainEntry({ entry, client, place, isBusy, change }: BrainEntryProps) {
           id={id}
           stored={{ title, body }}
           place={place}
+          brain={from === "client" && client ? client.slug : place.project}
           bodyLabel="Body"
           isBusy={isBusy}
-          onSave={(changes) => change(() => server.memory.edit.mutate({ id, ...changes }, longCall))}
+          onBusy={onBusy}
           onClose={() => setEditing(false)}
         />
       ) : (
@@ -116,10 +113,10 @@ function BrainEntry({ entry, client, place, isBusy, change }: BrainEntryProps) {
               size="sm"
               disabled={isBusy}
               onClick={({ currentTarget }) =>
-                void change(async () => {
-                  await (isPinned ? server.brain.unpin : server.brain.pin).mutate({ id }, longCall);
-                  return null;
-                }, currentTarget)
+                void change(
+                  () => (isPinned ? server.brain.unpin : server.brain.pin).mutate({ id }, longCall),
+                  currentTarget,
+                )
               }
             >
               {isPinned ? "Unpin" : "Pin"}

@@ -1,5 +1,4 @@
 import { skipToken } from "@tanstack/react-query";
-import { useCallback } from "react";
 import { rpc } from "../../../kit/rpc.js";
 import { HelpModeToggle } from "../../../settings/help-mode.js";
 import type { AppMode } from "../../app-modes.js";
@@ -15,11 +14,10 @@ import { useFirstRun } from "./use-first-run.js";
 
 export function DevHeader(props: DevHeaderProps) {
   const { slug, settingsOpen, settingsInitialTab, onOpenSettings, onCloseSettings, onOpenAdmin } = props;
-  const getStarted = useCallback(() => {
+  const isPlatform = useFirstRun(props.isHome, () => {
     // Whoever opened the settings meanwhile wants something else there.
     if (!settingsOpen) onOpenSettings("gettingStarted");
-  }, [settingsOpen, onOpenSettings]);
-  const isPlatform = useFirstRun(getStarted);
+  });
   const project = rpc.project.get.useQuery(slug === null ? skipToken : { slug }).data;
   const switchMode = (mode: AppMode) => {
     switch (mode) {

@@ -1,0 +1,22 @@
+/** Where a control of a list's row was, to find the same one in the row that has moved up. */
+export interface RowPlace {
+  list: Element;
+  row: Element;
+  index: number;
+  name: string;
+}
+
+export function rowPlaceOf(control: Element): RowPlace | null {
+  const row = control.closest("li, tr");
+  const list = row?.parentElement;
+  return row && list ? { list, row, index: [...list.children].indexOf(row), name: nameOf(control) } : null;
+}
+
+/** Null while the row is there, and where there is no such control. */
+export function controlMovedUp({ list, row, index, name }: RowPlace): HTMLElement | null {
+  if (row.isConnected || !list.isConnected) return null;
+  const next = list.children[Math.min(index, list.children.length - 1)];
+  return [...(next?.querySelectorAll("button") ?? [])].find((button) => nameOf(button) === name) ?? null;
+}
+
+const nameOf = (control: Element) => control.getAttribute("aria-label") ?? control.textContent;
