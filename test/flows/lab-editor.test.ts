@@ -1,4 +1,4 @@
-import { readdir, readFile } from "node:fs/promises";
+import { mkdir, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
@@ -286,11 +286,13 @@ it("has types of the user's own, and refuses nothing for what is gone already", 
 it("finds blueprints, and links them to other folders", async () => {
   const labs = await openLabs();
   const { blueprint, place } = labs;
+  const [shop, blog] = [join(place.home, "code/shop"), join(place.home, "code/blog")];
   for (const [name, dir] of [
-    ["Shop", "/code/shop"],
-    ["Blog", "/code/blog"],
-    ["Docs", "/code/blog"],
+    ["Shop", shop],
+    ["Blog", blog],
+    ["Docs", blog],
   ] as const) {
+    await mkdir(dir, { recursive: true });
     await blueprint.create.mutate({ name, dir });
   }
   const page = await openLabScreen(labs);
@@ -299,7 +301,7 @@ it("finds blueprints, and links them to other folders", async () => {
   await page.getByPlaceholder("Search blueprints").fill("CODE/SH");
   expect(await names()).toEqual(["Shop"]);
   await page.getByTitle("Clear search").click();
-  await page.getByRole("combobox", { name: "Folder" }).selectOption("/code/shop");
+  await page.getByRole("combobox", { name: "Folder" }).selectOption(shop);
   expect(await names()).toEqual(["Shop"]);
   await page.locator("[data-blueprint]").hover();
   await page.getByTitle("Delete blueprint").click();
@@ -312,7 +314,7 @@ it("finds blueprints, and links them to other folders", async () => {
   await folder.click();
   await field.fill(place.home);
   await page.keyboard.press("Escape");
-  expect(await folder.textContent()).toBe("/code/blog");
+  expect(await folder.textContent()).toBe(blog);
   await folder.click();
   await field.fill(join(place.home, ".."));
   await button(page, "Browse").click();
