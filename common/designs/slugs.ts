@@ -2,18 +2,18 @@ const MAX_CLIENT_LENGTH = 50;
 const MAX_FOLDER_LENGTH = 60;
 const CARD_ID_CHARACTERS = 6;
 const WEB_SCHEMES = /https?:\/\//gi;
-/** Marks a design's title on the board. */
-const PALETTE = /^\u{1F3A8}\s*/u;
+/** Mark the title of a new design on the board, and that of an update. */
+const MARK = /^[\u{1F3A8}\u{1F501}]\s*/u;
 /** The ending is a whole label: "my.company.nl" doesn't end in ".com". */
 const DOMAIN_ENDING = /\.(?:com|net|org|io|co|dev|us|app|xyz)(?![a-z0-9-]).*$/i;
 
-export function withoutPalette(title: string): string {
-  return title.replace(PALETTE, "");
+export function withoutMark(title: string): string {
+  return title.replace(MARK, "");
 }
 
 /** The name of a client, or a design, in the shared repository and in the address of what is published. */
 export function designSlugify(text: string): string {
-  const slug = withoutPalette(text.toLowerCase())
+  const slug = withoutMark(text.toLowerCase())
     .replace(WEB_SCHEMES, "")
     .replace(/[^a-z0-9]+/g, "-")
     .replace(/^-|-$/g, "");
@@ -27,7 +27,7 @@ export function designRepoSlug(title: string, cardId: string): string {
 
 /** Designs are often titled with the address of the client's website. */
 export function clientSlugFromTitle(title: string): string {
-  const address = withoutPalette(title)
+  const address = withoutMark(title)
     .replace(WEB_SCHEMES, "")
     .replace(/^www\./i, "");
   const [host = ""] = address.split(/[/\s(]/, 1);

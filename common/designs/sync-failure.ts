@@ -1,5 +1,15 @@
+/** Of a design whose live site waits for it until somebody publishes again. */
+export const LIVE_SITE_CODE = "live-site";
+
 export type DnaSyncCode =
-  "no-gh" | "no-auth" | "behind" | "no-access" | "no-output" | "repo-root" | "git-failed";
+  | typeof LIVE_SITE_CODE
+  | "no-gh"
+  | "no-auth"
+  | "behind"
+  | "no-access"
+  | "no-output"
+  | "repo-root"
+  | "git-failed";
 
 /** What became of a design on its way into the shared repository. */
 export interface DnaPushResult {
@@ -42,6 +52,10 @@ const TEXTS: Record<DnaSyncCode, { title: string; hint: string }> = {
   "repo-root": {
     title: "Design folder is a repository root",
     hint: "The folder is the top of a git repository, so it was not copied. Publish the design's build or output folder instead.",
+  },
+  [LIVE_SITE_CODE]: {
+    title: "The live site stays as it is",
+    hint: "Publish again to bring this version there.",
   },
   "git-failed": {
     title: "Git sync failed",

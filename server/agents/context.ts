@@ -220,20 +220,22 @@ export interface DesignServices {
   /** The instruction that goes with the design skill, and a blank line; empty without that skill. */
   designSkillInstruction(skills: string[], isRevision: boolean): string;
   restoreDesignFromRepo(folder: string, dnaRepoPath: string, outputSlug?: string): Promise<boolean>;
-  /** Brings a published design into the shared repository: from this machine's files, else from its pages. */
-  recoverDesignFromPages(design: {
-    cardId: string;
-    clientSlug: string;
-    title: string;
-    version: number | null;
-    previewUrl: string;
-    outputSlug?: string;
-  }): Promise<{ pushed: boolean; repoPath?: string }>;
   /**
-   * Sees to it that the branch of a card which updates a client's website begins with that site. Called before the
-   * card's worktree is made; refuses when the site can't be had.
+   * Brings a published design into the shared repository after all, and notes on its card where it is. Gives that place;
+   * null when it could not be brought.
+   */
+  bringPublishedDesign(ctx: AgentsContext, place: { slug: string; cardId: string }): Promise<string | null>;
+  /**
+   * Sees to it that the branch of a card which has published something begins with that, or with the site as it is live.
+   * Called before the card's worktree is made; refuses when a site can't be had.
    */
   prepareSiteBranch(repo: string, card: Readonly<Card>, cloud: CloudAccess | null): Promise<void>;
+  /** Brings newer published pages into those that a new worktree has from its card's branch; false where it has none. */
+  refreshPages(
+    place: { repo: string; worktree: string },
+    card: Readonly<Card>,
+    cloud: CloudAccess | null,
+  ): Promise<boolean>;
   placeDesignExample(
     folder: string,
     uploadPath: string,

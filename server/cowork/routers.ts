@@ -14,7 +14,7 @@ import { runChip } from "./chips/run/run-chip.js";
 import type { CoworkContext } from "./context.js";
 import { deliverRunResult, exportGoogleDoc, saveRunFileToDocs } from "./delivery/procedures.js";
 import { geoEnhance } from "./designs/geo-enhance.js";
-import { dnaPreview, listDnaReviews } from "./designs/made-designs.js";
+import { bringDesignBack, dnaPreview, listDnaReviews } from "./designs/made-designs.js";
 import { runDna } from "./designs/run-dna.js";
 import { exportContent, pastResultDocx } from "./items/content-export.js";
 import { continueWithClaude } from "./items/continue-with-claude.js";
@@ -168,6 +168,7 @@ export const coworkerRouter = router({
       z
         .object({
           projectName: z.string().trim().min(1).max(120),
+          clientSlug: z.string().optional(),
           domain: z.string().default(""),
           competitors: z.array(z.string()).default([]),
           brandDescription: z.string().default(""),
@@ -188,6 +189,9 @@ export const coworkerRouter = router({
   dnaPreview: procedure
     .input(z.object({ cardId: z.string(), outputSlug: z.string().optional() }))
     .query(({ input }) => dnaPreview(input.cardId, input.outputSlug)),
+  bringDesignBack: procedure
+    .input(z.object({ slug: name, cardId: name }))
+    .mutation(({ ctx, input }) => bringDesignBack(ctx, input)),
   geoEnhance: procedure
     .input(z.object({ cardId: name, minGrade: z.enum(["A", "B", "C"]).default("B") }))
     .mutation(({ ctx, input }) => geoEnhance(ctx, input)),

@@ -20,11 +20,16 @@ export function createDesignServices(config: AppConfig): DesignServices {
     async restoreDesignFromRepo(...design) {
       return (await import("./repo/restore-design.js")).restoreDesignFromRepo(...design);
     },
-    async recoverDesignFromPages(design) {
-      return (await import("./repo/recover-design.js")).bringDesignIntoRepo(design);
+    async bringPublishedDesign(...design) {
+      const { bringPublishedDesign } = await import("./publish/bring-published.js");
+      const { pushed, repoPath } = await bringPublishedDesign(...design);
+      return pushed ? repoPath : null;
     },
     async prepareSiteBranch(...site) {
       return (await import("./updates/site-branch.js")).prepareSiteBranch(...site);
+    },
+    async refreshPages(...pages) {
+      return (await import("./updates/site-branch.js")).refreshPages(...pages);
     },
     storeDesignUpload,
     resolveStoredUpload,

@@ -69,6 +69,8 @@ export const getShowcaseAliasesPath = () => below("showcase-aliases.json");
 export const getShowcaseHiddenPath = () => below("showcase-hidden.json");
 /** This machine's copy of the repository in which the organization keeps its designs. */
 export const getDesignRepoDir = () => below("dna-git");
+/** The same of another organization that this machine has worked for. */
+export const getOtherDesignRepoDir = (name: string) => below(`dna-git-${name}`);
 /** What all of those designs look like, so that the next one is different. */
 export const getLayoutHistoryDir = () => below("dna-history");
 export const getStudioDataDir = () => below("studio");

@@ -74,9 +74,12 @@ it("deploys an export through an agent's question and a completed card, and its 
   expect(await latest("acme")).toMatchObject({ state: "done", record });
 
   await publish("acme", 2, { "index.html": "1", "about.html": "2", "team.html": "2" });
-  await deploy("acme", "update");
+  const update = await deploy("acme", "update");
   expect(await latest("acme")).toMatchObject({ changedPages: ["about.html", "team.html"] });
   await publish("bolt", 1, { "index.html": "1" });
+  // One agent at a time, until its user has paused it.
+  await expect(deploy("bolt", "deploy")).rejects.toThrow('"Update acme from the studio" has not ended');
+  await api.session.stop.mutate({ slug: update.slug, taskId: update.cardId });
   const other = await deploy("bolt", "deploy");
   expect(existsSync(join(place.worktreeDir, other.cardId, "deploy-record.json"))).toBe(false);
 

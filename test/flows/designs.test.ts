@@ -147,7 +147,7 @@ it("publishes a design with a password, and without the repository when nobody m
   expect(await host.read("/")).not.toContain("/joes/");
 });
 
-it("leads from a finished design to where it was published", async () => {
+it("leads from a finished design to where it was published, and to its pages", async () => {
   const { place, url, api } = await openDesignTeam();
   const brandDescription = "Bread\nwrite: output/bakery/index.html <h1>Bread</h1>\ncommit: A design";
   const { links } = await api.coworker.runDna.mutate({ projectName: "Bakery", brandDescription });
@@ -162,8 +162,52 @@ it("leads from a finished design to where it was published", async () => {
   await button(page, "Finish").click();
   await button(page, "Resume chat").first().waitFor();
   await button(page, "Preview").click();
-  await page.getByText("This design is published").waitFor();
   await page.getByRole("link", { name: "/joes/v1/" }).waitFor();
+  await button(page, "Bring them back").click();
+  await preview(page).getByRole("heading", { name: "Bread" }).waitFor();
+});
+
+it("brings an update of a live site to its client, and asks before it is finished without that", async () => {
+  const { place, url, api, cloud, host } = await openDesignTeam();
+  // A design that has gone live.
+  const brandDescription = "Bread\nwrite: output/bakery/index.html <h1>Bread</h1>";
+  const { links } = await api.coworker.runDna.mutate({ projectName: "Bakery", brandDescription });
+  const design = { slug: "vediza-dav", cardId: String(links?.boardCardId) };
+  await agentEvent(place.agentDir, "turn-end", undefined, AGENT_LIMIT);
+  await api.board.publishPreview.mutate({ ...design, clientSlug: "joes", mode: "new", author: "Pat" });
+  const [site] = cloud.sites.deployed;
+  Object.assign(site ?? {}, { status: "deployed", liveUrl: "https://bakery.example" });
+  const instructions = "write: output/joes/index.html <h1>Cake</h1>";
+  const { cardId } = await api.coworker.startSiteUpdate.mutate({ siteId: String(site?.id), instructions });
+  await agentEvent(place.agentDir, "turn-end", undefined, AGENT_LIMIT);
+  await expect
+    .poll(async () => (await api.session.get.query({ slug: design.slug, taskId: String(cardId) }))?.state, {
+      timeout: 30_000,
+    })
+    .toBe("review");
+
+  const page = await openCoworkPage(url);
+  await page
+    .getByRole("complementary", { name: "Recent work" })
+    .getByRole("button", { name: /^Update Bakery/ })
+    .click();
+  await button(page, "Finish").click();
+  const question = dialog(page, "This change is not published");
+  await question.getByText("The site is as it was. Publish first?").waitFor();
+  await question.getByRole("button", { name: "Back to publish" }).click();
+  await button(page, "Preview").click();
+  await preview(page).getByRole("heading", { name: "Cake" }).waitFor();
+  await button(page, "Publish").click();
+  // The client is known from the site.
+  await dialog(page, /^Publish/)
+    .getByRole("button", { name: "Publish v2" })
+    .click();
+  await page.getByRole("link", { name: "/joes/v2/" }).waitFor();
+  expect(await host.read("joes/v2/")).toContain("<h1>Cake</h1>");
+  expect(site?.repoPath).toMatch(new RegExp(`-${cardId?.slice(0, 6)}$`));
+  await page.keyboard.press("Escape");
+  await button(page, "Finish").click();
+  await page.getByText("card moved to Done.").waitFor();
 });
 
 it("makes a picture from a design's words, and pays for it once", async () => {

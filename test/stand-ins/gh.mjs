@@ -14,14 +14,18 @@ export function gh(root, args) {
   if (first === "api" && second?.startsWith("repos/")) return api(github, second.slice("repos/".length));
   if (first !== "repo") return undefined;
 
-  const repo = resolve(github, `${name}.git`);
+  const repo = resolve(github, `${name.replace(/\.git$/, "")}.git`);
   if (!repo.startsWith(`${github}/`) || !existsSync(repo)) {
     return {
       exit: 1,
       stderr: `GraphQL: Could not resolve to a Repository with the name '${name}'. (repository)\n`,
     };
   }
-  if (second === "view") return { stdout: `${JSON.stringify({ name: name.split("/").at(-1) })}\n` };
+  if (second === "view") {
+    const fullName = repo.slice(github.length + 1, -".git".length);
+    const known = { name: fullName.split("/").at(-1), url: `https://github.com/${fullName}` };
+    return { stdout: `${JSON.stringify(known)}\n` };
+  }
   if (second !== "clone") return undefined;
   const clone = ["clone", "--quiet", ...args.slice(5), repo, args[3]];
   const { status } = spawnSync("git", clone, { stdio: "inherit" });

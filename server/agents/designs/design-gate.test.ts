@@ -10,6 +10,7 @@ it.each([
   [{ previewUrl: "https://x", dnaRepoUrl: "https://github.com/a/b/tree/c" }, null],
   [{ previewUrl: "https://x" }, /^This design is not in the shared repo yet/],
   [{ previewUrl: "https://x", dnaSyncFailure }, /^This design is queued to sync/],
+  [{ dnaSyncFailure: { ...dnaSyncFailure, code: "live-site" } }, /^The live site does not have what/],
 ])("judges whether a card with %j may close", (card, refusal) => {
   const sentence = designCloseRefusal(card);
   if (refusal) expect(sentence).toMatch(refusal);

@@ -1,3 +1,4 @@
+import { LIVE_SITE_CODE } from "../../../common/designs/sync-failure.js";
 import type { Card } from "../../../common/records/board.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -20,6 +21,8 @@ export async function assertDesignCardClosable(
 export function designCloseRefusal(
   card: Pick<Card, "previewUrl" | "dnaRepoPath" | "dnaRepoUrl" | "dnaSyncFailure">,
 ): string | null {
+  if (card.dnaSyncFailure?.code === LIVE_SITE_CODE)
+    return "The live site does not have what this card has published last. Publish it again, then close the card.";
   if (card.dnaSyncFailure)
     return "This design is queued to sync to the shared repo and will unlock itself once it lands. It is not in the repo yet, so it cannot be closed.";
   // The change to a site with its own repository has an address there, and no place in the shared one.

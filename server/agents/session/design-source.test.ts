@@ -30,7 +30,10 @@ async function bring(design: Partial<Card>, repository: readonly string[]) {
   const designs: AgentsContext["designs"] = {
     ...ctx.designs,
     restoreDesignFromRepo: async (_, path) => restored.push(path) > 0 && repository.includes(path),
-    recoverDesignFromPages: async () => ({ pushed: true, repoPath: "new" }),
+    bringPublishedDesign: async (_, { cardId }) => {
+      await board.updateCard(cardId, { dnaRepoPath: "new" });
+      return "new";
+    },
   };
   const session = { ...(await sessionPlace(ctx, "designs", project, id)), card };
   await bringDesign({ ...ctx, designs }, session, "/work");

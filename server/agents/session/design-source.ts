@@ -11,12 +11,23 @@ export function changesLiveSite({ card, project }: Pick<CardSession, "card" | "p
   return Boolean(card.siteId) && project.repoPath === getDesignDnaRepoDir();
 }
 
-/** Puts what a design card goes on from into its new worktree. The card can be worked on without. */
+/** Whether a card's branch has to begin with something that was published. */
+export function goesOnFromPages({ card, project }: Pick<CardSession, "card" | "project">): boolean {
+  return Boolean(card.siteId || card.dnaRepoPath) && project.repoPath === getDesignDnaRepoDir();
+}
+
+/**
+ * Puts what a design card goes on from into its new worktree: the pages of its branch, with what was published since, else
+ * those of the shared repository. The card can be worked on without.
+ */
 export async function bringDesign(ctx: AgentsContext, session: CardSession, worktree: string): Promise<void> {
-  const { card } = session;
+  const { card, project } = session;
   const isInRepo = Boolean(card.dnaRepoPath || card.previewUrl);
-  // A live site's pages come with the branch, where newer work may lie over them.
-  const isBrought = isInRepo && (changesLiveSite(session) || (await bringSource(ctx, session, worktree)));
+  const place = { repo: project.repoPath, worktree };
+  const isBrought =
+    isInRepo &&
+    ((await ctx.designs.refreshPages(place, card, ctx.getCloudConfig())) ||
+      (await bringSource(ctx, session, worktree)));
   if (isInRepo && !isBrought) {
     logWarning("session.start", `could not restore or recover DNA source for ${card.id}`);
   }
@@ -26,27 +37,18 @@ export async function bringDesign(ctx: AgentsContext, session: CardSession, work
 
 /** From the shared repository, else from the published preview, which then goes into the repository as well. */
 async function bringSource(ctx: AgentsContext, session: CardSession, worktree: string): Promise<boolean> {
-  const { card, board } = session;
-  const { dnaRepoPath, previewUrl, previewClientSlug: clientSlug, previewVersion, dnaOutputSlug } = card;
-  if (dnaRepoPath && (await ctx.designs.restoreDesignFromRepo(worktree, dnaRepoPath, dnaOutputSlug)))
-    return true;
-  if (!previewUrl || !clientSlug) return false;
-  const { pushed, repoPath } = await ctx.designs
-    .recoverDesignFromPages({
-      cardId: card.id,
-      clientSlug,
-      title: card.title,
-      version: previewVersion ?? null,
-      previewUrl,
-      outputSlug: dnaOutputSlug,
-    })
+  const { slug, card } = session;
+  const { dnaRepoPath, previewUrl, dnaOutputSlug } = card;
+  const restore = (repoPath: string) => ctx.designs.restoreDesignFromRepo(worktree, repoPath, dnaOutputSlug);
+  if (dnaRepoPath && (await restore(dnaRepoPath))) return true;
+  if (!previewUrl) return false;
+  const repoPath = await ctx.designs
+    .bringPublishedDesign(ctx, { slug, cardId: card.id })
     .catch((error: unknown) => {
-      if (error instanceof FolderNotTrustedError) return { pushed: false, repoPath: undefined };
+      if (error instanceof FolderNotTrustedError) return null;
       throw error;
     });
-  if (!pushed || !repoPath) return false;
-  await board.updateCard(card.id, { dnaRepoPath: repoPath, dnaSyncFailure: null });
-  return ctx.designs.restoreDesignFromRepo(worktree, repoPath, dnaOutputSlug);
+  return repoPath !== null && restore(repoPath);
 }
 
 async function bringExample(

@@ -19,6 +19,7 @@ import { findAgentProblem } from "./agent-problem.js";
 import { isCardStopped, withCard } from "./card-queue.js";
 import { assertWorkingFolder, type CardSession, type SessionPlace, sessionPlace } from "./card-session.js";
 import { type AccessLines, composeBatchPrompt, prepareAccessLines } from "./compose-prompt.js";
+import { designToRevise } from "./feedback-on-design.js";
 import { launchAgent } from "./launch-agent.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
 import { type BaseFetch, fetchEachBaseOnce, prepareWorkspace } from "./prepare-workspace.js";
@@ -115,6 +116,8 @@ async function startOne(
   if (card?.columnId !== BACKLOG_COLUMN) return "gone";
   const session: CardSession = { ...place, card };
   if (await board.hasUnmetDependencies(cardId)) return { reason: "unmet dependencies" };
+  if (designToRevise(project, card))
+    return { reason: "a client's comment is applied by its design's own card; start it by itself" };
   if (!isAssignedTo(card, batch.person)) return { reason: "not assigned to you" };
   if (batch.freeSlots === 0) return { reason: "concurrency limit reached" };
   const problem = (await findAgentProblem(card)) ?? (await findFocusSession(ctx, cardId));

@@ -2,6 +2,7 @@ import { isInProgress } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { getDesignDnaRepoDir } from "../../store/paths.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
@@ -11,8 +12,9 @@ import { adoptSession, hasLivingAgent } from "./adopt-session.js";
 import { buildAgentCommand } from "./agent-command.js";
 import { findAgentProblem } from "./agent-problem.js";
 import { withCard } from "./card-queue.js";
-import { assertWorkingFolder, type CardSession, sessionPlace } from "./card-session.js";
+import { assertWorkingFolder, type CardSession, sessionPlace, slugOf } from "./card-session.js";
 import { composePrompts, prepareAccessLines } from "./compose-prompt.js";
+import { designToRevise } from "./feedback-on-design.js";
 import { launchAgent } from "./launch-agent.js";
 import { reportColumnChange } from "./move-card.js";
 import { prepareFolder } from "./prepare-folder.js";
@@ -20,6 +22,7 @@ import { prepareWorkspace } from "./prepare-workspace.js";
 import { stampPrimary } from "./primary-stamp.js";
 import { fetchTeamKnowledge, matchToScope, syncBrainAtStart } from "./project-cloud.js";
 import { assertAgentIsFree, makeWayForRevision, type Revision } from "./revision.js";
+import { prepareRevision } from "./session-procedures.js";
 
 export interface StartInput {
   /** A project's slug or id. */
@@ -37,6 +40,8 @@ export interface StartInput {
  */
 export async function startSession(ctx: AgentsContext, input: StartInput): Promise<Readonly<SessionRecord>> {
   assertPlainName(input.cardId, "card id");
+  const revision = input.revision ? null : await revisionOf(ctx, input);
+  if (revision) return startSession(ctx, revision);
   return withCard(input.cardId, async () => {
     const { session, hasAgent } = await openCard(ctx, input);
     if (input.revision) await assertAgentIsFree(ctx, session);
@@ -45,6 +50,19 @@ export async function startSession(ctx: AgentsContext, input: StartInput): Promi
     const adopted = !input.revision && (await hasAgent) ? await adoptSession(ctx, session) : null;
     return adopted ?? start(ctx, session, input);
   });
+}
+
+/** What a client's comment on a design has started: an agent on the design's own card. */
+async function revisionOf(ctx: AgentsContext, { slug, cardId }: StartInput): Promise<StartInput | null> {
+  const project = await ctx.registry.get(slug);
+  if (project?.repoPath !== getDesignDnaRepoDir()) return null;
+  const card = await (await ctx.getBoardManager(await slugOf(ctx, slug))).getCard(cardId);
+  if (!card || !designToRevise(project, card)) return null;
+  const { designCardId, revisionPrompt, threadIds } = await prepareRevision(ctx, {
+    slug,
+    feedbackCardId: cardId,
+  });
+  return { slug, cardId: designCardId, promptOverride: revisionPrompt, revision: { threadIds } };
 }
 
 interface OpenedCard {

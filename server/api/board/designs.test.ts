@@ -35,11 +35,12 @@ describe("resolveFeedbackCard", () => {
   });
 });
 
-it("notes on the cards which designs reached the shared repository", async () => {
+it("brings what the cards of the designs have published into the shared repository", async () => {
   const { call, ctx, board, add } = await openBoard();
   await expect(call.resyncDnaRepo()).rejects.toThrow("Vediza DAV project not found.");
   await ctx.registry.rename(slug, "Vediza DAV");
-  const [published, plain] = [await add("One"), await add("Two")];
+  const published = await add("One");
+  await add("Two");
   await board.updateCard(published, {
     previewUrl: "https://x.test",
     dnaSyncFailure: { code: "git-failed", reason: "", at: "" },
@@ -48,8 +49,6 @@ it("notes on the cards which designs reached the shared repository", async () =>
   vi.mocked(backfillDnaDesigns).mockResolvedValueOnce({ backfilled: 1, results });
   expect(await call.resyncDnaRepo()).toEqual({ backfilled: 1, results });
   expect(vi.mocked(backfillDnaDesigns).mock.lastCall?.[0].map(({ id }) => id)).toEqual([published]);
-  expect(await board.getCard(published)).toMatchObject({ dnaRepoPath: "clients/a/b", dnaSyncFailure: null });
-  expect(await board.getCard(plain)).not.toHaveProperty("dnaRepoPath");
 });
 
 it("publishes nothing while the organization has not set it up", async () => {

@@ -2,6 +2,7 @@ import { isClientSlug } from "../../../common/designs/slugs.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { bringPublishedDesign } from "../../sites/publish/bring-published.js";
 import { nextKnownVersion } from "../../sites/publish/take-version.js";
 import { backfillDnaDesigns } from "../../sites/repo/backfill-designs.js";
 import {
@@ -65,17 +66,16 @@ export async function updateClientAliases({
   return OK;
 }
 
-/** Brings published designs that the shared repository lacks into it, and notes on their cards where they are. */
+/** Brings published designs that the shared repository lacks into it. */
 export async function resyncDnaRepo(ctx: ServerContext) {
   const projects = await ctx.registry.listWithSlugs();
   const project = projects.find(({ name }) => name === DESIGN_DNA_PROJECT_NAME);
   if (!project) throw new RpcError("NOT_FOUND", `${DESIGN_DNA_PROJECT_NAME} project not found.`);
   const board = await ctx.getBoardManager(project.slug);
   const published = (await board.getCards()).filter(({ previewUrl }) => previewUrl);
-  const { notAllowed, ...result } = await backfillDnaDesigns(published);
-  for (const { cardId, copied, repoPath } of result.results) {
-    if (copied && repoPath) await board.updateCard(cardId, { dnaRepoPath: repoPath, dnaSyncFailure: null });
-  }
+  const { notAllowed, ...result } = await backfillDnaDesigns(published, (cardId) =>
+    bringPublishedDesign(ctx, { slug: project.slug, cardId }),
+  );
   if (notAllowed) throw notAllowed;
   return result;
 }

@@ -1,5 +1,5 @@
 import { cardDesignLink, notesData } from "../../../common/design-link.js";
-import { clientSlugFromTitle, designRepoSlug } from "../../../common/designs/slugs.js";
+import { cardDesign } from "../../../common/designs/card-design.js";
 import type { Card } from "../../../common/records/board.js";
 import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
@@ -60,13 +60,12 @@ async function recordRevision(board: ProjectBoard, feedback: Readonly<Card>): Pr
   const design = await board.getCard(link.designCardId);
   if (!design) return;
   const { feedbackId } = notesData(feedback.notes);
-  const designTitle = design.previewTitle || design.title;
+  const { client, title, folder } = cardDesign(design);
   await recordDesignRevision({
-    clientSlug: design.previewClientSlug || clientSlugFromTitle(design.title),
-    designSlug: designRepoSlug(design.title, design.id),
+    ...{ clientSlug: client, designSlug: folder },
     feedbackId: typeof feedbackId === "string" && feedbackId ? feedbackId : feedback.id,
     feedbackBody: feedback.prompt ?? "",
-    designTitle,
+    designTitle: title,
     version: link.version || (design.previewVersion ?? null),
   });
 }

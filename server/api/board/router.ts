@@ -3,6 +3,7 @@ import { findTrashWork } from "../../agents/cards/delete-card.js";
 import { publishPreview } from "../../sites/publish/publish-preview.js";
 import { listRepoDesigns } from "../../sites/repo/repo-designs.js";
 import { listDnas, listShowcaseSlugs } from "../../sites/showcase/showcase.js";
+import { hasUnpublishedChange } from "../../sites/updates/unpublished-change.js";
 import { procedure, router } from "../procedures.js";
 import { agentCreateCards } from "./agent-create-cards.js";
 import { listAvailableCommands, listAvailableMcps, listAvailableSkills } from "./agent-lists.js";
@@ -171,6 +172,9 @@ const designProcedures = {
   publishPreview: procedure
     .input(inputs.publication)
     .mutation(({ ctx, input }) => publishPreview(ctx, input)),
+  hasUnpublishedChange: procedure
+    .input(inputs.card)
+    .query(({ ctx, input }) => hasUnpublishedChange(ctx, input)),
   resyncDnaRepo: procedure.mutation(({ ctx }) => resyncDnaRepo(ctx)),
   dnaDesigns: procedure.query(() => listRepoDesigns()),
   listDnas: procedure.query(() => listDnas()),

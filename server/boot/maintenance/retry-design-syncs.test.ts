@@ -9,42 +9,30 @@ const design = (id: string, more: Partial<Card>): Card => ({
   ...more,
 });
 
-it("tries designs again that did not reach the shared repository", async () => {
+it("tries designs again that did not reach the shared repository, but for live sites", async () => {
   const cards = [
     design("fine", { previewUrl: "https://a.test" }),
-    design("late", {
-      previewUrl: "https://b.test",
-      previewClientSlug: "kim",
-      dnaSyncTitle: "Late",
-      previewVersion: 2,
-      dnaOutputSlug: "kim-late",
-      dnaSyncFailure: failure,
-    }),
+    design("late", { previewUrl: "https://b.test", dnaSyncFailure: failure }),
     design("unpublished", { dnaSyncFailure: failure }),
     design("broken", { previewUrl: "https://c.test", dnaSyncFailure: failure }),
+    design("live now", { previewUrl: "https://d.test", dnaSyncFailure: failure }),
+    design("live", { previewUrl: "https://e.test", dnaSyncFailure: { ...failure, code: "live-site" } }),
   ];
-  const asked: unknown[] = [];
+  const asked: string[] = [];
   const changes: unknown[] = [];
   const result = await retryDesignSyncs({
     getCards: async () => cards,
-    async recover(input) {
-      asked.push(input);
-      if (input.cardId === "broken") throw new Error("gone");
-      return { pushed: true, repoPath: "clients/kim/late" };
+    async bring(id) {
+      asked.push(id);
+      if (id === "broken") throw new Error("gone");
+      return id === "late" ? { pushed: true } : { pushed: false, code: "live-site" };
     },
     async updateCard(id, patch) {
       changes.push([id, patch]);
       return design(id, patch);
     },
   });
-  expect(result).toEqual({ retried: 3, fixed: 1 });
-  expect(asked[0]).toEqual({
-    cardId: "late",
-    clientSlug: "kim",
-    title: "Late",
-    version: 2,
-    previewUrl: "https://b.test",
-    outputSlug: "kim-late",
-  });
-  expect(changes).toEqual([["late", { dnaRepoPath: "clients/kim/late", dnaSyncFailure: null }]]);
+  expect(result).toEqual({ retried: 4, fixed: 1 });
+  expect(asked).toEqual(["late", "broken", "live now"]);
+  expect(changes).toEqual([["live now", { dnaSyncFailure: { ...failure, code: "live-site" } }]]);
 });

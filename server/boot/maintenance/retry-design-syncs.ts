@@ -1,24 +1,29 @@
+import { LIVE_SITE_CODE } from "../../../common/designs/sync-failure.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
-import type { AgentsContext } from "../../agents/context.js";
 import type { ServerContext } from "../../api/context.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
+import { bringPublishedDesign } from "../../sites/publish/bring-published.js";
+import { takeBackCutOffUploads } from "../../sites/repo/uploads-under-way.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 
 type DesignSync = Pick<ProjectBoard, "getCards" | "updateCard"> & {
-  recover: AgentsContext["designs"]["recoverDesignFromPages"];
+  bring(cardId: string): Promise<{ pushed: boolean; reason?: string; code?: string }>;
 };
 
 /** Brings published designs into the shared repository that did not get there when they were published. */
 export async function retryAllDesignSyncs(ctx: ServerContext, signal?: AbortSignal): Promise<void> {
   try {
+    await takeBackCutOffUploads();
     const project = (await ctx.registry.listWithSlugs()).find(({ name }) => name === DESIGN_DNA_PROJECT_NAME);
     if (!project) return;
-    const board = await ctx.getBoardManager(project.slug);
+    const { slug } = project;
+    const board = await ctx.getBoardManager(slug);
     const { fixed } = await retryDesignSyncs(
       {
         getCards: () => board.getCards(),
         updateCard: (id, patch) => board.updateCard(id, patch),
-        recover: ctx.designs.recoverDesignFromPages,
+        // Each machine of the team tries, and one has the files.
+        bring: (cardId) => bringPublishedDesign(ctx, { slug, cardId }, { mayCrawl: false }),
       },
       signal,
     );
@@ -29,28 +34,22 @@ export async function retryAllDesignSyncs(ctx: ServerContext, signal?: AbortSign
 }
 
 export async function retryDesignSyncs(
-  { getCards, updateCard, recover }: DesignSync,
+  { getCards, updateCard, bring }: DesignSync,
   signal?: AbortSignal,
 ): Promise<{ retried: number; fixed: number }> {
   const cards = await getCards().catch(() => []);
-  const failed = cards.filter(({ dnaSyncFailure }) => dnaSyncFailure);
+  const failed = cards.filter(
+    ({ dnaSyncFailure }) => dnaSyncFailure && dnaSyncFailure.code !== LIVE_SITE_CODE,
+  );
   let fixed = 0;
-  for (const card of failed) {
-    const { id, previewUrl, dnaSyncClientSlug, previewClientSlug, dnaSyncTitle, title, previewVersion } =
-      card;
+  for (const { id, previewUrl, dnaSyncFailure } of failed) {
     if (!previewUrl || signal?.aborted) continue;
     try {
-      const { pushed, repoPath } = await recover({
-        cardId: id,
-        clientSlug: dnaSyncClientSlug || previewClientSlug || "",
-        title: dnaSyncTitle || title,
-        version: previewVersion ?? null,
-        previewUrl,
-        outputSlug: card.dnaOutputSlug,
-      });
-      if (!pushed || signal?.aborted) continue;
-      await updateCard(id, { dnaRepoPath: repoPath, dnaSyncFailure: null });
-      fixed += 1;
+      const { pushed, code } = await bring(id);
+      if (pushed) fixed += 1;
+      // Its site has gone live since. Whoever closes the card has to know that nothing comes by itself any more.
+      else if (code === LIVE_SITE_CODE && dnaSyncFailure)
+        await updateCard(id, { dnaSyncFailure: { ...dnaSyncFailure, code } });
     } catch {
       // The next pass tries this one again.
     }

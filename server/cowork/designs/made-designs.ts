@@ -3,6 +3,9 @@ import { cardDesignLink, type DesignLink, notesData } from "../../../common/desi
 import { type DesignPage, designPages } from "../../../common/designs/pages.js";
 import { isDesignSlug } from "../../../common/designs/slugs.js";
 import { cardDesignOutputPath } from "../../agents/designs/design-output.js";
+import { sessionPlace } from "../../agents/session/card-session.js";
+import { bringWorktreeBack } from "../../agents/session/prepare-workspace.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
 
 const FEEDBACK_COLUMN = "client-feedback";
@@ -21,6 +24,18 @@ export async function dnaPreview(cardId: string, outputSlug?: string): Promise<D
   if (!files.includes("index.html")) return { ready: false, pages: [], base: "" };
   const base = outputSlug && isDesignSlug(outputSlug) ? `${outputSlug}/` : "";
   return { ready: true, pages: designPages(files), base };
+}
+
+/** Makes the folder of a finished design again, so that its pages can be looked at and published. Starts no agent. */
+export async function bringDesignBack(
+  ctx: CoworkContext,
+  { slug, cardId }: { slug: string; cardId: string },
+): Promise<{ isBack: boolean }> {
+  const project = await ctx.registry.get(slug);
+  const place = project && (await sessionPlace(ctx, slug, project, cardId));
+  const card = await place?.board.getCard(cardId);
+  if (!place || !card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
+  return { isBack: (await bringWorktreeBack(ctx, { ...place, card })) !== null };
 }
 
 interface FeedbackCard {

@@ -11,6 +11,8 @@ import type { CoworkContext } from "../context.js";
 
 export interface DnaRequest {
   projectName: string;
+  /** Whose it is. Publishing begins with it. */
+  clientSlug?: string | undefined;
   domain: string;
   competitors: string[];
   brandDescription: string;
@@ -63,6 +65,7 @@ async function createDesignCard(
         skills: ["dna"],
         autoCommit: true,
         dnaOutputSlug: outputSlug,
+        previewClientSlug: request.clientSlug?.trim() || undefined,
         dnaExampleUploadId: request.exampleUploadId,
       },
       item: id,
@@ -78,7 +81,7 @@ async function createDesignCard(
 }
 
 async function briefOf(ctx: CoworkContext, request: DnaRequest): Promise<DesignBrief> {
-  const { projectName: _, exampleUploadId, ...brief } = request;
+  const { projectName: _, clientSlug: __, exampleUploadId, ...brief } = request;
   const [upload, recentSelections] = await Promise.all([
     exampleUploadId ? ctx.designs.resolveStoredUpload(exampleUploadId) : null,
     ctx.newDesigns.recentSelections(),

@@ -78,16 +78,19 @@ describe("publishPreview", () => {
     expect(await host.read("acme/v1/")).toBe("open");
   });
 
-  it("gives way to a colleague who was faster with the same number", async () => {
+  it.each([
+    ["the same number", 1, 2],
+    ["a design that has gone on to a higher one since", 3, 4],
+  ])("gives way to a colleague who was faster with %s", async (_, taken, next) => {
     const { ctx, slug, shared, host, addDesign } = await openPublishing();
     const { id } = await addDesign("Acme", PAGES);
-    const theirs = { "clients/acme/theirs/dna.json": JSON.stringify({ version: 1 }) };
+    const theirs = { "clients/acme/theirs/dna.json": JSON.stringify({ version: taken }) };
     // Their push arrives after this machine has looked.
     host.beforeRead = () => shared.colleague.push(theirs);
     const published = await publishPreview(ctx, { slug, cardId: id, clientSlug: "acme" });
-    expect(published).toMatchObject({ version: 2, url: `${host.url}/acme/v2/` });
+    expect(published).toMatchObject({ version: next, url: `${host.url}/acme/v${next}/` });
     expect(await host.read("acme/v1/")).toBeNull();
-    expect(await host.read("acme/v2/")).toBe(PAGES["index.html"]);
+    expect(await host.read(`acme/v${next}/`)).toBe(PAGES["index.html"]);
   });
 
   it("publishes nothing without the repository, unless the user wants it and may not write there", async () => {

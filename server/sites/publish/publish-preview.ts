@@ -1,20 +1,20 @@
+import { cardDesign } from "../../../common/designs/card-design.js";
 import type { GeoResult } from "../../../common/designs/geo.js";
 import { designVersionUrl } from "../../../common/designs/object-key.js";
-import { clientSlugFromTitle, isClientSlug } from "../../../common/designs/slugs.js";
+import { isClientSlug, withoutMark } from "../../../common/designs/slugs.js";
 import { type DnaSyncFailure, describeDnaSyncFailure } from "../../../common/designs/sync-failure.js";
 import type { Card } from "../../../common/records/board.js";
 import type { AgentsContext } from "../../agents/context.js";
-import { ENDPOINTS } from "../../lib/endpoints.js";
-import { errorMessage, logFailure, logWarning } from "../../lib/log.js";
+import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import type { CardChanges } from "../../store/board/board-store.js";
 import { ORG_NOT_SET_UP_MESSAGE, requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { type PushedDesign, pushDesignToDnaRepo } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
+import { uploadPushed } from "../repo/uploads-under-way.js";
 import { normalizePublicUrl } from "../showcase/shared-history.js";
-import { assertSiteUnchanged, beginSitePublish, bringSite, sitePushed } from "../updates/site-publish.js";
+import { assertSiteUnchanged, beginSitePublish, bringSite } from "../updates/site-publish.js";
 import { afterPublish, type PublishedVersion } from "./after-publish.js";
 import { findGeoDetector, runGeoCheck } from "./geo-check.js";
 import { findPreviewSource } from "./preview-source.js";
@@ -60,18 +60,21 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
   if (!card) throw new RpcError("NOT_FOUND", `Card "${request.cardId}" not found`);
   const target = publishTarget(ctx);
   const source = await findPreviewSource(ctx, { ...request, slug, project, card });
-  const title = request.previewTitle?.trim() || card.previewTitle || card.title;
+  const known = cardDesign(card);
+  const previewTitle = withoutMark(request.previewTitle?.trim() ?? "");
+  const title = previewTitle || known.title;
   const clientSlug = request.clientSlug && isClientSlug(request.clientSlug) ? request.clientSlug : undefined;
   const publicSlug = clientSlug ?? slug;
-  const site = await beginSitePublish(ctx, { ...source, slug, project, card });
+  const checkout = source.workspace === project.repoPath ? null : source.workspace;
+  const site = await beginSitePublish(ctx, { dir: source.dir, checkout, slug, project, card });
   // It takes as long as the rest, and says nothing that the rest needs.
   const geo = checkGeo(source.dir).catch(() => null);
 
   const current = versionUnder(card, publicSlug);
   const isReplaced = request.mode === "replace" && current !== undefined;
   const numbers: TakenVersion[] = [];
-  const nextVersion = async () => {
-    const taken = await takeVersion(ctx, publicSlug);
+  const nextVersion = async (highest?: number) => {
+    const taken = await takeVersion(ctx, publicSlug, highest);
     numbers.push(taken);
     return { version: taken.version, url: designVersionUrl(target.r2BaseUrl, publicSlug, taken.version) };
   };
@@ -83,35 +86,33 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
         : { version: kept, url: designVersionUrl(target.r2BaseUrl, publicSlug, kept) };
     const upload = (version: number) =>
       publishDesignToR2({ ...target, sourceDir: source.dir, slug: publicSlug, version, isReplaced });
-    const repoClient = clientSlug ?? (card.previewClientSlug || clientSlugFromTitle(card.title));
+    const design = { client: clientSlug ?? known.client, title };
     const { uploaded, push } = await guarded(
       site.isInRepo
         ? async () =>
             (await bringSite(site)) ??
             pushDesignToDnaRepo(
-              { cardId: card.id, clientSlug: repoClient, title, ...first, outputDir: source.dir },
-              { ...(!isReplaced && { nextVersion }), check: (clone) => assertSiteUnchanged(site, clone) },
+              { cardId: card.id, clientSlug: design.client, title, ...first, outputDir: source.dir },
+              {
+                ...(!isReplaced && { nextVersion }),
+                check: (clone) => assertSiteUnchanged(site, clone),
+                isUploadNext: true,
+              },
             )
         : null,
-      async (result) => {
-        if (result?.pushed) await sitePushed(site, result);
-        return upload(result?.version ?? first.version);
-      },
-      request.publishWithoutRepo === true,
+      async (result) => uploadPushed(result?.upload, () => upload(result?.version ?? first.version)),
+      { isWithoutRepo: request.publishWithoutRepo === true, isLive: site.isLive },
     );
 
     const publishedAt = new Date().toISOString();
+    const author = request.author?.trim();
+    const live = { ...uploaded, publishedAt, clientSlug, brain: target.brain, ...(author && { author }) };
     const published: PublishedVersion = {
-      ...{ site, slug, project, card, title, clientSlug, repoClient, publishedAt, isReplaced, push },
+      ...{ site, push, design, live, isReplaced, reviewPassword: request.reviewPassword ?? undefined },
       ...(current !== undefined && { older: { version: current, url: card.previewUrl ?? null } }),
-      ...{ url: uploaded.url, version: uploaded.version, sourceDir: source.dir, brain: target.brain },
-      ...{ author: request.author?.trim(), reviewPassword: request.reviewPassword ?? undefined },
     };
-    await board.updateCard(card.id, cardChanges(published, request)).catch((error: unknown) => {
-      logFailure("publish", `${card.id} doesn't know of its version ${uploaded.version}`, error);
-    });
     return {
-      ...(await afterPublish(ctx, published, geo)),
+      ...(await afterPublish(ctx, published, previewTitle ? { previewTitle } : {}, geo)),
       ...{ url: uploaded.url, version: uploaded.version, publishedAt },
       ...{ sourceDir: source.dir, workspaceRoot: source.workspace, sourceStrategy: source.strategy },
       sourceCandidates: source.candidates ?? [],
@@ -146,7 +147,7 @@ async function checkGeo(folder: string): Promise<GeoResult | null> {
 async function guarded<Uploaded>(
   push: (() => Promise<PushedDesign>) | null,
   upload: (push: PushedDesign | null) => Promise<Uploaded>,
-  isWithoutRepo: boolean,
+  { isWithoutRepo, isLive }: { isWithoutRepo: boolean; isLive: boolean },
 ): Promise<{ uploaded: Uploaded; push: PushedDesign | null }> {
   try {
     if (!push) return { uploaded: await upload(null), push: null };
@@ -155,33 +156,11 @@ async function guarded<Uploaded>(
   } catch (error) {
     if (error instanceof RpcError) throw error;
     if (error instanceof DnaPushBlockedError)
-      throw new RpcError("PRECONDITION_FAILED", error.message, { type: error.name, push: error.push });
+      throw new RpcError("PRECONDITION_FAILED", error.message, {
+        type: error.name,
+        push: error.push,
+        isLive,
+      });
     throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || "Failed to publish preview");
   }
-}
-
-/** What the card has to remember of the version, and of the way into the shared repository. */
-function cardChanges(
-  { site, url, version, publishedAt, push, repoClient, title }: PublishedVersion,
-  { previewTitle, clientSlug }: PreviewRequest,
-): CardChanges {
-  const preview: CardChanges = {
-    ...site.own,
-    ...{ previewUrl: url, previewVersion: version, previewPublishedAt: publishedAt },
-    ...(previewTitle?.trim() && { previewTitle: previewTitle.trim() }),
-    ...(clientSlug && { previewClientSlug: clientSlug }),
-  };
-  if (!push) return preview;
-  const sync = { dnaSyncClientSlug: repoClient, dnaSyncTitle: title };
-  if (push.pushed) {
-    const repo = dnaRepo();
-    return {
-      ...{ ...preview, ...sync, dnaRepoPath: push.repoPath, dnaSyncFailure: null },
-      ...(repo && { dnaRepoUrl: `https://${ENDPOINTS.githubHost}/${repo}` }),
-    };
-  }
-  const reason = push.reason ?? "";
-  logWarning("dna-git", `design not pushed: ${reason}`);
-  const dnaSyncFailure = { code: push.code ?? "git-failed", reason, at: publishedAt };
-  return { ...preview, ...sync, dnaSyncFailure };
 }

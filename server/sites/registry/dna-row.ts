@@ -1,4 +1,4 @@
-import { withoutPalette } from "../../../common/designs/slugs.js";
+import { withoutMark } from "../../../common/designs/slugs.js";
 import { isObject, type JsonObject } from "../../../common/json.js";
 import { oneLine } from "../../../common/one-line.js";
 import type { DeployedSite, SiteChanges } from "../../../common/records/deployed-site.js";
@@ -44,7 +44,7 @@ export function rowFromDna(
   const address = deploy?.liveUrl?.trim() ?? "";
   const liveUrl = /^https?:\/\/\S+$/i.test(address) ? address : null;
   return {
-    name: oneLine(withoutPalette(title)),
+    name: oneLine(withoutMark(title)),
     clientSlug: oneLine(client),
     repo,
     repoPath,

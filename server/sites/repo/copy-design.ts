@@ -1,7 +1,7 @@
 import { copyFile, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { designPlaceOf, repoPathOf } from "../../../common/designs/repo-path.js";
-import { withoutPalette } from "../../../common/designs/slugs.js";
+import { withoutMark } from "../../../common/designs/slugs.js";
 import type { DnaSyncCode } from "../../../common/designs/sync-failure.js";
 import { resolvesInside } from "../../agents/git/inside.js";
 import { entryExists } from "../../lib/file-there.js";
@@ -65,7 +65,7 @@ export async function copyDesignIntoRepo(
   const { client, design } = designPlaceOf(input.clientSlug, input.title, input.cardId);
   await mergeDnaRecord(target, {
     client,
-    title: withoutPalette(input.title),
+    title: withoutMark(input.title),
     design,
     version: input.version,
     previewUrl: input.url,

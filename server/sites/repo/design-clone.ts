@@ -145,6 +145,7 @@ export class DesignClone {
 
   /** Drops commits that the remote won't have, or each later push would fail of them. Their files stay. */
   private async takeBack(branch: string | null, target: string | undefined): Promise<void> {
+    for (const commit of this.own) commit.id = null;
     if (target) await cloneGit(this.dir, ["reset", "-q", target]);
     else {
       await cloneGit(this.dir, ["update-ref", "-d", `refs/heads/${branch}`]);

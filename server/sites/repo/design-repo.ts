@@ -5,6 +5,7 @@ import { logFailure } from "../../lib/log.js";
 import { withNamedLock } from "../../store/named-lock.js";
 import { getDesignRepoDir } from "../../store/paths.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
+import { confirmClone, putOtherCloneAside } from "./clone-of-org.js";
 import { asDnaGitError, BEHIND, DesignClone, type OwnCommit } from "./design-clone.js";
 import { DnaGitError } from "./dna-git-error.js";
 import { cloneDesignRepo, requireGitHub } from "./github.js";
@@ -26,6 +27,9 @@ export interface RepoTimes {
   /** How old a lock of git's is that nobody holds any more. */
   deadLockMs?: number;
 }
+
+/** Begins the message of whatever the studio has changed in the clone. By it a card's own pushes are told apart. */
+export const STUDIO_EDIT = "studio edit";
 
 /** A design with its videos may be on its way for an hour, and another one before it. */
 const TIMES: RepoTimes = { lock: { staleMs: 10_000, patienceMs: 7_200_000 } };
@@ -66,7 +70,11 @@ export function withClone<T>(task: (clone: DesignClone) => Promise<T>, times = T
     "dna-git",
     async () => {
       const dir = getDesignRepoDir();
-      if (!(await isDesignRepoHere())) await cloneDesignRepo(dnaRepo(), dir);
+      if (await isDesignRepoHere()) await putOtherCloneAside(dir, dnaRepo());
+      if (!(await isDesignRepoHere())) {
+        await cloneDesignRepo(dnaRepo(), dir);
+        confirmClone(dir, dnaRepo());
+      }
       await assertFolderTrusted(dir, "git");
       try {
         await repairClone(dir, times);

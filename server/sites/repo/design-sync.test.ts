@@ -6,11 +6,12 @@ import { git } from "../../../test/bench/index.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { openPublishing } from "../publish/publishing.fixture.js";
-import { backfillDnaDesigns, pushDesignBatch } from "./backfill-designs.js";
+import { backfillDnaDesigns } from "./backfill-designs.js";
 import { crawlPublishedSite } from "./crawl-site.js";
 import { openSharedRepo, writeText } from "./design-repo.fixture.js";
 import { pushDesignToDnaRepo } from "./push-design.js";
-import { bringDesignIntoRepo } from "./recover-design.js";
+import { recoverDesignFromPages } from "./recover-design.js";
+import { listRepoDesigns } from "./repo-designs.js";
 import { restoreDesignFromRepo } from "./restore-design.js";
 
 const design = { cardId: "abcdef12", clientSlug: "acme", title: "Home", version: 2 };
@@ -45,7 +46,16 @@ describe("pushDesignToDnaRepo", () => {
   });
 });
 
-describe("bringDesignIntoRepo", () => {
+it("tells why an organization's first design was refused, and lists nothing", async () => {
+  const shared = await openSharedRepo(null);
+  shared.github.declineFilesAbove("acme/designs", 10);
+  await writeText(join(outputOf(design.cardId), "index.html"), "x".repeat(20));
+  const refused = await pushDesignToDnaRepo({ ...design, url: null, outputDir: null });
+  expect(refused).toMatchObject({ pushed: false, reason: expect.stringContaining("GH001") });
+  expect(await listRepoDesigns()).toMatchObject({ designs: [] });
+});
+
+describe("recoverDesignFromPages", () => {
   const pages = {
     "index.html":
       '<a href="about/">x</a><a href="/other/v1/">x</a><img src="img/a%20b.svg"><link href="a.css">',
@@ -56,36 +66,32 @@ describe("bringDesignIntoRepo", () => {
     "img/c.png": "png",
   };
 
-  it("takes this machine's files, else the published pages", async () => {
+  it("takes all that the published pages name", async () => {
     const { shared, host } = await openPublishing();
     for (const [path, text] of Object.entries({ ...pages, "../../other/v1/index.html": "Another client's" }))
       host.files.set(join("designs/acme/v2", path), Buffer.from(text));
-    const input = { ...design, previewUrl: `${host.url}/acme/v2/` };
-    expect(await bringDesignIntoRepo(input)).toMatchObject({ pushed: true, repoPath: REPO_PATH });
+    const input = { ...design, url: `${host.url}/acme/v2/`, outputDir: null };
+    expect(await recoverDesignFromPages(input)).toMatchObject({ pushed: true, repoPath: REPO_PATH });
     expect((await shared.subjects())[0]).toBe("resync acme/home-abcdef from Pages v2");
     const files = await git(shared.origin, "ls-tree", "-r", "--name-only", "main", `${REPO_PATH}/output/`);
     expect(files.split("\n").map((path) => path.slice(`${REPO_PATH}/output/`.length))).toEqual(
       Object.keys(pages).sort(),
     );
-
-    await writeText(join(outputOf(design.cardId), "index.html"), "built here");
-    expect(await bringDesignIntoRepo(input)).toMatchObject({ pushed: true });
-    expect(await shared.published(`${REPO_PATH}/output/index.html`)).toBe("built here");
   });
 
   it("puts no part of a site in the place of a whole one", async () => {
     const { shared, cloud: _, host } = await openPublishing();
     await shared.colleague.push({ [`${REPO_PATH}/output/index.html`]: "whole" });
     host.files.set("designs/acme/v2/index.html", Buffer.from("part"));
-    const input = { ...design, previewUrl: `${host.url}/acme/v2/` };
+    const input = { ...design, url: `${host.url}/acme/v2/`, outputDir: null };
     const crawl = vi.fn(async (...args: Parameters<typeof crawlPublishedSite>) => ({
       ...(await crawlPublishedSite(...args)),
       truncated: true,
     }));
-    expect(await bringDesignIntoRepo(input, crawl)).toMatchObject({ pushed: false });
+    expect(await recoverDesignFromPages(input, crawl)).toMatchObject({ pushed: false });
     expect(await shared.published(`${REPO_PATH}/output/index.html`)).toBe("whole");
     host.files.clear();
-    expect(await bringDesignIntoRepo(input)).toMatchObject({ reason: "crawl produced no pages" });
+    expect(await recoverDesignFromPages(input)).toMatchObject({ reason: "crawl produced no pages" });
   });
 
   it("stops a crawl at its limits", async () => {
@@ -106,39 +112,28 @@ describe("backfilling", () => {
       { id: "1", title: "One", previewUrl: "https://x.test" },
       { id: "2", title: "Two" },
       { id: "3", title: "Three", previewUrl: "https://x.test", dnaRepoPath: "clients/a/b" },
-      { id: "4", title: "Four", previewUrl: "https://x.test", previewClientSlug: "kim" },
+      {
+        id: "own",
+        title: "Own",
+        previewUrl: "https://x.test",
+        dnaRepoUrl: "https://github.com/a/own/tree/x",
+      },
+      { id: "4", title: "Four", previewUrl: "https://x.test" },
       { id: "5", title: "Five", previewUrl: "https://x.test" },
     ];
     const refusal = new FolderNotTrustedError({ root: "/dna", displayName: "dna" }, "git");
     const asked: string[] = [];
-    const result = await backfillDnaDesigns(cards, async ({ cardId, clientSlug }) => {
-      asked.push(`${cardId} ${clientSlug}`);
+    const result = await backfillDnaDesigns(cards, async (cardId) => {
+      asked.push(cardId);
       if (cardId === "4") throw refusal;
       return { pushed: true, repoPath: "clients/one" };
     });
-    expect(asked).toEqual(["1 one", "4 kim"]);
+    expect(asked).toEqual(["1", "4"]);
     expect(result).toMatchObject({
       backfilled: 1,
       results: [{ cardId: "1", copied: true }],
       notAllowed: refusal,
     });
-  });
-
-  it("copies what lies here in one commit", async () => {
-    const shared = await openSharedRepo();
-    await writeText(join(outputOf("one"), "index.html"), "1");
-    await writeText(join(outputOf("two"), "index.html"), "2");
-    const inputs = ["one", "two", "three"].map((cardId) => ({
-      ...{ cardId, clientSlug: "acme", title: cardId, version: 1, url: null, outputDir: null },
-    }));
-    expect(await pushDesignBatch(inputs)).toMatchObject({
-      ...{ pushed: 2, committed: true },
-      results: [{ copied: true }, { copied: true }, { reason: "no local output on this machine" }],
-    });
-    expect((await shared.subjects())[0]).toBe("backfill 2 DNA designs");
-    shared.github.removeRepo("acme/designs");
-    const failed = await pushDesignBatch(inputs);
-    expect(failed).toMatchObject({ pushed: 0, results: [{ copied: false }, { copied: false }, {}] });
   });
 });
 

@@ -1,4 +1,5 @@
 import { getDesignRepoDir } from "../../store/paths.js";
+import { isCloneOf } from "./clone-of-org.js";
 import { isDesignRepoHere } from "./design-repo.js";
 import { GH_LOGIN_HINT, ghAuthed, ghAvailable, ghRepoExists } from "./github.js";
 import { dnaRepo } from "./repo-name.js";
@@ -22,7 +23,7 @@ export async function dnaGitStatus(checks = { ghAvailable, ghAuthed, ghRepoExist
   return {
     ghInstalled: isInstalled,
     ghAuthed: isSignedIn,
-    cloned: await isDesignRepoHere(),
+    cloned: (await isDesignRepoHere()) && (!repo || (await isCloneOf(getDesignRepoDir(), repo))),
     repoDir: getDesignRepoDir(),
     loginHint: GH_LOGIN_HINT,
     ...(repo && { repo }),

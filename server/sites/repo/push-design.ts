@@ -8,21 +8,30 @@ import { cardDesignOutputPath } from "../../agents/designs/design-output.js";
 import { errorMessage } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { listDesignRepoFiles } from "../publish/design-files.js";
+import { cloneGitLine } from "./clone-git.js";
 import { copyDesignIntoRepo, type DnaPushInput, repoPathOfInput } from "./copy-design.js";
 import { type DesignRepo, withDesignRepo } from "./design-repo.js";
 import { DnaGitError } from "./dna-git-error.js";
 import { mergeDnaRecord } from "./dna-record.js";
+import { beginUpload, endUpload, uploadMark } from "./uploads-under-way.js";
 
 export interface PushOptions {
   /** The folder below `output` in which the card's agent builds. */
   outputSlug?: string | null;
-  /** Gives another number when a colleague was faster with this one, and the address that goes with it. */
-  nextVersion?(): Promise<{ version: number; url: string }>;
+  /** Gives a number above this one when a colleague was faster with it, and the address that goes with it. */
+  nextVersion?(highest: number): Promise<{ version: number; url: string }>;
+  /** The pages go to their address afterwards. Until `endUpload`, the push can be taken back. */
+  isUploadNext?: boolean;
   /** Looks at the newest state of the repository before anything in it is replaced. Throws to stop the push. */
   check?(dir: string): Promise<void>;
 }
 
-export type PushedDesign = DnaPushResult & Partial<Pick<DnaPushInput, "version" | "url">>;
+export interface PushedDesign extends DnaPushResult, Partial<Pick<DnaPushInput, "version" | "url">> {
+  /** The pages as they were pushed, among the objects of the clone. */
+  tree?: string;
+  /** The upload that the push was for. */
+  upload?: string;
+}
 
 /** What the card has built on this machine; null where there is nothing but the page that every worktree begins with. */
 export async function localOutputOf(
@@ -63,7 +72,7 @@ export async function pushFolder(
   source: string,
   verb: string,
   remark = "",
-  { nextVersion, check }: Omit<PushOptions, "outputSlug"> = {},
+  { nextVersion, check, isUploadNext = false }: Omit<PushOptions, "outputSlug"> = {},
 ): Promise<PushedDesign> {
   const place = designPlaceOf(input.clientSlug, input.title, input.cardId);
   const repoPath = repoPathOf(place);
@@ -73,25 +82,31 @@ export async function pushFolder(
       let { version, url } = input;
       const { copied, reason, code = "no-output" } = await copyDesignIntoRepo(repo.dir, input, source);
       if (!copied) return { pushed: false, repoPath, reason, code };
+      const upload = isUploadNext ? await beginUpload(repo.dir) : undefined;
       try {
         const commit = () => {
           const number = version === null ? "" : ` v${version}`;
-          return repo.commit([repoPath], `${verb} ${place.client}/${place.design}${remark}${number}`);
+          const words = `${verb} ${place.client}/${place.design}${remark}${number}`;
+          return repo.commit([repoPath], upload ? words + uploadMark(upload) : words);
         };
         await commit();
         await repo.push();
-        while (nextVersion && version !== null && (await isVersionTaken(repo, place, version))) {
-          ({ version, url } = await nextVersion());
+        for (;;) {
+          const highest = nextVersion ? await highestOfOthers(repo, place) : 0;
+          if (!nextVersion || version === null || version > highest) break;
+          ({ version, url } = await nextVersion(highest));
           await mergeDnaRecord(join(repo.dir, repoPath), { version, previewUrl: url });
           await commit();
           await repo.push();
         }
+        const tree = await cloneGitLine(repo.dir, ["rev-parse", `HEAD:${repoPath}/output`]);
+        return { pushed: true, repoPath, version, url, tree, upload };
       } catch (error) {
         // The design lies where it was made. Here its copy would be taken for something that the team has.
         await repo.withdraw(repoPath);
+        if (upload) await endUpload(upload);
         throw error;
       }
-      return { pushed: true, repoPath, version, url };
     });
   } catch (error) {
     return { pushed: false, repoPath, ...failureOf(error) };
@@ -106,17 +121,17 @@ export function failureOf(error: unknown): Required<Pick<DnaPushResult, "reason"
   return { reason, code: isNamed ? error.code : classifyDnaGitError(reason) };
 }
 
-/** Whoever pushes second sees the other's design, and gives way. */
-export async function isVersionTaken(
-  { dir }: DesignRepo,
-  { client, design }: DesignPlace,
-  version: number,
-): Promise<boolean> {
+/**
+ * The highest number that another design of the client has. Whoever pushes second sees it, and gives way. Lower ones
+ * count as taken as well: a record names its newest version alone, and clients may have the older ones open.
+ */
+export async function highestOfOthers({ dir }: DesignRepo, { client, design }: DesignPlace): Promise<number> {
   const folder = join(dir, "clients", client);
-  for (const other of await readdir(folder).catch(() => [])) {
-    if (other === design) continue;
-    const record = parseJson(await readFile(join(folder, other, "dna.json"), "utf8").catch(() => ""));
-    if (isObject(record) && record.version === version) return true;
+  const others = (await readdir(folder).catch(() => [])).filter((name) => name !== design);
+  let highest = 0;
+  for (const name of others) {
+    const record = parseJson(await readFile(join(folder, name, "dna.json"), "utf8").catch(() => ""));
+    if (isObject(record) && typeof record.version === "number") highest = Math.max(highest, record.version);
   }
-  return false;
+  return highest;
 }

@@ -7,29 +7,11 @@ import { getDesignRepoDir } from "../../store/paths.js";
 import { type DnaPushInput, repoPathOfInput } from "./copy-design.js";
 import { crawlPublishedSite } from "./crawl-site.js";
 import { withDesignRepo } from "./design-repo.js";
-import { failureOf, localOutputOf, pushDesignToDnaRepo, pushFolder } from "./push-design.js";
+import { failureOf, pushFolder } from "./push-design.js";
 
 const LIMITS = { maxPages: 500, maxBytes: 2 * 1024 ** 3 };
 
-export type RecoveryInput = Omit<DnaPushInput, "url" | "outputDir"> & {
-  previewUrl: string;
-  outputSlug?: string | null;
-};
-
-/**
- * Brings a published design into the shared repository after all: from this machine where its files still lie, else from
- * its published pages, which lack whatever only scripts load. Only a refusal of folder trust is thrown.
- */
-export async function bringDesignIntoRepo(
-  { previewUrl, outputSlug, ...design }: RecoveryInput,
-  crawl = crawlPublishedSite,
-): Promise<DnaPushResult> {
-  const input = { ...design, url: previewUrl, outputDir: null };
-  if (await localOutputOf(input, outputSlug)) return pushDesignToDnaRepo(input, { outputSlug });
-  return recoverDesignFromPages(input, crawl);
-}
-
-/** Rebuilds a design from its published pages. */
+/** Rebuilds a design from its published pages, which lack whatever only scripts load. */
 export async function recoverDesignFromPages(
   input: DnaPushInput,
   crawl = crawlPublishedSite,

@@ -37,7 +37,7 @@ async function replay(dir: string, onto: string, head: string, workshop: string)
     if (merged.size > 0) {
       const from = count === 0 ? onto : `:${count}`;
       count += 1;
-      stream += `commit ${REPLAY_REF}\nmark :${count}\n${about}from ${from}\n${lines(merged)}\n`;
+      stream += `commit ${REPLAY_REF}\nmark :${count}\n${about}from ${from}\n${fileLines(merged)}\n`;
       for (const [path, entry] of merged) {
         if (entry) files.set(path, entry);
         else files.delete(path);
@@ -83,15 +83,31 @@ async function readCommits(dir: string, onto: string, head: string): Promise<Rep
 
 function parseCommit(text: string): Omit<Replayed, "changes"> {
   const [id = "", author = "", ...message] = text.split("\n");
-  const words = message.join("\n");
-  const committer = `Plenara <no-reply@plenara.invalid> ${Math.floor(Date.now() / 1000)} +0000`;
-  return {
-    id,
-    about: `author ${author}\ncommitter ${committer}\ndata ${words.length}\n${words}\n`,
-  };
+  return { id, about: aboutCommit(author, message.join("\n")) };
 }
 
-function lines(merged: ReadonlyMap<string, Entry | null>): string {
+/** Author, committer and words, as `makeCommits` takes them in. */
+function aboutCommit(author: string, words: string): string {
+  return `author ${author}\ncommitter ${ownName()}\ndata ${words.length}\n${words}\n`;
+}
+
+const ownName = () => `Plenara <no-reply@plenara.invalid> ${Math.floor(Date.now() / 1000)} +0000`;
+
+/** Makes a commit of these changes on top of another one. */
+export async function commitChanges(
+  dir: string,
+  workshop: string,
+  onto: string,
+  changes: ReadonlyMap<string, Entry | null>,
+  message: string,
+): Promise<string> {
+  const about = aboutCommit(ownName(), message);
+  const stream = `commit ${REPLAY_REF}\nmark :1\n${about}from ${onto}\n${fileLines(changes)}\n`;
+  return (await makeCommits(dir, stream, join(workshop, "marks"))).get(1) ?? onto;
+}
+
+/** Changed files as `makeCommits` takes them in. */
+function fileLines(merged: ReadonlyMap<string, Entry | null>): string {
   let text = "";
   for (const [path, entry] of merged) {
     const name = `"${path.replace(/["\\]/g, "\\$&").replaceAll("\n", "\\n")}"`;
@@ -109,7 +125,7 @@ async function makeCommits(dir: string, stream: string, marks: string): Promise<
 }
 
 /** Null where both sides have changed the same. */
-async function mergeInto(
+export async function mergeInto(
   dir: string,
   workshop: string,
   files: ReadonlyMap<string, Entry>,

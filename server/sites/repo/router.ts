@@ -1,12 +1,12 @@
 import { z } from "zod";
-import { clientSlugFromTitle } from "../../../common/designs/slugs.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { bringPublishedDesign } from "../publish/bring-published.js";
 import { registryProcedures } from "../registry/router.js";
-import { type DesignBatch, pushDesignBatch } from "./backfill-designs.js";
+import { backfillDnaDesigns } from "./backfill-designs.js";
 import { withDesignRepo } from "./design-repo.js";
 import { DnaGitError } from "./dna-git-error.js";
 import { dnaGitStatus } from "./dna-git-status.js";
@@ -25,31 +25,20 @@ async function sync(): Promise<{ ok: true; repoDir: string } | { ok: false; code
   }
 }
 
-/** Copies the designs of these cards into the shared repository, in one commit. */
-async function backfill(
-  ctx: AgentsContext,
-  { cardIds }: { cardIds: string[] },
-): Promise<DesignBatch & { notFound: string[] }> {
+/** Brings what these cards have published into the shared repository, where it lacks that. */
+async function backfill(ctx: AgentsContext, { cardIds }: { cardIds: string[] }) {
   const projects = await ctx.registry.listWithSlugs();
   const project = projects.find(({ name }) => name === DESIGN_DNA_PROJECT_NAME);
   if (!project) throw new RpcError("NOT_FOUND", `${DESIGN_DNA_PROJECT_NAME} project not found.`);
-  const cards = new Map(
-    (await (await ctx.getBoardManager(project.slug)).getCards()).map((card) => [card.id, card]),
+  const { slug } = project;
+  const all = await (await ctx.getBoardManager(slug)).getCards();
+  const cards = all.filter(({ id }) => cardIds.includes(id));
+  const { backfilled, results, notAllowed } = await backfillDnaDesigns(cards, (cardId) =>
+    bringPublishedDesign(ctx, { slug, cardId }),
   );
-  const inputs = cardIds.flatMap((id) => {
-    const card = cards.get(id);
-    if (!card) return [];
-    return {
-      cardId: id,
-      clientSlug: card.previewClientSlug || clientSlugFromTitle(card.title),
-      title: card.previewTitle || card.title,
-      version: card.previewVersion ?? null,
-      url: card.previewUrl ?? null,
-      outputDir: null,
-      outputSlug: card.dnaOutputSlug ?? null,
-    };
-  });
-  return { ...(await pushDesignBatch(inputs)), notFound: cardIds.filter((id) => !cards.has(id)) };
+  if (notAllowed) throw notAllowed;
+  const notFound = cardIds.filter((id) => !cards.some((card) => card.id === id));
+  return { pushed: backfilled, committed: backfilled > 0, results, notFound };
 }
 
 export const dnaGitRouter = router({

@@ -14,10 +14,15 @@ export interface TreeChange {
   next: Entry | null;
 }
 
-/** What lies between two commits or trees. */
-export async function changesBetween(dir: string, from: string, to: string): Promise<TreeChange[]> {
+/** What lies between two commits or trees. In "latin1" the paths are those that `filesOf` gives. */
+export async function changesBetween(
+  dir: string,
+  from: string,
+  to: string,
+  encoding?: "latin1",
+): Promise<TreeChange[]> {
   const args = ["diff-tree", "-r", "-z", "--raw", "--no-renames", from, to];
-  return parseChanges((await cloneGit(dir, args)).stdout.split("\0"));
+  return parseChanges((await cloneGit(dir, args, { encoding })).stdout.split("\0"));
 }
 
 /** From git's raw form: a word for the entries, and one for the path. */

@@ -1,4 +1,4 @@
-import { clientSlugFromTitle, designRepoSlug } from "../../../common/designs/slugs.js";
+import { cardDesign } from "../../../common/designs/card-design.js";
 import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { threadComments } from "../../../common/reviews/threads.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
@@ -37,12 +37,12 @@ async function recordThread(
   const comments = await commentsOf(requireCloud(ctx), { projectSlug, designCardId, version });
   const written = threadComments(comments, [id]);
   const byClient = written.filter(({ author_kind }) => author_kind === "client");
+  const { client, title, folder } = cardDesign(card);
   await recordDesignRevision({
-    clientSlug: card.previewClientSlug || clientSlugFromTitle(card.title),
-    designSlug: designRepoSlug(card.title, card.id),
+    ...{ clientSlug: client, designSlug: folder },
     feedbackId: id,
     feedbackBody: (byClient.length > 0 ? byClient : written).map(({ body }) => body).join("\n"),
-    designTitle: card.previewTitle || card.title,
+    designTitle: title,
     version,
   });
 }

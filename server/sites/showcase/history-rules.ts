@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import { isObject } from "../../../common/json.js";
 
@@ -84,6 +85,20 @@ export function mergeShowcaseHistory(
     hidden: lastWords(local.hidden, remote.hidden),
     aliases: lastWords(local.aliases, remote.aliases),
   };
+}
+
+/** Whether two say the same, in whatever order. */
+export function isSameHistory(one: ShowcaseHistory, other: ShowcaseHistory): boolean {
+  const said = ({ publishes, removed = {}, hidden = {}, aliases = {} }: ShowcaseHistory) =>
+    [
+      ...publishes.map(({ url, publishedAt }) => ["publish", url, publishedAt]),
+      ...Object.entries(removed).map((entry) => ["removed", ...entry]),
+      ...Object.entries(hidden).map(([client, { value, at }]) => ["hidden", client, value, at]),
+      ...Object.entries(aliases).map(([client, { value, at }]) => ["alias", client, value, at]),
+    ]
+      .map((entry) => JSON.stringify(entry))
+      .sort();
+  return isDeepStrictEqual(said(one), said(other));
 }
 
 function isBetter(publish: ShowcasePublish, known: ShowcasePublish): boolean {

@@ -12,22 +12,31 @@ export function normalizePublicUrl(address: string | undefined): string | undefi
   return /^https?:\/\//i.test(url) ? url : `https://${url}`;
 }
 
-/** What all machines have published; null when it can't be had. */
-export async function fetchShowcaseHistory(base: string): Promise<ShowcaseHistory | null> {
-  try {
-    const { ok, body } = await fetchOutside(
-      `${base}/history.json?t=${Date.now()}`,
-      { headers: { "cache-control": "no-cache" } },
-      { service: "the showcase", signal: AbortSignal.timeout(LIMIT_MS) },
-    );
-    return ok ? readHistory(parseJson(body.toString("utf8"))) : null;
-  } catch {
-    return null;
+/** The team's gallery is there, and what it lists can't be told right now. */
+export class GalleryUnread extends Error {
+  override name = "GalleryUnread";
+
+  constructor() {
+    super("The team's gallery could not be read, so it stays as it is.");
   }
 }
 
-/** From the organization's own address alone: whatever answered under a name that we guess would be a stranger's. */
-export async function fetchSharedHistory(config: MachineSettings): Promise<ShowcaseHistory | null> {
+/** What all machines have published; null where nobody has. Whoever took silence for that would replace everything. */
+export async function readSharedHistory(config: MachineSettings): Promise<ShowcaseHistory | null> {
   const base = normalizePublicUrl(cloudflareSettings(config).designsPublicUrl);
-  return base ? fetchShowcaseHistory(base) : null;
+  if (!base) return null;
+  const answer = await fetchOutside(
+    `${base}/history.json?t=${Date.now()}`,
+    { headers: { "cache-control": "no-cache" } },
+    { service: "the showcase", signal: AbortSignal.timeout(LIMIT_MS) },
+  ).catch(() => null);
+  if (answer?.status === 404) return null;
+  const history = answer?.ok ? readHistory(parseJson(answer.body.toString("utf8"))) : null;
+  if (!history) throw new GalleryUnread();
+  return history;
+}
+
+/** For who can do without. */
+export function fetchSharedHistory(config: MachineSettings): Promise<ShowcaseHistory | null> {
+  return readSharedHistory(config).catch(() => null);
 }

@@ -1,5 +1,5 @@
 import { readFile, writeFile } from "node:fs/promises";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { openPlace } from "../../../test/bench/index.js";
 import { getPublishHistoryPath, getShowcaseAliasesPath, getShowcaseHiddenPath } from "../../store/paths.js";
 import { openPublishing } from "../publish/publishing.fixture.js";
@@ -21,6 +21,7 @@ import {
   rebuildShowcase,
   removeFromShowcase,
   setShowcaseClientHidden,
+  withPublish,
 } from "./showcase.js";
 import { thumbnailKey } from "./thumbnail.js";
 
@@ -153,6 +154,37 @@ describe("the history", () => {
     await addShowcaseAliases({ "acme-old": " Acme Inc ", bolt: " " });
     expect(await listDnas()).toMatchObject([{ slug: "acme inc", name: "Acme Inc", version: 1 }]);
   });
+});
+
+it("replaces nothing while the team's gallery can't be read, and sends the own change with the next one", async () => {
+  const { ctx, host } = await openPublishing();
+  const url = (client: string) => `${host.url}/${client}/v1/`;
+  host.files.set(
+    "showcase/history.json",
+    Buffer.from(
+      JSON.stringify({
+        ...historyOf(publish({ url: url("theirs"), projectSlug: "theirs" })),
+        hidden: { secret: { value: true, at: "2024-01-01" } },
+      }),
+    ),
+  );
+  const ours = publish({ url: url("secret"), projectSlug: "secret", projectName: "secret" });
+  const real = fetch;
+  const answer = vi
+    .spyOn(globalThis, "fetch")
+    .mockImplementation(async (input, init) =>
+      String(input).includes("history.json") ? new Response("<h1>Sign in</h1>") : real(input, init),
+    );
+  const rebuilt = rebuildShowcase(ctx, (history) => withPublish(history, ours));
+  await expect(rebuilt).rejects.toThrow("The team's gallery could not be read, so it stays as it is.");
+  expect(host.files.has("showcase/index.html")).toBe(false);
+
+  answer.mockRestore();
+  await rebuildShowcase(ctx);
+  expect(await host.read("history.json")).toContain(url("secret"));
+  const page = await host.read("");
+  expect(page).toContain(url("theirs"));
+  expect(page).not.toContain(url("secret"));
 });
 
 it("keeps hidden clients and removed previews away after a colleague's next publish", async () => {

@@ -8,13 +8,14 @@ import { changeShowcaseHistory, readShowcaseHistory, removalKey } from "./histor
 import {
   aliasesOf,
   hiddenClientsOf,
+  isSameHistory,
   mergeShowcaseHistory,
   newestFirst,
   type Settled,
   type ShowcaseHistory,
   type ShowcasePublish,
 } from "./history-rules.js";
-import { fetchSharedHistory } from "./shared-history.js";
+import { fetchSharedHistory, readSharedHistory } from "./shared-history.js";
 import { uploadShowcase } from "./upload-showcase.js";
 
 type Context = Pick<StoreContext, "config">;
@@ -50,17 +51,39 @@ export function sharesShowcase({ showcase }: Context["config"]): boolean {
   return showcase?.enabled === true && showcase.crossMachineSync === true;
 }
 
-/** Makes the gallery anew from all that is known, with a change where there is one. */
+/** How often a gallery is looked at again that others upload in the same moment. */
+const MORE_LOOKS = 2;
+
+/**
+ * Makes the gallery anew from all that is known, with a change where there is one. While the team's can't be read, the change
+ * is kept on this machine alone, and goes out with the next one.
+ */
 export async function rebuildShowcase(
   ctx: Context,
   change: (history: ShowcaseHistory) => ShowcaseHistory = (history) => history,
 ): Promise<ShowcaseRebuild> {
-  const { config } = ctx;
-  const isShared = sharesShowcase(config);
-  const shared = isShared ? await fetchSharedHistory(config) : null;
-  const history = await changeShowcaseHistory((local) =>
+  const isShared = sharesShowcase(ctx.config);
+  const shared = isShared
+    ? await readSharedHistory(ctx.config).catch(async (error: unknown) => {
+        await changeShowcaseHistory(change);
+        throw error;
+      })
+    : null;
+  let history = await changeShowcaseHistory((local) =>
     change(shared ? mergeShowcaseHistory(local, shared) : local),
   );
+  for (let looks = isShared ? MORE_LOOKS : 0; ; looks -= 1) {
+    const { url } = await uploadGallery(ctx, history);
+    // Two machines that upload at once have each looked before the other.
+    const now = looks > 0 ? await fetchSharedHistory(ctx.config) : null;
+    if (!now || isSameHistory(now, history)) return { url, history, shared };
+    history = await changeShowcaseHistory((local) => mergeShowcaseHistory(local, now));
+    if (isSameHistory(now, history)) return { url, history, shared };
+  }
+}
+
+async function uploadGallery(ctx: Context, history: ShowcaseHistory): Promise<{ url: string }> {
+  const { config } = ctx;
   const { designsPublicUrl, designsBucket } = cloudflareSettings(config);
   const reviewBaseUrl = orgReviewBaseUrl(config);
   const html = renderPreviewsGallery(history, {
@@ -69,15 +92,14 @@ export async function rebuildShowcase(
     hidden: hiddenClientsOf(history),
     ...(reviewBaseUrl && { reviewBaseUrl }),
   });
-  const { url } = await uploadShowcase({
+  return uploadShowcase({
     html,
-    ...(isShared && { history }),
+    ...(sharesShowcase(config) && { history }),
     ...(config.showcase?.publicUrl && { publicUrl: config.showcase.publicUrl }),
     r2BaseUrl: designsPublicUrl,
     r2Bucket: designsBucket,
     ...requirePublishBrain(ctx),
   });
-  return { url, history, shared };
 }
 
 /** Puts a publish first; one of the same address is replaced. */

@@ -4,9 +4,9 @@ import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
-import { FolderNotTrustedError } from "../../store/trust/trust-errors.js";
+import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import type { SitesContext } from "../context.js";
-import { withDesignRepo } from "../repo/design-repo.js";
+import { isDesignRepoHere, withDesignRepo } from "../repo/design-repo.js";
 import { mergeDnaRecord } from "../repo/dna-record.js";
 import { dnaRepoDir } from "../repo/repo-designs.js";
 import { startWordpressDeploySession } from "../wordpress/deploy-session.js";
@@ -32,8 +32,6 @@ export interface StartedDeploy {
   cardId: string;
   slug: string;
   siteUrl: string;
-  /** Whether the shared repository knows where the design is live now. */
-  dnaCommitted: boolean;
 }
 
 const refuse = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentence);
@@ -61,6 +59,9 @@ export async function deployToWordpress(
     bundle,
     ...(mode === "update" && { update: await changesSince(designId, wpSiteId, dir, bundle) }),
   };
+  // Whatever can refuse comes before the agent, or the next press sends a second one to the same live site.
+  await readStudioDeploys(designId);
+  await assertCloneTrusted(designId);
   const title = `${mode === "update" ? "Update" : "Deploy"} ${designId} from the studio`;
   const session = await startSession(ctx, { type: "wpdeploy", title, input, wpSiteId, mode, source });
   if ("error" in session) {
@@ -82,12 +83,15 @@ export async function deployToWordpress(
     state: "running",
     ...(source.update && { changedPages: source.update.changedPages }),
   });
-  return {
-    cardId,
-    slug,
-    siteUrl: site.siteUrl,
-    dnaCommitted: await noteInRepo(designId, site.siteUrl, cardId),
-  };
+  // Others may be pushing for minutes, and the way to the card is there now.
+  void noteInRepo(designId, site.siteUrl, cardId).catch((error: unknown) => {
+    logWarning("studio.deployToWordpress", `dna.json not updated: ${errorMessage(error)}`);
+  });
+  return { cardId, slug, siteUrl: site.siteUrl };
+}
+
+async function assertCloneTrusted(designId: string): Promise<void> {
+  if (placeOfStudioId(designId) && (await isDesignRepoHere())) await assertFolderTrusted(dnaRepoDir(), "git");
 }
 
 async function chosenPublish({
@@ -125,21 +129,14 @@ async function changesSince(designId: string, wpSiteId: string, dir: string, bun
   return { record, changedPages, changedAssets };
 }
 
-/** The agent is at work by now, so nothing here can fail the deploy. */
-async function noteInRepo(designId: string, liveUrl: string, run: string): Promise<boolean> {
+async function noteInRepo(designId: string, liveUrl: string, run: string): Promise<void> {
   const place = placeOfStudioId(designId);
-  if (!place || !(await entryExists(join(dnaRepoDir(), ".git")))) return false;
+  if (!place || !(await isDesignRepoHere())) return;
   const repoPath = repoPathOf(place);
-  try {
-    return await withDesignRepo(async (repo) => {
-      const record = `${repoPath}/dna.json`;
-      if (!(await entryExists(join(repo.dir, record)))) return false;
-      await mergeDnaRecord(join(repo.dir, repoPath), { deploy: { liveUrl, run } });
-      return repo.commit([record], `studio deploy ${place.client}/${place.design} -> ${liveUrl}`);
-    });
-  } catch (error) {
-    if (error instanceof FolderNotTrustedError) throw error;
-    logWarning("studio.deployToWordpress", `dna.json not updated: ${errorMessage(error)}`);
-    return false;
-  }
+  await withDesignRepo(async (repo) => {
+    const record = `${repoPath}/dna.json`;
+    if (!(await entryExists(join(repo.dir, record)))) return;
+    await mergeDnaRecord(join(repo.dir, repoPath), { deploy: { liveUrl, run } });
+    await repo.commit([record], `studio deploy ${place.client}/${place.design} -> ${liveUrl}`);
+  });
 }

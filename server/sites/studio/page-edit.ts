@@ -3,7 +3,7 @@ import { placeOfStudioId, repoPathOf } from "../../../common/designs/repo-path.j
 import { entryExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { commitOpenEdits } from "../repo/design-repo.js";
+import { commitOpenEdits, STUDIO_EDIT } from "../repo/design-repo.js";
 import { DnaGitError } from "../repo/dna-git-error.js";
 import { dnaRepoDir } from "../repo/repo-designs.js";
 
@@ -27,7 +27,7 @@ export async function commitPageEdit({ designId, selector, page, files }: PageEd
     return { committed: false, reason: "the DNA clone is not on this machine" };
   }
   const where = page && page !== "index.html" ? ` ${page}` : "";
-  const message = `studio edit ${place.client}/${place.design}${where}: ${selector}`;
+  const message = `${STUDIO_EDIT} ${place.client}/${place.design}${where}: ${selector}`;
   try {
     return { committed: await commitOpenEdits(paths, message) };
   } catch (error) {

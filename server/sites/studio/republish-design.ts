@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { designVersionUrl } from "../../../common/designs/object-key.js";
 import { type DesignPlace, placeOfStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
+import { withoutMark } from "../../../common/designs/slugs.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
@@ -9,19 +10,30 @@ import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import { requirePublishBrain } from "../publish/publish-brain.js";
 import { publishDesignToR2 } from "../publish/publish-design.js";
+import { type LiveVersion, listInShowcase, settleDesign, versionFields } from "../publish/settle-design.js";
 import { type TakenVersion, takeVersion } from "../publish/take-version.js";
-import { commitOpenEdits, withDesignRepo } from "../repo/design-repo.js";
+import { commitOpenEdits, STUDIO_EDIT, withDesignRepo } from "../repo/design-repo.js";
 import { DnaGitError } from "../repo/dna-git-error.js";
 import { mergeDnaRecord } from "../repo/dna-record.js";
-import { isVersionTaken } from "../repo/push-design.js";
+import { highestOfOthers } from "../repo/push-design.js";
 import { dnaRepoDir, readDesignAt } from "../repo/repo-designs.js";
-import { appendShowcaseEntry } from "../showcase/history.js";
+import { beginUpload, endUpload, uploadMark, uploadPushed } from "../repo/uploads-under-way.js";
+import type { SitePublish } from "../updates/site-publish.js";
+import { cardForDesign } from "./card-design.js";
+
+export interface Republished {
+  url: string;
+  version: number;
+  committed: boolean;
+  /** Set when the client's site does not have this version. */
+  siteAlert: string | null;
+}
 
 /** Publishes a design of the shared repository, as the studio has left it, under its client's next number. */
 export async function republishDesign(
   ctx: AgentsContext,
   { designId }: { designId: string },
-): Promise<{ url: string; version: number; committed: boolean }> {
+): Promise<Republished> {
   requireOrgFeature("designPublishing");
   const place = placeOfStudioId(designId);
   if (!place) {
@@ -34,21 +46,20 @@ export async function republishDesign(
   await assertPublishable(folder);
   const { brain } = requirePublishBrain(ctx);
   const { designsPublicUrl, designsBucket } = cloudflareSettings(ctx.config);
-  const taken = await claimVersion(ctx, place, designsPublicUrl ?? "");
+  const { taken, upload } = await claimVersion(ctx, place, designsPublicUrl ?? "");
   try {
-    const { url, version } = await publishDesignToR2({
-      sourceDir: join(folder, "output"),
-      slug: place.client,
-      version: taken.version,
-      r2BaseUrl: designsPublicUrl,
-      r2Bucket: designsBucket,
-      brain,
-    });
-    // It is public by now, whatever becomes of the list.
-    await noteInShowcase(place, designId, url, version).catch((error: unknown) => {
-      logFailure("studio", `the showcase lacks ${designId} v${version}`, error);
-    });
-    return { url, version, committed: true };
+    const published = await uploadPushed(upload, () =>
+      publishDesignToR2({
+        sourceDir: join(folder, "output"),
+        slug: place.client,
+        version: taken.version,
+        r2BaseUrl: designsPublicUrl,
+        r2Bucket: designsBucket,
+        brain,
+      }),
+    );
+    const live = { ...published, publishedAt: new Date().toISOString(), clientSlug: place.client, brain };
+    return { ...published, committed: true, siteAlert: await tellEverybody(ctx, place, designId, live) };
   } catch (error) {
     throw error instanceof RpcError ? error : new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));
   } finally {
@@ -78,32 +89,37 @@ async function claimVersion(
   ctx: AgentsContext,
   place: DesignPlace,
   publicUrl: string,
-): Promise<TakenVersion> {
+): Promise<{ taken: TakenVersion; upload: string }> {
   const repoPath = repoPathOf(place);
   const record = `${repoPath}/dna.json`;
   const name = `${place.client}/${place.design}`;
   let taken = await takeVersion(ctx, place.client);
   try {
-    await commitOpenEdits([repoPath], `studio edit ${name}`);
-    await withDesignRepo(async (repo) => {
+    await commitOpenEdits([repoPath], `${STUDIO_EDIT} ${name}`);
+    const upload = await withDesignRepo(async (repo) => {
+      // After a change of organization the clone is another one by now.
+      await assertPublishable(join(repo.dir, repoPath));
+      const id = await beginUpload(repo.dir);
       try {
         for (;;) {
           const { version } = taken;
           const previewUrl = designVersionUrl(publicUrl, place.client, version);
           const updatedAt = new Date().toISOString();
           await mergeDnaRecord(join(repo.dir, repoPath), { version, previewUrl, updatedAt });
-          await repo.commit([record], `publish ${name} v${version}`);
+          await repo.commit([record], `publish ${name} v${version}${uploadMark(id)}`);
           await repo.push();
-          if (!(await isVersionTaken(repo, place, version))) return;
+          const highest = await highestOfOthers(repo, place);
+          if (version > highest) return id;
           taken.release();
-          taken = await takeVersion(ctx, place.client, version);
+          taken = await takeVersion(ctx, place.client, highest);
         }
       } catch (error) {
         await repo.withdraw(record);
+        await endUpload(id);
         throw error;
       }
     });
-    return taken;
+    return { taken, upload };
   } catch (error) {
     taken.release();
     if (!(error instanceof DnaGitError)) throw error;
@@ -112,21 +128,45 @@ async function claimVersion(
   }
 }
 
-async function noteInShowcase(
-  { client, design }: DesignPlace,
+/** The design's card may be gone, or on another machine's board. */
+async function tellEverybody(
+  ctx: AgentsContext,
+  place: DesignPlace,
   designId: string,
-  url: string,
-  version: number,
-): Promise<void> {
-  const known = await readDesignAt(dnaRepoDir(), repoPathOf({ client, design }));
-  await appendShowcaseEntry({
-    projectSlug: client,
-    projectName: client,
-    cardId: known?.sourceCardId ?? designId,
-    cardTitle: known?.title || design,
-    version,
-    url,
-    publishedAt: new Date().toISOString(),
-    type: "dna",
-  });
+  live: LiveVersion,
+): Promise<string | null> {
+  const repoPath = repoPathOf(place);
+  const known = await readDesignAt(dnaRepoDir(), repoPath);
+  const title = withoutMark(known?.title || place.design);
+  const cardId = known?.sourceCardId ?? designId;
+  const project = { slug: place.client, name: place.client };
+  const [siteAlert] = await Promise.all([
+    tellCard(ctx, designId, { repoPath, title }, live).catch((error: unknown) => {
+      logFailure("studio", `the card of ${designId} doesn't know of v${live.version}`, error);
+      return null;
+    }),
+    listInShowcase(ctx, { ...live, cardId, title, project }),
+  ]);
+  return siteAlert;
+}
+
+async function tellCard(
+  ctx: AgentsContext,
+  designId: string,
+  { repoPath, title }: { repoPath: string; title: string },
+  live: LiveVersion,
+): Promise<string | null> {
+  const found = await cardForDesign(ctx, { designId });
+  const project = found && (await ctx.registry.get(found.slug));
+  const card = found && (await (await ctx.getBoardManager(found.slug)).getCard(found.cardId));
+  if (!project || !card) return null;
+  const site: SitePublish = {
+    ...{ slug: found.slug, project, card, checkout: null, dir: join(dnaRepoDir(), repoPath, "output") },
+    ...{ isInRepo: true, isLive: false, pages: null, commit: null, own: null },
+    // The studio knows this folder alone. Whatever another card has made of the site since stays.
+    ...{ before: { repoPath, tree: null }, ownBefore: null, isFromStudio: true },
+  };
+  const push = { pushed: true, repoPath, version: live.version, url: live.url };
+  const design = { client: live.clientSlug ?? "", title };
+  return settleDesign(ctx, { site, push, design }, versionFields(live));
 }

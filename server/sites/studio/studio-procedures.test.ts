@@ -8,7 +8,7 @@ import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { forgetOrgConnections, loadOrgConnections } from "../../store/cloud/org-connections.js";
-import { getDefaultWorktreeDir } from "../../store/paths.js";
+import { getDefaultWorktreeDir, getStudioDeploysPath } from "../../store/paths.js";
 import type { runLiveCheck } from "../live-check/live-check.js";
 import type { startWordpressDeploySession } from "../wordpress/deploy-session.js";
 import { deployToWordpress } from "./deploy-to-wordpress.js";
@@ -154,6 +154,13 @@ describe("a deploy to WordPress", () => {
     expect(await app.studio.deploys({ designId })).toEqual([]);
   });
 
+  it("starts no agent where the deploy could not be noted", async () => {
+    await publish(1, "", "1");
+    write(getStudioDeploysPath(), "{");
+    await expect(deployToWordpress(ctx, input, start)).rejects.toThrow("exists but could not be read");
+    expect(start).not.toHaveBeenCalled();
+  });
+
   it("is settled by what its agent has written, checked once, and then updated", async () => {
     const dnaFile = join(place.root, "design/design-dna.yml");
     write(dnaFile);
@@ -162,7 +169,6 @@ describe("a deploy to WordPress", () => {
       cardId,
       slug,
       siteUrl: "https://acme.example",
-      dnaCommitted: false,
     });
     expect(start.mock.lastCall?.[1]).toMatchObject({
       title: `Deploy ${designId} from the studio`,

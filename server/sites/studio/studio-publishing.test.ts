@@ -33,6 +33,7 @@ it("republishes a design with what is open in it, under a number that no colleag
     url: `${host.url}/acme/v4/`,
     version: 4,
     committed: true,
+    siteAlert: null,
   });
   expect(await host.read("acme/v4/")).toBe("<h1>Cake</h1>\n");
   expect(await host.read("acme/v3/")).toBeNull();

@@ -1,6 +1,7 @@
 import { rm } from "node:fs/promises";
 import { expect, it, vi } from "vitest";
 import { git } from "../../../test/bench/index.js";
+import { startAllSessions } from "../../agents/session/start-all.js";
 import { startSession } from "../../agents/session/start-session.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { takeUpCutOffCard } from "./cut-off-card.js";
@@ -47,6 +48,23 @@ it("begins a card with the site, and again wherever the card is taken up", async
   // In the project's own folder there is no site.
   await board.updateCard(card.id, { isolation: "direct" });
   await expect(startSession(ctx, { slug, cardId: card.id })).rejects.toThrow("whose pages are in a worktree");
+});
+
+it("has a client's comment on a design applied by the design's own card, and by no batch", async () => {
+  const { ctx, slug, board, update } = await openLiveSite(PAGES);
+  const { card } = await update("New phone");
+  const notes = JSON.stringify({ designLink: { designCardId: card.id, version: 1 } });
+  const input = { title: "Comment", prompt: "Bigger", columnId: "backlog", baseRef: "dna-base" };
+  const comment = await board.createCard({ ...input, isolation: "worktree" });
+  await board.updateCard(comment.id, { notes });
+  await board.updateCard(card.id, { isolation: "direct", columnId: "review" });
+  // Of the design's own card this is true.
+  const start = startSession(ctx, { slug, cardId: comment.id });
+  await expect(start).rejects.toThrow("whose pages are in a worktree");
+  const { started, skipped } = await startAllSessions(ctx, { slug });
+  expect(started).toEqual([]);
+  const ofComment = skipped.find(({ cardId }) => cardId === comment.id);
+  expect(ofComment?.reason).toContain("is applied by its design's own card");
 });
 
 it.each<[string, (board: BoardStore) => void, string]>([

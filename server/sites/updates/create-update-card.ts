@@ -1,4 +1,4 @@
-import { designSlug, uniqueDesignSlug } from "../../../common/designs/slugs.js";
+import { designSlug, designSlugify, uniqueDesignSlug } from "../../../common/designs/slugs.js";
 import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
@@ -66,6 +66,11 @@ export async function createSiteUpdateCard(
       // All at once: with a part of it, the card could be started and would be another one.
       const stored = await board.updateCard(made.id, {
         ...{ prompt, originalPrompt: prompt, dnaOutputSlug: outputSlug, siteId: site.id },
+        // Whose it is and what it is called, for the day on which it is published.
+        ...{
+          previewTitle: site.name,
+          ...(site.clientSlug && { previewClientSlug: designSlugify(site.clientSlug) }),
+        },
         ...(request.notes !== undefined && { notes: request.notes }),
         ...(source.kind === "shared" && { dnaRepoPath: source.repoPath }),
       });

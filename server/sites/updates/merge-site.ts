@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { isLeftOutOfRepo } from "../../../common/designs/file-rules.js";
 import { DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { tryMerge } from "../../agents/git/try-merge.js";
@@ -8,7 +9,8 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { listDesignRepoFiles } from "../publish/design-files.js";
 import { cloneGit, cloneGitLine, IDENTITY, WITHOUT_USERS_RULES } from "../repo/clone-git.js";
-import { commitAt, commitSite, keepBytes, siteRef } from "./site-commits.js";
+import { changesBetween } from "../repo/tree-changes.js";
+import { commitAt, commitSite, keepBytes, LINK } from "./site-commits.js";
 
 /** Where a card has its pages: a checkout, and the folder in it. */
 export interface CardPages {
@@ -19,23 +21,36 @@ export interface CardPages {
 const SHOWN_FILES = 10;
 const environment = () => ({ ...process.env, ...IDENTITY });
 
-/**
- * Brings what others have published for a site into a card's branch. Whatever both changed is for the agent: nothing is
- * published before it has merged the commit that the refusal names.
- */
-export async function mergeSite(pages: CardPages, cardId: string, published: string | null): Promise<void> {
-  const { checkout, folder } = pages;
+/** A folder of the shared repository as it is now. */
+export interface PublishedFolder {
+  tree: string;
+  /** Under which names the card notes what it knows of the folder. The first one is read. */
+  notes: readonly [string, ...string[]];
+}
+
+/** Commits a card's pages as they are published, and gives the commit. */
+export async function commitCardPages(pages: CardPages): Promise<string> {
+  const { checkout } = pages;
   await assertFolderTrusted(checkout, "git");
   await keepBytes(checkout);
   await refuseUnfinished(checkout);
   await commitPages(pages);
-  if (!published) return;
-  const remembered = await commitAt(checkout, siteRef(cardId));
+  return cloneGitLine(checkout, ["rev-parse", "HEAD"]);
+}
+
+/**
+ * Brings what others have made of a published folder into a card's branch. Whatever both changed is for the agent: nothing
+ * is published before it has merged the commit that the refusal names.
+ */
+export async function mergePublished(pages: CardPages, { tree, notes }: PublishedFolder): Promise<void> {
+  const { checkout, folder } = pages;
+  const noted = await commitAt(checkout, notes[0]);
   // Without a common state, whatever differs is for the agent.
-  const known = remembered ?? (await commitAt(checkout, `refs/heads/${DESIGN_BASE_BRANCH}`));
+  const known = noted ?? (await commitAt(checkout, `refs/heads/${DESIGN_BASE_BRANCH}`));
   if (!known) return;
-  const now = await commitSite(checkout, known, folder, published, "What was published for this site since");
-  if (now !== remembered) await cloneGit(checkout, ["update-ref", siteRef(cardId), now, remembered ?? ""]);
+  const since = await commitSite(checkout, known, folder, tree, "What was published for this site since");
+  const now = since === known ? known : ((await ownCommitOf(pages, known, tree)) ?? since);
+  for (const note of notes) await cloneGit(checkout, ["update-ref", note, now]);
   const failed = await tryMerge(checkout, now, [], environment());
   if (!failed) return;
   const files = await unmergedFiles(checkout);
@@ -44,6 +59,33 @@ export async function mergeSite(pages: CardPages, cardId: string, published: str
   throw refusal(
     `What was published for this site meanwhile could not be merged: ${what}. Nothing was published. Have the card's agent run \`git merge ${now}\` and settle it, then publish again.`,
   );
+}
+
+/**
+ * The card's commit since a note that has exactly these pages; null where others have a part in them. A server that is
+ * killed right after a push has no time to note it, and the card would quarrel with itself.
+ */
+async function ownCommitOf(
+  { checkout, folder }: CardPages,
+  since: string,
+  tree: string,
+): Promise<string | null> {
+  const log = ["log", "--format=%H", `${since}..HEAD`, "--", folder];
+  const commits = (await cloneGitLine(checkout, log)).split("\n").filter(Boolean);
+  const names = commits.map((commit) => `${commit}:${folder}\n`).join("");
+  const { stdout } = await cloneGit(checkout, ["cat-file", "--batch-check=%(objectname)"], { input: names });
+  const trees = stdout.split("\n").map((line) => (/^\w+$/.test(line) ? line : null));
+  for (const [index, commit] of commits.entries()) {
+    const own = trees[index];
+    if (own === tree || (own && (await differsInLeftOutOnly(checkout, own, tree)))) return commit;
+  }
+  return null;
+}
+
+/** Publishing leaves some files of a card's folder out. */
+async function differsInLeftOutOnly(checkout: string, own: string, published: string): Promise<boolean> {
+  const changes = await changesBetween(checkout, own, published);
+  return changes.every(({ path, old, next }) => !next && (old?.mode === LINK || isLeftOutOfRepo(path)));
 }
 
 async function refuseUnfinished(checkout: string): Promise<void> {
@@ -104,10 +146,10 @@ export async function trackedPages({ checkout, folder }: CardPages): Promise<Set
 }
 
 /**
- * Notes what the site has from this card, so that the next merge begins there. The agent may have gone on since: its
- * newer work stays, and the published state counts as merged.
+ * Notes what the shared repository has from this card, so that the next merge begins there. The agent may have gone on
+ * since: its newer work stays, and the published state counts as merged.
  */
-export async function rememberPublished(pages: CardPages, cardId: string, published: string): Promise<void> {
+export async function rememberPublished(pages: CardPages, note: string, published: string): Promise<string> {
   const { checkout, folder } = pages;
   await assertFolderTrusted(checkout, "git");
   for (;;) {
@@ -120,7 +162,7 @@ export async function rememberPublished(pages: CardPages, cardId: string, publis
       // The agent has just committed something.
       if (moved.code !== 0) continue;
     }
-    await cloneGit(checkout, ["update-ref", siteRef(cardId), commit]);
-    return;
+    await cloneGit(checkout, ["update-ref", note, commit]);
+    return commit;
   }
 }

@@ -145,7 +145,8 @@ function joinBranch(repo: string, commit: string, there: string, branch: string)
   });
 }
 
-async function withCheckout<T>(
+/** Has a task work in a checkout that is on no branch, and goes with it. */
+export async function withCheckout<T>(
   repo: string,
   commit: string,
   task: (checkout: string) => Promise<T>,

@@ -1,24 +1,28 @@
 import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
+import { git } from "../../../test/bench/index.js";
+import { createWorktree } from "../../agents/git/worktrees.js";
+import { sessionPlace } from "../../agents/session/card-session.js";
+import { bringWorktreeBack } from "../../agents/session/prepare-workspace.js";
 import { errorMessage } from "../../lib/log.js";
-import { pushDesignToDnaRepo } from "../repo/push-design.js";
-import {
-  assertSiteUnchanged,
-  beginSitePublish,
-  bringSite,
-  settleSitePublish,
-  sitePushed,
-} from "./site-publish.js";
+import { publishPreview } from "../publish/publish-preview.js";
+import { writeText } from "../repo/design-repo.fixture.js";
+import { commitOpenEdits, withDesignRepo } from "../repo/design-repo.js";
 import { openLiveSite } from "./updates.fixture.js";
 
-const STEPS = 12;
+const STEPS = 16;
 const LINES = "a\nb\nc\nd\n";
 const MARKS = /^(?:<<<<<<<|=======|>>>>>>>).*\n/gm;
 
-type UpdateCard = Awaited<ReturnType<Awaited<ReturnType<typeof openLiveSite>>["update"]>>;
 /** With the words that it has written and taken away since it last published. */
-type Agent = UpdateCard & { added: Set<string>; removed: Set<string> };
+interface Agent {
+  id: string;
+  worktree: string;
+  pages: string;
+  added: Set<string>;
+  removed: Set<string>;
+}
 
 /** Always the same row of numbers. */
 function randomRow(seed: number): (below: number) => number {
@@ -29,21 +33,34 @@ function randomRow(seed: number): (below: number) => number {
   };
 }
 
-it("loses no published word, in whatever order cards add, remove, publish and settle", async () => {
-  const { ctx, slug, board, host, shared, update } = await openLiveSite({
-    "index.html": LINES,
-    "team.html": LINES,
-  });
+it("loses no word that was published or kept, whatever fails or goes between", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const { ctx, slug, board, host, cloud, shared, site, update } = await openLiveSite({});
   const project = await ctx.registry.get(slug);
   if (!project) throw new Error("The project is missing.");
   const pick = randomRow(7);
   const wordsOf = (text: string) => text.match(/w\d+/g) ?? [];
   const expected = new Set<string>();
-  const agents: Agent[] = [];
-  for (const title of ["One", "Two", "Three"])
-    agents.push({ ...(await update(title)), added: new Set(), removed: new Set() });
 
-  async function edit({ pages, write, added, removed }: Agent, word: string): Promise<void> {
+  // A design that has become a site, and two updates of it.
+  const prompt = { title: "Bolt", prompt: "", columnId: "backlog", baseRef: "dna-base" };
+  const { id } = await board.createCard({ ...prompt, isolation: "worktree" });
+  await board.updateCard(id, { dnaOutputSlug: "bolt" });
+  const worktree = await createWorktree(project.repoPath, id, "dna-base");
+  const agentOf = (card: string, place: string, folder: string): Agent => ({
+    ...{ id: card, worktree: place, pages: join(place, "output", folder) },
+    ...{ added: new Set(), removed: new Set() },
+  });
+  const agents = [agentOf(id, worktree, "bolt")];
+  for (const page of ["index.html", "team.html"]) await writeText(join(worktree, "output/bolt", page), LINES);
+  await publishPreview(ctx, { slug, cardId: id, clientSlug: "bolt" });
+  const row = { ...site, ...host.sites[1], id: String(host.sites[1]?.id) };
+  for (const title of ["One", "Two"]) {
+    const { card, worktreePath } = await update(title, { site: row });
+    agents.push(agentOf(card.id, worktreePath, card.dnaOutputSlug ?? ""));
+  }
+
+  async function edit({ pages, added, removed }: Agent, word: string): Promise<void> {
     const names = (await readdir(pages)).filter((name) => name !== "index.html");
     const name = names[pick(names.length + 1)] ?? "index.html";
     const text = await readFile(join(pages, name), "utf8");
@@ -53,61 +70,90 @@ it("loses no published word, in whatever order cards add, remove, publish and se
       return rm(join(pages, name));
     }
     added.add(word);
-    if (kind === 1) return write(`${word}.html`, `${word}\n`);
+    if (kind === 1) return writeText(join(pages, `${word}.html`), `${word}\n`);
+    return writeText(join(pages, name), withWord(text, word));
+  }
+
+  function withWord(text: string, word: string): string {
     const lines = text.split("\n");
     lines[pick(lines.length)] += ` ${word}`;
-    return write(name, lines.join("\n"));
+    return lines.join("\n");
+  }
+
+  /** Into the folder that the card itself has published, wherever the site is by now. */
+  async function editInStudio({ id: cardId }: Agent, word: string): Promise<void> {
+    const page = `${(await board.getCard(cardId))?.dnaRepoPath}/output/index.html`;
+    await withDesignRepo(async () => undefined);
+    await shared.write(page, withWord((await shared.read(page)) ?? "", word));
+    expect(await commitOpenEdits([page], `studio edit ${word}`)).toBe(true);
+    expected.add(word);
   }
 
   /** As an agent does it that is told of a conflict: it keeps what both have written. */
-  async function settle({ git, worktreePath }: Agent, commit: string): Promise<void> {
-    await git("merge", commit).catch(() => undefined);
-    for (const path of (await git("diff", "--name-only", "--diff-filter=U")).split("\n").filter(Boolean)) {
-      const file = join(worktreePath, path);
-      const text = await readFile(file, "utf8");
-      await writeFile(file, text.replace(MARKS, ""));
+  async function settle({ worktree: dir }: Agent, commit: string): Promise<void> {
+    await git(dir, "merge", commit).catch(() => undefined);
+    const names = await git(dir, "diff", "--name-only", "--diff-filter=U");
+    for (const path of names.split("\n").filter(Boolean)) {
+      const text = await readFile(join(dir, path), "utf8");
+      await writeFile(join(dir, path), text.replace(MARKS, ""));
     }
-    await git("add", "-A");
-    await git("commit", "--quiet", "--allow-empty", "-m", "Settled");
+    await git(dir, "add", "-A");
+    await git(dir, "commit", "--quiet", "--allow-empty", "-m", "Settled");
   }
 
   let conflicts = 0;
   async function publish(agent: Agent): Promise<void> {
-    const { worktreePath, pages } = agent;
-    const card = await board.getCard(agent.card.id);
-    if (!card || !project) throw new Error("The card is missing.");
-    const preview = { slug, project, card, workspace: worktreePath, dir: pages };
-    const begun = await beginSitePublish(ctx, preview);
-    const refusal = await bringSite(begun).catch(errorMessage);
-    if (typeof refusal === "string") {
+    const request = { slug, cardId: agent.id, clientSlug: "bolt" };
+    const refusal = await publishPreview(ctx, request).then(({ siteAlert }) => siteAlert, errorMessage);
+    const commit = /git merge (\w+)/.exec(refusal ?? "")?.[1];
+    if (commit) {
       conflicts += 1;
-      await settle(agent, /git merge (\w+)/.exec(refusal)?.[1] ?? refusal);
+      await settle(agent, commit);
       return publish(agent);
     }
     expect(refusal).toBeNull();
-    const title = card.title;
-    const input = { cardId: card.id, clientSlug: "acme", title, version: null, url: null, outputDir: pages };
-    const push = await pushDesignToDnaRepo(input, { check: (dir) => assertSiteUnchanged(begun, dir) });
-    await sitePushed(begun, push);
-    expect(await settleSitePublish(ctx, begun, push, { title, clientSlug: "acme" })).toBeNull();
     for (const word of agent.removed) expected.delete(word);
     for (const word of agent.added) expected.add(word);
     agent.added.clear();
     agent.removed.clear();
   }
 
+  let isFull = false;
+  cloud.handle("PUT /api/design-files/designs/**", () =>
+    isFull ? { status: 500, json: { error: "full" } } : undefined,
+  );
+
+  /** An upload that fails, a worktree that is tidied away, a start. */
+  async function disturb(agent: Agent): Promise<void> {
+    isFull = true;
+    const request = { slug, cardId: agent.id, clientSlug: "bolt" };
+    const refusal = await publishPreview(ctx, request).then(() => "published", errorMessage);
+    const commit = /git merge (\w+)/.exec(refusal)?.[1];
+    if (commit) await settle(agent, commit);
+    else expect(refusal).toContain("failed: index.html");
+    isFull = false;
+    await rm(agent.worktree, { recursive: true });
+    const card = await board.getCard(agent.id);
+    if (!card || !project) throw new Error("The card is missing.");
+    await bringWorktreeBack(ctx, { ...(await sessionPlace(ctx, slug, project, card.id)), card });
+  }
+
   for (let step = 1; step <= STEPS; step += 1) {
     const agent = agents[pick(agents.length)];
     if (!agent) continue;
     await edit(agent, `w${step}`);
-    if (pick(2) === 0) await publish(agent);
+    const next = pick(5);
+    if (next < 2) await publish(agent);
+    else if (next === 2) await disturb(agent);
+    else if (next === 3 && agent === agents[0]) await editInStudio(agent, `w${step}00`);
   }
   for (const agent of agents) await publish(agent);
 
-  const source = join(shared.dir, String(host.sites[0]?.repoPath), "output");
+  await withDesignRepo(async () => undefined);
+  const source = join(shared.dir, String(host.sites[1]?.repoPath), "output");
   const texts = (await readdir(source)).map((name) => readFile(join(source, name), "utf8"));
   const words = new Set(wordsOf((await Promise.all(texts)).join("\n")));
   expect([...expected].filter((word) => !words.has(word))).toEqual([]);
-  expect(expected.size).toBeGreaterThan(STEPS / 2);
+  expect(expected.size).toBeGreaterThan(STEPS / 3);
   expect(conflicts).toBeGreaterThan(0);
 });

@@ -11,8 +11,17 @@ import { cloneGit, cloneGitLine } from "../repo/clone-git.js";
  * that a merge brings the difference alone.
  */
 export const siteRef = (cardId: string) => `refs/plenara/site/${assertPlainName(cardId, "card id")}`;
+/**
+ * The same for the card's own folder of the shared repository, as the card has pushed it last. The studio goes on there,
+ * while the site may have moved to another card's folder.
+ */
+export const pushedRef = (cardId: string) => `refs/plenara/pushed/${assertPlainName(cardId, "card id")}`;
+/** The commit whose pages are at the client's address. Whatever has to be repeated later takes this one. */
+export const publishedRef = (cardId: string) =>
+  `refs/plenara/published/${assertPlainName(cardId, "card id")}`;
 
-const LINK = "120000";
+/** The mode of a symbolic link. */
+export const LINK = "120000";
 
 export async function commitAt(repo: string, ref: string): Promise<string | null> {
   const args = ["rev-parse", "--verify", "--quiet", `${ref}^{commit}`];

@@ -1,51 +1,66 @@
 import { relative } from "node:path";
 import { appendCardNote } from "../../../common/card-note.js";
-import { withoutPalette } from "../../../common/designs/slugs.js";
 import type { DnaPushResult } from "../../../common/designs/sync-failure.js";
 import type { Card } from "../../../common/records/board.js";
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
-import { errorMessage } from "../../lib/log.js";
+import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CardChanges } from "../../store/board/board-store.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
-import { getDesignDnaRepoDir } from "../../store/paths.js";
+import { getDesignDnaRepoDir, getDesignRepoDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { deployedSites } from "../registry/deployed-sites.js";
 import { findRegisteredRow, siteSource } from "../registry/site-source.js";
-import { cloneGit } from "../repo/clone-git.js";
-import { withClone, withDesignRepo } from "../repo/design-repo.js";
+import { cloneGit, cloneGitLine } from "../repo/clone-git.js";
+import { withDesignRepo } from "../repo/design-repo.js";
 import { hasDesignDnaFiles } from "../repo/dna-files.js";
 import { failureOf, type PushedDesign } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
 import { findBuild } from "./find-build.js";
-import { type CardPages, mergeSite, rememberPublished, trackedPages } from "./merge-site.js";
+import { isFolderOf, mergeSince, ownFolderOf } from "./merge-since.js";
+import { type CardPages, commitCardPages, rememberPublished } from "./merge-site.js";
 import { pushOwnSite } from "./own-site.js";
-import { takeSharedBuild } from "./site-build.js";
-import { commitAt, siteRef } from "./site-commits.js";
+import { takeTree } from "./site-build.js";
+import { publishedRef, pushedRef, siteRef } from "./site-commits.js";
 import { siteRepoReadiness } from "./site-readiness.js";
 
 interface Preview {
   slug: string;
   project: ProjectMeta;
   card: Readonly<Card>;
-  workspace: string;
+  /** The card's own checkout; null for files that are in none. */
+  checkout: string | null;
   /** The folder that is published. */
   dir: string;
+}
+
+/** A folder of the shared repository, and what it held when it was merged. */
+interface SharedFolder {
+  repoPath: string;
+  tree: string | null;
 }
 
 /** What the site of a card was when a publish of the card began. */
 export interface SitePublish extends Preview {
   /** Whether the design goes into the repository that all designs share. */
   isInRepo: boolean;
+  /** Whether clients' visitors see the site. */
+  isLive: boolean;
   /** The card's own pages, for a card of the project in which designs are made. */
   pages: CardPages | null;
-  /** Where the site's source lay in the shared repository, and what it was when it was merged. */
-  before: { repoPath: string; tree: string | null } | null;
-  /** What the card knew of the site before its push was taken for the site's new state. */
-  knownBefore?: string | null;
+  /** The commit of these pages that is published. */
+  commit: string | null;
+  /** Where the site's source lay. */
+  before: SharedFolder | null;
+  /** Where the card had published before, if the site's source has moved from there. */
+  ownBefore: SharedFolder | null;
+  /** The studio publishes a folder as it is, without what others have made of the site. */
+  isFromStudio?: boolean;
+  /** What is noted of the card's push, once its pages are at their address. */
+  pushed?: string;
   /** What the card has to know once its change is on a branch of the site's own repository. */
   own: CardChanges | null;
 }
@@ -57,15 +72,16 @@ const refuse = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentenc
  * goes onto a branch there.
  */
 export async function beginSitePublish(ctx: AgentsContext, preview: Preview): Promise<SitePublish> {
-  const { card, project, workspace, dir } = preview;
+  const { card, project, checkout, dir } = preview;
   const row = await registeredSite(ctx, card);
   const source = row && siteSource(row, dnaRepo() ?? null);
   const isDesignProject = project.repoPath === getDesignDnaRepoDir();
-  const pages = isDesignProject ? { checkout: workspace, folder: relative(workspace, dir) } : null;
-  const publish = { ...preview, pages, before: null, own: null };
+  const pages = isDesignProject && checkout ? { checkout, folder: relative(checkout, dir) } : null;
+  const commit = pages && (await commitPublished(pages));
+  const isLive = row?.status === "deployed";
+  const publish = { ...preview, isLive, pages, commit, before: null, ownBefore: null, own: null };
 
   if (source?.kind === "own") {
-    if (pages) await trackedPages(pages);
     const own = pages && (await pushToOwnRepo(ctx, preview, source));
     const reason = !pages && (await hasDesignDnaFiles(dir)) && (await siteRepoReadiness(dir));
     if (reason) throw refuse(reason);
@@ -78,22 +94,42 @@ export async function beginSitePublish(ctx: AgentsContext, preview: Preview): Pr
   return { ...publish, isInRepo, before: { repoPath: source.repoPath, tree: null } };
 }
 
+/** What has to be repeated later takes this commit, and not what the agent has written since. */
+async function commitPublished(pages: CardPages): Promise<string> {
+  try {
+    return await commitCardPages(pages);
+  } catch (error) {
+    if (error instanceof FolderNotTrustedError || error instanceof RpcError) throw error;
+    throw refuse(errorMessage(error));
+  }
+}
+
 /**
  * The second step, for a design that goes into the shared repository: what others have published for its site comes into
  * the card's pages. Gives why the repository can't be asked; null when all is well.
  */
-export async function bringSite({ pages, before, card }: SitePublish): Promise<PushedDesign | null> {
-  if (!pages || !before) return null;
+export async function bringSite(publish: SitePublish): Promise<PushedDesign | null> {
+  const { pages, before, card } = publish;
+  const own = pages && ownFolderOf(card);
+  if (!pages || (!before && !own)) return null;
   try {
-    before.tree = await bringPublished(pages, card, before.repoPath);
+    const read = <T>(task: (dir: string) => Promise<T>) => withDesignRepo(({ dir }) => task(dir));
+    const { site, ofCard } = await mergeSince(pages, card, before?.repoPath ?? null, read);
+    if (before) before.tree = site;
+    if (own && own !== before?.repoPath) publish.ownBefore = { repoPath: own, tree: ofCard };
+    publish.commit = await cloneGitLine(pages.checkout, ["rev-parse", "HEAD"]);
     return null;
   } catch (error) {
     if (error instanceof RpcError) throw error;
-    return { pushed: false, repoPath: before.repoPath, ...failureOf(error) };
+    return { pushed: false, repoPath: before?.repoPath ?? own ?? "", ...failureOf(error) };
   }
 }
 
-async function registeredSite(ctx: AgentsContext, { siteId }: Readonly<Card>): Promise<DeployedSite | null> {
+/** The row of a card's site. Refuses while the list can't be read. */
+export async function registeredSite(
+  ctx: AgentsContext,
+  { siteId }: Readonly<Card>,
+): Promise<DeployedSite | null> {
   if (!siteId || !ctx.getCloudConfig()) return null;
   try {
     const sites = await deployedSites(requireCloud(ctx)).list();
@@ -107,32 +143,10 @@ async function registeredSite(ctx: AgentsContext, { siteId }: Readonly<Card>): P
 
 /** A card of another project has nothing in common with what others have made of its site. */
 function assertLastPublisher({ name, repoPath }: DeployedSite, { id, dnaRepoPath }: Readonly<Card>): void {
-  if (!dnaRepoPath || repoPath === dnaRepoPath || isOwnFolder(id, repoPath)) return;
+  if (!dnaRepoPath || repoPath === dnaRepoPath || isFolderOf(id, repoPath)) return;
   throw refuse(
     `${name} has been updated by another card since this one published it, and publishing would take that back. Start an update of the site instead.`,
   );
-}
-
-/** Each card publishes into a folder that is named after it. */
-const isOwnFolder = (cardId: string, repoPath: string | null | undefined) =>
-  repoPath?.endsWith(`-${cardId.slice(0, 6)}`) === true;
-
-async function bringPublished(
-  pages: CardPages,
-  card: Readonly<Card>,
-  repoPath: string,
-): Promise<string | null> {
-  const repo = getDesignDnaRepoDir();
-  const [published, last] = await withDesignRepo(async ({ dir }) => {
-    const tree = await takeSharedBuild(repo, dir, repoPath);
-    // Cards that published before this was remembered have their last version in the repository.
-    const last = card.dnaRepoPath;
-    if (!last || !isOwnFolder(card.id, last) || (await commitAt(repo, siteRef(card.id)))) return [tree, null];
-    return [tree, await takeSharedBuild(repo, dir, last)];
-  });
-  if (last) await rememberPublished(pages, card.id, last);
-  await mergeSite(pages, card.id, published);
-  return published;
 }
 
 async function pushToOwnRepo(
@@ -158,28 +172,30 @@ async function pushToOwnRepo(
 
 const CHANGED = "the site was changed while this was being published; publish again";
 
-/** For the moment before a design is copied into the shared repository, whose folder may be the site's source. */
-export async function assertSiteUnchanged({ before }: SitePublish, clone: string): Promise<void> {
-  if (before?.tree && (await treeAt(clone, before.repoPath)) !== before.tree) throw new Error(CHANGED);
+/** For the moment before a design is copied into the shared repository, where it replaces what it finds. */
+export async function assertSiteUnchanged({ before, ownBefore }: SitePublish, clone: string): Promise<void> {
+  for (const folder of [before, ownBefore])
+    if (folder?.tree && (await treeAt(clone, folder.repoPath)) !== folder.tree) throw new Error(CHANGED);
 }
 
 async function treeAt(clone: string, repoPath: string): Promise<string | null> {
   return (await findBuild(clone, "HEAD", repoPath))?.tree ?? null;
 }
 
-/** Where the list names the folder already that the design was pushed to, the push alone has changed the site. */
-export async function sitePushed(publish: SitePublish, { repoPath }: DnaPushResult): Promise<void> {
-  if (publish.before?.repoPath !== repoPath) return;
-  publish.knownBefore = await commitAt(getDesignDnaRepoDir(), siteRef(publish.card.id));
-  await remember(publish, repoPath);
+/** Once the pages are at their address: notes what was published of the card, and what the repository has of it. */
+export async function siteUploaded(publish: SitePublish, push: PushedDesign | null): Promise<void> {
+  const { pages, commit, card } = publish;
+  if (!pages || !commit) return;
+  const repo = getDesignDnaRepoDir();
+  await cloneGit(repo, ["update-ref", publishedRef(card.id), commit]);
+  if (!push?.pushed || !push.tree) return;
+  await takeTree(repo, getDesignRepoDir(), push.tree);
+  publish.pushed = await rememberPublished(pages, pushedRef(card.id), push.tree);
 }
 
-async function remember({ pages, card }: SitePublish, repoPath: string): Promise<void> {
-  if (!pages) return;
-  const repo = getDesignDnaRepoDir();
-  // It has just been pushed from here.
-  const published = await withClone(({ dir }) => takeSharedBuild(repo, dir, repoPath));
-  if (published) await rememberPublished(pages, card.id, published);
+/** From now on the site is what the card has published. */
+async function noteSite({ card, pushed }: SitePublish): Promise<void> {
+  if (pushed) await cloneGit(getDesignDnaRepoDir(), ["update-ref", siteRef(card.id), pushed]);
 }
 
 /** Whether somebody else has changed a site since a publish of it began. */
@@ -194,10 +210,8 @@ async function isPublishedSince(
   return (await withDesignRepo(({ dir }) => treeAt(dir, repoPath))) !== tree;
 }
 
-/** The site's new folder may lack what was pushed to the old one, and the next merge would take that as removed. */
-async function forgetPush({ card, knownBefore }: SitePublish): Promise<void> {
-  if (knownBefore) await cloneGit(getDesignDnaRepoDir(), ["update-ref", siteRef(card.id), knownBefore]);
-}
+const CHANGED_BY_CARD =
+  "The client's site does not have this version: another card has changed the site since. Publish the design's card to bring both together.";
 
 const settling = new KeyedQueue();
 
@@ -211,8 +225,11 @@ export async function settleSitePublish(
   push: DnaPushResult | null,
   { title, clientSlug }: { title: string; clientSlug: string },
 ): Promise<string | null> {
+  const { card, before, slug, isLive } = publish;
+  const again = (reason: string) =>
+    `This version did not reach the site: ${reason}. Publish again to bring it there.`;
+  if (push && !push.pushed && isLive) return again(push.reason || "it is not in the shared repo");
   if (!push?.pushed || !push.repoPath || !ctx.getCloudConfig()) return null;
-  const { card, before, slug } = publish;
   const { repoPath } = push;
   const sites = deployedSites(requireCloud(ctx));
   return settling.run(card.siteId ?? repoPath, async () => {
@@ -220,31 +237,27 @@ export async function settleSitePublish(
       if (!card.siteId) throw error;
       return errorMessage(error);
     });
-    const again = (reason: string) =>
-      `This version did not reach the site: ${reason}. Publish again to bring it there.`;
     if (typeof rows === "string") return again(rows);
     const row = rows.find(({ id }) => id === card.siteId);
     const lastDeployedAt = new Date().toISOString();
     if (!row) {
       const known = findRegisteredRow(rows, { repoPath }, dnaRepo() ?? null);
-      const name = withoutPalette(title);
-      const made = { name, clientSlug, repoPath, platform: "static", status: "candidate" };
+      const made = { name: title, clientSlug, repoPath, platform: "static", status: "candidate" };
       const siteId = known?.id ?? (await sites.create(made));
       if (siteId) await (await ctx.getBoardManager(slug)).updateCard(card.id, { siteId });
-      await remember(publish, repoPath);
+      await noteSite(publish);
       return null;
     }
-    if (before && (await isPublishedSince(before, row, repoPath))) {
-      await forgetPush(publish);
-      return again("somebody else has published it meanwhile");
-    }
-    const isThere = before?.repoPath === repoPath;
+    if (before && (await isPublishedSince(before, row, repoPath)))
+      return publish.isFromStudio ? CHANGED_BY_CARD : again("somebody else has published it meanwhile");
+    const isThere = row.repoPath?.trim() === repoPath;
     try {
       await sites.update(row.id, { ...(!isThere && { repoPath }), lastDeployedAt });
     } catch (error) {
-      return again(errorMessage(error));
+      if (!isThere) return again(errorMessage(error));
+      logFailure("deployed-sites", `${row.id} keeps its old date`, error);
     }
-    if (!isThere) await remember(publish, repoPath);
+    await noteSite(publish);
     return null;
   });
 }

@@ -54,6 +54,11 @@ export function wordpressDeployPrompt({ source, mode, site, sshHint, credsPath }
   ].join("\n");
 }
 
+/** The site that an agent was sent to; null for a prompt of something else. */
+export function siteOfPrompt(prompt: string | undefined): string | null {
+  return /^Deploy to WordPress: .* -> (\S+)$/m.exec(prompt ?? "")?.[1] ?? null;
+}
+
 function sourceLines(source: DeploySource, siteUrl: string): string[] {
   if (source.kind === "studio")
     return source.update

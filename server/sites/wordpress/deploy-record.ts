@@ -2,6 +2,9 @@ import { z } from "zod";
 import { parseJson } from "../../../common/json.js";
 import { siteHost } from "./riroraz.js";
 
+/** What an agent writes into its worktree when its deploy is done. */
+export const DEPLOY_RECORD = "deploy-record.json";
+
 const filled = z.string().min(1);
 const id = z.number().int().positive();
 

@@ -1,20 +1,22 @@
 import { mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { readdir } from "node:fs/promises";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
+import type { SessionState } from "../../../common/records/session.js";
 import { openPlace } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
-import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { getDeployCredentialsDir, getWordpressDeploysRepoDir } from "../../store/paths.js";
 import { sweepDeployCredentials, writeWpDeployCredentials } from "./deploy-credentials.js";
 import { rirorazConfigPath } from "./riroraz-file.js";
+import { findRunningDeploy } from "./running-deploy.js";
 
-let ctx: ServerContext;
+let ctx: ReturnType<typeof createServerContext>;
+let place: ReturnType<typeof openPlace>;
 let app: ReturnType<typeof createAppCaller>;
 beforeEach(() => {
-  openPlace({ apply: true });
+  place = openPlace({ apply: true });
   ctx = createServerContext(defaultConfig());
   app = createAppCaller(ctx);
   vi.spyOn(console, "error").mockImplementation(() => undefined);
@@ -81,4 +83,36 @@ it("removes the logins of cards that are gone, a day later", async () => {
   }
   await sweepDeployCredentials([{ id: "live" }]);
   expect((await readdir(getDeployCredentialsDir())).sort()).toEqual(["live.json", "new.json"]);
+});
+
+it.each<[string, SessionState | null, { column?: string; isAlive?: boolean; hasRecord?: boolean }, boolean]>([
+  ["a colleague's machine has", null, {}, true],
+  ["is at work", "running", { isAlive: true }, true],
+  ["asks something", "review", { isAlive: true }, true],
+  ["has written its record", "review", { isAlive: true, hasRecord: true }, false],
+  ["was paused", "paused", {}, false],
+  ["died", "running", {}, false],
+  ["was completed", "review", { column: "done", isAlive: true }, false],
+])("sends no second agent to a site while one %s", async (_, state, more, isRefused) => {
+  const { column = "in-progress", isAlive = false, hasRecord = false } = more;
+  const { id } = await add("Acme", "https://acme.example");
+  const { slug } = await app.coworker.ensureWpDeployProject();
+  const board = await ctx.getBoardManager(slug);
+  const prompt = 'Deploy to WordPress: Deploy "Acme" -> https://www.acme.example/\n\nGo.';
+  const input = { title: "Deploy Acme", prompt, columnId: column, baseRef: "main" };
+  const card = await board.createCard({ ...input, isolation: "worktree" });
+  const workspace = join(place.root, card.id);
+  if (state) {
+    const sessions = await ctx.getSessionManager(slug);
+    await sessions.create(card.id, workspace);
+    await sessions.setState(card.id, state);
+  }
+  if (hasRecord) {
+    mkdirSync(workspace, { recursive: true });
+    writeFileSync(join(workspace, "deploy-record.json"), "{}");
+  }
+  vi.spyOn(ctx.terminalManager, "isAlive").mockReturnValue(isAlive);
+  const running = await findRunningDeploy(ctx, slug, "https://acme.example");
+  expect(running?.id).toBe(isRefused ? card.id : undefined);
+  if (isRefused) await expect(deploy(id)).rejects.toThrow('"Deploy Acme" has not ended');
 });

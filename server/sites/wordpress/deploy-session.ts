@@ -2,15 +2,19 @@ import type { WordpressSiteEntry } from "../../../common/records/wordpress-site.
 import { sshPromptLine } from "../../agents/session/secrets/index.js";
 import { createItemCard } from "../../agents/session/start-item-card.js";
 import { startSession } from "../../agents/session/start-session.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { isWordpressDeploysRepo } from "../../store/cowork/cowork-cards.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { SitesContext } from "../context.js";
 import { writeWpDeployCredentials } from "./deploy-credentials.js";
 import { ensureWordpressDeploysProject } from "./deploy-project.js";
 import { wordpressDeployPrompt } from "./deploy-prompt.js";
 import { type DeploySource, type DeployTarget, deployTargetOf } from "./deploy-target.js";
-import { profileRefusal } from "./riroraz.js";
+import { profileRefusal, siteHost } from "./riroraz.js";
 import { changeRirorazConfig } from "./riroraz-file.js";
+import { findRunningDeploy } from "./running-deploy.js";
 import { listWordpressSites } from "./wordpress-sites.js";
 
 export interface DeployRequest {
@@ -27,12 +31,40 @@ export type DeploySession = { itemId: string } & (
   | { error: string }
 );
 
-/** Starts the agent that builds a client's WordPress site. What goes wrong is told on the item. */
+const starts = new KeyedQueue();
+
+/**
+ * Starts the agent that builds a client's WordPress site: the one door to it, so that no two agents work on a site. What
+ * goes wrong is told on the item.
+ */
 export async function startWordpressDeploySession(
   ctx: SitesContext,
   request: DeployRequest,
 ): Promise<DeploySession> {
   const sites = await listWordpressSites(ctx.config);
+  const siteUrl = sites.find(({ id }) => id === request.wpSiteId)?.siteUrl ?? "";
+  return starts.run(siteHost(siteUrl), async () => {
+    if (siteUrl) await assertSiteFree(ctx, siteUrl);
+    return start(ctx, request, sites);
+  });
+}
+
+async function assertSiteFree(ctx: SitesContext, siteUrl: string): Promise<void> {
+  const projects = await ctx.registry.listWithSlugs();
+  const project = projects.find(({ repoPath }) => isWordpressDeploysRepo(repoPath));
+  const running = project && (await findRunningDeploy(ctx, project.slug, siteUrl));
+  if (!running) return;
+  throw new RpcError(
+    "CONFLICT",
+    `"${running.title}" has not ended, and two agents would build on ${siteHost(siteUrl)} at once. Answer, complete or pause that card in ${project.name} first.`,
+  );
+}
+
+async function start(
+  ctx: SitesContext,
+  request: DeployRequest,
+  sites: readonly WordpressSiteEntry[],
+): Promise<DeploySession> {
   const items = await ctx.getCoworkerStore();
   const { type, title, input } = request;
   const { id: itemId } = await items.create({ type, title, input });

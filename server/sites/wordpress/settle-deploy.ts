@@ -3,7 +3,7 @@ import type { SessionRecord, SessionState } from "../../../common/records/sessio
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import { readRegularFile } from "../../store/trust/regular-file.js";
 import type { StudioDeploy } from "../studio/studio-records.js";
-import { type RecordedDeploy, validateDeployRecord } from "./deploy-record.js";
+import { DEPLOY_RECORD, type RecordedDeploy, validateDeployRecord } from "./deploy-record.js";
 
 const AT_REST: readonly SessionState[] = ["review", "paused", "completed", "failed"];
 const SEE_CARD = "Open its card to see what happened.";
@@ -42,7 +42,7 @@ export async function settleWordpressDeploy(
 }
 
 async function readRecord(workspace: string): Promise<string | null> {
-  return readRegularFile(join(workspace, "deploy-record.json")).then(
+  return readRegularFile(join(workspace, DEPLOY_RECORD)).then(
     (bytes) => bytes.toString("utf8"),
     () => null,
   );

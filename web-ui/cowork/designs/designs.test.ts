@@ -53,7 +53,13 @@ it("asks the server for what was typed, without blanks around it", () => {
     ...{ projectName: " Bar ", competitors: " a.test \n\n b.test", clientSlug: "joe", exampleMode: "source" },
   });
   expect(requestOf(typed)).toEqual({
-    ...{ projectName: "Bar", domain: "", competitors: ["a.test", "b.test"], brandDescription: "" },
+    ...{
+      projectName: "Bar",
+      clientSlug: "joe",
+      domain: "",
+      competitors: ["a.test", "b.test"],
+      brandDescription: "",
+    },
     ...{ brandVision: "", buildType: "website", paletteIntent: "logo" },
   });
   expect(requestOf(withExample(typed, picture))).toMatchObject({

@@ -1,12 +1,15 @@
 import { skipToken } from "@tanstack/react-query";
 import { useState } from "react";
 import { linkedCard } from "../../../common/cowork/linked-card.js";
+import { isClosed } from "../../../common/records/columns.js";
 import { Button } from "../../kit/button.js";
 import { CopyButton } from "../../kit/copy-button.js";
 import { ExternalLink, openExternalLink } from "../../kit/external-link.js";
 import { Failure } from "../../kit/failure.js";
 import { Modal } from "../../kit/modal.js";
-import { type RpcOutputs, rpc } from "../../kit/rpc.js";
+import { longCall, type RpcOutputs, rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { useAction } from "../../kit/use-action.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { Waiting } from "../../shell/on-demand.js";
@@ -55,14 +58,28 @@ function NothingYet() {
   );
 }
 
-/** With its card, the worktree of a design goes as well. */
-function OnlyPublished({ card }: { card: DesignCard }) {
+/** Some time after its card was completed, the worktree of a design goes. */
+function TidiedAway({ place, card }: Pick<PreviewProps, "place" | "card">) {
+  const cache = rpc.useUtils();
+  const bring = useAction(rpc.coworker.bringDesignBack, {
+    trpc: longCall,
+    onDone({ isBack }) {
+      if (!isBack) showToast("This machine has no pages of this design.", "warn");
+      return cache.coworker.dnaPreview.invalidate();
+    },
+  });
   return (
-    <div className="flex flex-col gap-3">
-      <p className="text-muted">
-        This design is published, and its files are no longer in the session's folder. Resuming the chat
-        brings them back.
-      </p>
+    <div className="flex flex-col items-start gap-3">
+      <p className="text-muted">The pages of this design are no longer in the session's folder.</p>
+      <Button
+        type="button"
+        size="sm"
+        variant="primary"
+        disabled={bring.isBusy}
+        onClick={() => bring.run(place)}
+      >
+        {bring.isBusy ? "Bringing them back…" : "Bring them back"}
+      </Button>
       <PublishedAt card={card} />
     </div>
   );
@@ -86,7 +103,10 @@ function Preview({ place, card, title }: PreviewProps) {
   const publishing = useFeatureGate("designPublishing");
   const publish = useDesignPublish(place);
   if (listing.isPending) return <Waiting />;
-  if (!listing.data?.ready) return card.previewUrl ? <OnlyPublished card={card} /> : <NothingYet />;
+  if (!listing.data?.ready) {
+    const isFinished = Boolean(card.previewUrl) || isClosed(card.columnId);
+    return isFinished ? <TidiedAway place={place} card={card} /> : <NothingYet />;
+  }
 
   const { pages, base } = listing.data;
   const page = shownPage(pages, chosen);

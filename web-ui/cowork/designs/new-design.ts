@@ -86,6 +86,7 @@ export function requestOf(design: NewDesign): RpcInputs["coworker"]["runDna"] {
   const { example } = design;
   return {
     projectName: design.projectName.trim(),
+    ...(design.clientSlug.trim() && { clientSlug: design.clientSlug.trim() }),
     domain: design.domain.trim(),
     competitors: competitorsOf(design),
     brandDescription: design.brandDescription.trim(),

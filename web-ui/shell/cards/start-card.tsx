@@ -27,7 +27,12 @@ const startName = (cardId: string) => `start ${cardId}`;
  */
 export async function startCard(input: StartInput, options?: StartOptions): Promise<boolean> {
   const start = () => server.session.start.mutate(input, longCall);
-  return (await callStart(input, start, options)) !== null;
+  const session = await callStart(input, start, options);
+  if (session?.taskId && session.taskId !== input.cardId) {
+    const text = "The design's own card applies what the client has asked for.";
+    showToast(text, "success", aboutCard(input.slug, session.taskId));
+  }
+  return session !== null;
 }
 
 /** The same for a procedure that starts the card itself. Null when the agent does not run. */

@@ -14,6 +14,7 @@ import {
   showMergeNotice,
   showPushNotice,
 } from "./handle-outcome.js";
+import { mayStayUnpublished } from "./publish-gate.js";
 import { mustLogTime, type TimedCard } from "./time-log-gate.js";
 
 export interface CompleteCardOptions {
@@ -38,6 +39,7 @@ export async function completeCard(
 ): Promise<void> {
   const { card, gate = (timed) => mustLogTime(slug, timed), waitsForTime = false, onResult } = options;
   await whileCompleting(taskId, async () => {
+    if (!(await mayStayUnpublished(slug, taskId))) return;
     const input = (await gate(card)) ? await inputWithTime(slug, taskId, waitsForTime) : { slug, taskId };
     if (!input) return;
     try {

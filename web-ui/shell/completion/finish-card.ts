@@ -6,6 +6,7 @@ import { refreshCards } from "../cards/card-lists.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
 import { settleCompletion } from "./complete-card.js";
+import { mayStayUnpublished } from "./publish-gate.js";
 
 const finishName = (cardId: string) => `finish ${cardId}`;
 
@@ -17,6 +18,7 @@ export async function finishCard(
   onResult: (result: ApproveResult, input: ApproveInput) => boolean,
 ): Promise<void> {
   await onceAtATime(finishName(taskId), async () => {
+    if (!(await mayStayUnpublished(slug, taskId))) return;
     try {
       const result = await server.session.finish.mutate({ slug, taskId }, longCall);
       settleCompletion(result, { slug, taskId }, onResult);

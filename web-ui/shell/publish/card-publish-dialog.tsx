@@ -1,3 +1,4 @@
+import { cardDesign } from "../../../common/designs/card-design.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 import { PublishPreviewDialog } from "./publish-preview-dialog.js";
 import type { PublishDialogState } from "./use-publish-dialog.js";
@@ -15,12 +16,13 @@ export function CardPublishDialog({ card, publish, title = "" }: CardPublishDial
     publish.isDialogOpen && (
       <PublishPreviewDialog
         showClientFields
-        defaultTitle={card.previewTitle || card.title || title}
+        defaultTitle={cardDesign(card).title || title}
         currentVersion={card.previewVersion}
         publishedClientSlug={card.previewClientSlug || card.dnaSyncClientSlug}
         isPending={publish.isPublishing}
         repoBlockedReason={publish.gate.repoBlocked}
         canOverride={publish.gate.repoBlockedCanOverride}
+        isSiteLive={publish.gate.isSiteLive}
         onConfirm={publish.publish}
         onCancel={publish.closeDialog}
       />

@@ -1,9 +1,9 @@
-import { useMemo, useState } from "react";
+import { useState } from "react";
 import { Input } from "../../kit/input.js";
 import { Skeleton } from "../../kit/loading.js";
-import { rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
-import { type ClientOption, clientLabel, clientOptions } from "./client-options.js";
+import { type ClientOption, clientLabel } from "./client-options.js";
+import { useClientOptions } from "./use-client-options.js";
 
 /** No client can be called so. */
 const NEW_CLIENT = "__new__";
@@ -15,14 +15,9 @@ export interface ClientSlugPickerProps {
 
 /** A client that is known already, or a new one by its slug. */
 export function ClientSlugPicker(props: ClientSlugPickerProps) {
-  const brands = rpc.brand.list.useQuery(undefined, { retry: false });
-  const showcase = rpc.board.listShowcaseSlugs.useQuery(undefined, { retry: false });
-  const options = useMemo(
-    () => clientOptions(showcase.data ?? [], brands.data ?? []),
-    [showcase.data, brands.data],
-  );
+  const options = useClientOptions();
   // Whether a client is a new one can only be told once the others are known.
-  if (brands.isPending || showcase.isPending) return <Skeleton className="h-8.5" />;
+  if (!options) return <Skeleton className="h-8.5" />;
   return <Picker options={options} {...props} />;
 }
 

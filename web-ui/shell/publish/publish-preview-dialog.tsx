@@ -15,6 +15,7 @@ import {
   publishTargetUrl,
 } from "./publish-request.js";
 import { useNextVersion } from "./use-next-version.js";
+import { useOtherClientQuestion } from "./use-other-client-question.js";
 
 const SELECT_TITLE_MS = 50;
 
@@ -28,6 +29,7 @@ export interface PublishPreviewDialogProps {
   /** Why the last attempt was refused by the shared repository; empty when it was not. */
   repoBlockedReason: string;
   canOverride: boolean;
+  isSiteLive: boolean;
   onConfirm: (request: PublishRequest) => void;
   onCancel: () => void;
 }
@@ -59,8 +61,9 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
   const action = isReplacing ? `Replace v${currentVersion}` : `Publish v${nextVersion}`;
   const mayPublish = !isPending && missing.length === 0;
 
-  const confirm = () => {
-    if (!mayPublish) return;
+  const isOtherClient = useOtherClientQuestion(props.publishedClientSlug);
+  const confirm = async () => {
+    if (!mayPublish || (showClientFields && !(await isOtherClient(clientSlug.trim())))) return;
     props.onConfirm({
       ...{ mode, source, reviewPassword },
       title: title.trim() || defaultTitle,
@@ -81,7 +84,13 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
           <Button type="button" variant="ghost" size="sm" disabled={isPending} onClick={props.onCancel}>
             Cancel
           </Button>
-          <Button type="button" variant="primary" size="sm" disabled={!mayPublish} onClick={confirm}>
+          <Button
+            type="button"
+            variant="primary"
+            size="sm"
+            disabled={!mayPublish}
+            onClick={() => void confirm()}
+          >
             {isPending ? "Publishing…" : isOverride ? "Publish anyway" : action}
           </Button>
         </>
@@ -120,7 +129,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
             ? "Uploads from the card's session workspace — whatever Claude has been editing on its branch."
             : "Uploads from the project's main repo path — your local edits outside the Claude session."}
         </ChoiceTiles>
-        <TitleField value={title} onChange={(text) => set({ title: text })} onEnter={confirm} />
+        <TitleField value={title} onChange={(text) => set({ title: text })} onEnter={() => void confirm()} />
         {showClientFields && (
           <>
             <fieldset className="min-w-0">
@@ -167,7 +176,9 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
             />
           </Field>
         )}
-        {repoBlockedReason && <RepoBlocked reason={repoBlockedReason} canOverride={canOverride} />}
+        {repoBlockedReason && (
+          <RepoBlocked reason={repoBlockedReason} canOverride={canOverride} isSiteLive={props.isSiteLive} />
+        )}
       </div>
     </Modal>
   );
@@ -225,7 +236,13 @@ function ClientNote({ missing, children }: { missing: readonly MissingPart[]; ch
   return <p className={`${className} text-faint`}>{children}</p>;
 }
 
-function RepoBlocked({ reason, canOverride }: { reason: string; canOverride: boolean }): ReactNode {
+interface RepoBlockedProps {
+  reason: string;
+  canOverride: boolean;
+  isSiteLive: boolean;
+}
+
+function RepoBlocked({ reason, canOverride, isSiteLive }: RepoBlockedProps): ReactNode {
   const box = useRef<HTMLDivElement>(null);
   // The dialog is longer than many windows, and the user looks at its top or at the button.
   useEffect(() => {
@@ -241,9 +258,11 @@ function RepoBlocked({ reason, canOverride }: { reason: string; canOverride: boo
       <strong className="font-medium">Not published: this design is not in the shared repo.</strong>
       <p>{reason}</p>
       <p className="text-muted">
-        {canOverride
-          ? "Publishing anyway sends it to the client without it being in git. It stays queued and syncs itself once the repo is reachable."
-          : "This has to be fixed before it can publish. There is no queued retry that can recover it after the fact, so publish again once it is resolved."}
+        {canOverride && isSiteLive
+          ? "Publishing anyway sends it to the client without it being in git. The live site stays as it is until you publish again with access to the repo."
+          : canOverride
+            ? "Publishing anyway sends it to the client without it being in git. It stays queued and syncs itself once the repo is reachable."
+            : "This has to be fixed before it can publish. There is no queued retry that can recover it after the fact, so publish again once it is resolved."}
       </p>
     </div>
   );

@@ -5,6 +5,8 @@ export interface RepoBlockedGate {
   /** Why the design did not get into the shared repository; empty when nothing stood in its way. */
   repoBlocked: string;
   repoBlockedCanOverride: boolean;
+  /** Whether clients' visitors see a site of the design, which only a later publish can change then. */
+  isSiteLive: boolean;
   /** True when it takes the error: the dialog then tells it. */
   onPublishError: (error: unknown) => boolean;
   onPublishSuccess: () => void;
@@ -12,7 +14,7 @@ export interface RepoBlockedGate {
   shouldKeepDialogOpen: (error: unknown) => boolean;
 }
 
-const OPEN = { repoBlocked: "", repoBlockedCanOverride: false };
+const OPEN = { repoBlocked: "", repoBlockedCanOverride: false, isSiteLive: false };
 
 /**
  * Keeps the publish dialog open when the shared repository did not take the design, and offers to publish without it
@@ -27,7 +29,13 @@ export function useRepoBlockedGate(): RepoBlockedGate {
       const message = errorSentence(error, "");
       const isBlocked = isRepoBlockedError(message);
       setState(
-        isBlocked ? { repoBlocked: message, repoBlockedCanOverride: canOverrideRepoBlock(error) } : OPEN,
+        isBlocked
+          ? {
+              repoBlocked: message,
+              repoBlockedCanOverride: canOverrideRepoBlock(error),
+              isSiteLive: causeOf(error).isLive === true,
+            }
+          : OPEN,
       );
       return isBlocked;
     },
@@ -43,6 +51,8 @@ export function isRepoBlockedError(message: string): boolean {
 
 /** Only a repository that the user may not write to gets the design later by itself. */
 export function canOverrideRepoBlock(error: unknown): boolean {
-  const { cause } = Object(Object(error).data);
-  return Object(Object(cause).push).code === "no-access";
+  return Object(causeOf(error).push).code === "no-access";
 }
+
+const causeOf = (error: unknown): { push?: unknown; isLive?: unknown } =>
+  Object(Object(Object(error).data).cause);

@@ -111,7 +111,9 @@ function useDeploys(designId: string, post: PostToEditor, setFailure: DeployCont
       setFailure(null);
       post("host:deployed", { designId: input.designId, siteUrl, cardId });
     },
-    onFailed(error) {
+    onFailed(error, input) {
+      // An agent may be at work all the same.
+      void cache.studio.deploys.invalidate({ designId: input.designId });
       if (isOnPage()) setFailure(errorSentence(error));
       else showToast(errorSentence(error), "error", { sticky: true });
     },

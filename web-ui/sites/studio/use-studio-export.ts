@@ -4,6 +4,7 @@ import { longCall, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
+import { refreshCards } from "../../shell/cards/card-lists.js";
 import { withoutScheme } from "./deploy-status.js";
 import type { StudioExport } from "./protocol.js";
 import type { PostToEditor } from "./use-editor.js";
@@ -26,6 +27,7 @@ const NOTHING: Shown = { exported: null, published: null, isExportPublished: fal
 /** The newest export, and what was published. An answer takes minutes, and belongs to what it was asked for. */
 export function useStudioExport(post: PostToEditor, setFailure: (sentence: string | null) => void) {
   const isOnPage = useIsShown();
+  const cache = rpc.useUtils();
   const [shown, setShown] = useState(NOTHING);
   const latest = useRef(shown);
   const change = (next: Shown) => {
@@ -60,7 +62,13 @@ export function useStudioExport(post: PostToEditor, setFailure: (sentence: strin
   });
   const republish = useAction(rpc.studio.republishDesign, {
     trpc: longCall,
-    onDone: ({ url, version }, { designId }) => onPublished({ designId, url, version }),
+    onDone({ url, version, siteAlert }, { designId }) {
+      // Comments belong to a version, and the card knows the new one as well.
+      void cache.studio.reviewIdentity.invalidate({ designId });
+      void refreshCards();
+      onPublished({ designId, url, version });
+      if (siteAlert) showToast(siteAlert, "warn", { sticky: true });
+    },
     onFailed,
   });
   return {

@@ -1,4 +1,5 @@
 import { notesData } from "../../../../common/design-link.js";
+import { cardDesign } from "../../../../common/designs/card-design.js";
 import type { Card } from "../../../../common/records/board.js";
 import { createCard } from "../../../agents/cards/create-card.js";
 import { cloudReviewFiles } from "../../../agents/session/context-files/review-files.js";
@@ -81,7 +82,7 @@ function resolveDesign(
     cards.find(({ previewVersion }) => version !== null && previewVersion === version);
   return {
     designCardId: card?.id ?? design_card_id ?? "",
-    designTitle: card?.previewTitle || card?.title || slug,
+    designTitle: card ? cardDesign(card).title : slug,
   };
 }
 

@@ -14,6 +14,8 @@ import { SessionLinks } from "./session-links.js";
 import { SessionStatusChecklist } from "./session-status-checklist.js";
 
 const BUILD_YOUR_OWN = "build-your-own";
+/** Whose agent makes pages that are looked at and published from here. */
+const PREVIEWED: ReadonlySet<string> = new Set(["dna", "site-update"]);
 
 /** What belongs to a session besides its conversation. */
 export function CoworkSessionRail({ item, session }: { item: CoworkItem; session: CoworkSession }) {
@@ -31,7 +33,7 @@ export function CoworkSessionRail({ item, session }: { item: CoworkItem; session
       <div className="flex flex-col gap-5">
         <ItemTitleEditor item={item} />
         <SessionControls session={session} itemType={item.type}>
-          {item.type === "dna" && <DesignPreviewButton item={item} />}
+          {PREVIEWED.has(item.type) && <DesignPreviewButton item={item} />}
         </SessionControls>
         {chipId === BUILD_YOUR_OWN && <BuildYourOwnPanel itemId={item.id} />}
         <ProjectSelect item={item} />

@@ -1,0 +1,25 @@
+import type { Card } from "../records/board.js";
+import { placeOfRepoPath } from "./repo-path.js";
+import { clientSlugFromTitle, designRepoSlug, withoutMark } from "./slugs.js";
+
+export interface CardDesign {
+  client: string;
+  title: string;
+  /** Its name among the client's designs in the shared repository. */
+  folder: string;
+}
+
+type DesignCard = Pick<
+  Card,
+  "id" | "title" | "previewTitle" | "previewClientSlug" | "dnaSyncClientSlug" | "dnaSyncTitle" | "dnaRepoPath"
+>;
+
+/** Whose a card's design is, what it is called, and where it lies: as it was published, else as it was ordered. */
+export function cardDesign(card: DesignCard): CardDesign {
+  const title = withoutMark(card.previewTitle || card.dnaSyncTitle || card.title);
+  return {
+    client: card.previewClientSlug || card.dnaSyncClientSlug || clientSlugFromTitle(card.title),
+    title,
+    folder: placeOfRepoPath(card.dnaRepoPath ?? "")?.design ?? designRepoSlug(title, card.id),
+  };
+}

@@ -1,0 +1,229 @@
+import { rename } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it, vi } from "vitest";
+import { placeOfRepoPath, studioIdOf } from "../../../common/designs/repo-path.js";
+import { git } from "../../../test/bench/index.js";
+import { designCloseRefusal } from "../../agents/designs/design-gate.js";
+import { createWorktree } from "../../agents/git/worktrees.js";
+import { createAppCaller } from "../../api/app-router.js";
+import { retryAllDesignSyncs } from "../../boot/maintenance/retry-design-syncs.js";
+import { errorMessage } from "../../lib/log.js";
+import { writeText } from "../repo/design-repo.fixture.js";
+import { commitOpenEdits } from "../repo/design-repo.js";
+import { openLiveSite } from "../updates/updates.fixture.js";
+import { publishPreview } from "./publish-preview.js";
+
+type Machine = Awaited<ReturnType<typeof openDesign>>;
+
+/** A design that says "one" as its first version, unless that is still to come. */
+async function openDesign({ isPublished = true } = {}) {
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const live = await openLiveSite({});
+  const { ctx, slug, board, host, shared } = live;
+  const prompt = { title: "\u{1F3A8} Bolt", prompt: "", columnId: "backlog", baseRef: "dna-base" };
+  const { id } = await board.createCard({ ...prompt, isolation: "worktree" });
+  await board.updateCard(id, { dnaOutputSlug: "bolt" });
+  const worktree = await createWorktree((await ctx.registry.get(slug))?.repoPath ?? "", id, "dna-base");
+  const write = (text: string) => writeText(join(worktree, "output/bolt/index.html"), `${text}\n\n\nPhone\n`);
+  const publish = (more: Partial<Parameters<typeof publishPreview>[1]> = {}) =>
+    publishPreview(ctx, { slug, cardId: id, clientSlug: "bolt", ...more });
+  const repoPath = `clients/bolt/bolt-${id.slice(0, 6)}`;
+  const place = placeOfRepoPath(repoPath);
+  const designId = place ? studioIdOf(place) : "";
+  const app = createAppCaller(ctx);
+  await write("one");
+  if (isPublished) await publish();
+  await write("two");
+  const wordsOf = (page: string | null) => page?.split(/\s+/).filter(Boolean).join(" ") ?? null;
+  return {
+    ...{ ...live, id, write, publish, repoPath, app, designId },
+    commit: () => git(worktree, "commit", "-qam", "Pages"),
+    republish: () => app.studio.republishDesign({ designId }),
+    async editInStudio(text: string, line = /^.*/) {
+      const page = `${repoPath}/output/index.html`;
+      await shared.write(page, ((await shared.read(page)) ?? "").replace(line, text));
+      await commitOpenEdits([page], "studio edit h1");
+    },
+    /** What each of the places says that should know. */
+    async look() {
+      const card = await board.getCard(id);
+      const source = host.sites.find((site) => site.id === card?.siteId)?.repoPath ?? repoPath;
+      const record = await shared.published(`${repoPath}/dna.json`);
+      return {
+        address: wordsOf(card?.previewUrl ? await host.read(`bolt/v${card.previewVersion}/`) : null),
+        source: wordsOf(await shared.published(`${source}/output/index.html`)),
+        card: card?.previewVersion ?? null,
+        record: record && JSON.parse(record).version,
+        studio: (await app.studio.reviewIdentity({ designId }))?.version ?? null,
+      };
+    },
+  };
+}
+
+/** Where all agree. */
+const all = (text: string, version: number) => ({
+  ...{ address: `${text} Phone`, source: `${text} Phone` },
+  ...{ card: version, record: version, studio: version },
+});
+const NOTHING = { address: null, source: null, card: null, record: null, studio: null };
+
+const uploads = "PUT /api/design-files/designs/**";
+const full = ({ cloud }: Machine) => cloud.replace(uploads, { status: 500, json: { error: "full" } });
+
+/** GitHub lets nobody in meanwhile. */
+async function withoutAccess<T>({ shared }: Machine, task: () => Promise<T>): Promise<T> {
+  await rename(shared.origin, `${shared.origin}.away`);
+  return task().finally(() => rename(`${shared.origin}.away`, shared.origin));
+}
+
+const told = (publish: Promise<{ version: number; siteAlert: string | null }>) =>
+  publish.then(({ version, siteAlert }) => siteAlert ?? `v${version}`, errorMessage);
+
+it.each<[string, (machine: Machine) => Promise<string>, RegExp, Awaited<ReturnType<Machine["look"]>>]>([
+  ["a second version", (design) => told(design.publish()), /^v2$/, all("two", 2)],
+  ["a replaced one", (design) => told(design.publish({ mode: "replace" })), /^v1$/, all("two", 1)],
+  [
+    "an upload that fails",
+    async (design) => {
+      full(design);
+      return told(design.publish());
+    },
+    /1 failed: index.html/,
+    all("one", 1),
+  ],
+  [
+    "an upload that fails while the studio keeps an edit of the same page",
+    async (design) => {
+      let isKept: Promise<void> | undefined;
+      design.cloud.handle(uploads, async () => {
+        isKept ??= design.editInStudio("Mobile", /Phone/);
+        await isKept;
+        return { status: 500, json: { error: "full" } };
+      });
+      return told(design.publish());
+    },
+    /1 failed: index.html/,
+    { ...all("one", 1), source: "one Mobile" },
+  ],
+  [
+    "a list of sites that refuses its date",
+    async (design) => {
+      design.cloud.replace("PATCH /api/deployed-sites/*", { status: 500, json: { error: "busy" } });
+      return told(design.publish());
+    },
+    /^v2$/,
+    all("two", 2),
+  ],
+  [
+    "an edit of the studio",
+    async (design) => {
+      await design.editInStudio("three");
+      return told(design.republish());
+    },
+    /^v2$/,
+    all("three", 2),
+  ],
+  [
+    "an edit of the studio whose upload fails: it was kept before",
+    async (design) => {
+      await design.editInStudio("three");
+      full(design);
+      return told(design.republish());
+    },
+    /1 failed: index.html/,
+    { ...all("one", 1), source: "three Phone" },
+  ],
+  [
+    "an edit of the studio, after another card has changed the site",
+    async (design) => {
+      const { board, id, host, site, update, ctx, slug } = design;
+      const row = host.sites.find(({ id: siteId }) => siteId);
+      const siteId = String((await board.getCard(id))?.siteId);
+      const change = await update("New phone", {
+        site: { ...site, ...row, id: siteId, repoPath: design.repoPath },
+      });
+      await change.write("index.html", "one\n\n\nNew phone\n");
+      await publishPreview(ctx, { slug, cardId: change.card.id, clientSlug: "bolt" });
+      await design.editInStudio("three");
+      return told(design.republish());
+    },
+    /^The client's site does not have this version: another card has changed the site since/,
+    { ...all("three", 3), source: "one New phone" },
+  ],
+])("everybody who names a design agrees after %s", async (_, act, sentence, places) => {
+  const design = await openDesign();
+  expect(await act(design)).toMatch(sentence);
+  expect(await design.look()).toEqual(places);
+});
+
+it("a first upload that fails leaves nothing, and the next one goes on", async () => {
+  const design = await openDesign({ isPublished: false });
+  design.cloud.replace(uploads, { status: 500, json: { error: "full" }, times: 1 });
+  expect(await told(design.publish())).toContain("1 failed: index.html");
+  expect(await design.look()).toEqual(NOTHING);
+  expect(await told(design.publish())).toMatch(/^v\d$/);
+  expect(await design.look()).toMatchObject({ address: "two Phone", source: "two Phone" });
+});
+
+it("knows its own pages again when a server ended before it could note them", async () => {
+  const { shared, repoPath, write, publish, look, commit } = await openDesign();
+  await commit();
+  await shared.colleague.push({ [`${repoPath}/output/index.html`]: "two\n\n\nPhone\n" });
+  await write("three");
+  expect(await told(publish())).toBe("v2");
+  expect(await look()).toEqual(all("three", 2));
+});
+
+it("what was published without the repository gets there later as it was, unless its site is live", async () => {
+  const design = await openDesign();
+  const { ctx, host, board, id, write } = design;
+  const anyway = () => withoutAccess(design, () => told(design.publish({ publishWithoutRepo: true })));
+  expect(await anyway()).toBe("v2");
+  await write("half a sen");
+  expect(await design.look()).toMatchObject({ address: "two Phone", source: "one Phone", card: 2 });
+  await retryAllDesignSyncs(ctx);
+  expect(await design.look()).toEqual(all("two", 2));
+  expect(await board.getCard(id)).toMatchObject({ dnaSyncFailure: null });
+
+  for (const site of host.sites) site.status = "deployed";
+  await write("four");
+  expect(await anyway()).toMatch(
+    /^This version did not reach the site: .* Publish again to bring it there\.$/s,
+  );
+  await retryAllDesignSyncs(ctx);
+  expect(await design.look()).toMatchObject({ address: "four Phone", source: "two Phone", record: 2 });
+  const card = await board.getCard(id);
+  expect(card && designCloseRefusal(card)).toMatch(/^The live site does not have/);
+  expect(await told(design.publish())).toBe("v4");
+  expect(await design.look()).toEqual(all("four", 4));
+});
+
+it("Resync from Pages brings what the client sees, and its card learns of the place", async () => {
+  const design = await openDesign();
+  const { app, board, id, shared, repoPath, write } = design;
+  // As an older version of the program has left it.
+  await board.updateCard(id, { dnaRepoPath: "", siteId: "" });
+  await shared.colleague.push({ [`${repoPath}/dna.json`]: null, [`${repoPath}/output/index.html`]: null });
+  await write("half a sen");
+  expect(await app.board.resyncDnaRepo()).toMatchObject({ backfilled: 1 });
+  expect(await design.look()).toEqual(all("one", 1));
+  expect(await board.getCard(id)).toMatchObject({ dnaRepoPath: repoPath });
+});
+
+// Last, since the numbers of a publish that never ends stay taken in this process.
+it("a server that is killed during an upload takes the version back at its next start", async () => {
+  const design = await openDesign();
+  const { cloud, publish, write } = design;
+  cloud.replace(uploads, { silent: true });
+  void publish().catch(() => undefined);
+  await vi.waitFor(() => expect(cloud.requestsTo(uploads)).toHaveLength(2), { timeout: 30_000 });
+  expect(await design.look()).toMatchObject({ source: "two Phone", card: 1 });
+  vi.resetModules();
+  await (await import("../repo/uploads-under-way.js")).takeBackCutOffUploads();
+  expect(await design.look()).toEqual(all("one", 1));
+
+  cloud.replace(uploads, { json: { ok: true } });
+  await write("three");
+  expect(await told(publish())).toMatch(/^v\d$/);
+  expect(await design.look()).toMatchObject({ source: "three Phone" });
+});

@@ -1,0 +1,156 @@
+import type { CardDesign } from "../../../common/designs/card-design.js";
+import type { GeoResult } from "../../../common/designs/geo.js";
+import { LIVE_SITE_CODE } from "../../../common/designs/sync-failure.js";
+import type { AgentsContext } from "../../agents/context.js";
+import { tokenOwner } from "../../agents/session/primary-stamp.js";
+import { ENDPOINTS } from "../../lib/endpoints.js";
+import { errorMessage, logFailure, logWarning } from "../../lib/log.js";
+import type { CardChanges } from "../../store/board/board-store.js";
+import type { CloudAccess } from "../../store/context.js";
+import type { PushedDesign } from "../repo/push-design.js";
+import { dnaRepo } from "../repo/repo-name.js";
+import { clientName } from "../showcase/clients.js";
+import { changeShowcaseHistory } from "../showcase/history.js";
+import type { ShowcasePublish } from "../showcase/history-rules.js";
+import { GalleryUnread } from "../showcase/shared-history.js";
+import { rebuildShowcase, sharesShowcase, withPublish } from "../showcase/showcase.js";
+import { captureShowcaseThumbnail, thumbnailKey } from "../showcase/thumbnail.js";
+import { type SitePublish, settleSitePublish, siteUploaded } from "../updates/site-publish.js";
+import { designUploadAdvice, type ShowcaseOutcome, showcaseOffNotice } from "./showcase-outcome.js";
+
+/** A version that is at its address. */
+export interface LiveVersion {
+  url: string;
+  version: number;
+  publishedAt: string;
+  /** The client it was published for, if any. */
+  clientSlug: string | undefined;
+  author?: string;
+  brain: CloudAccess;
+}
+
+/** A design whose pages are at their address, in the shared repository, or both. */
+export interface SettledDesign {
+  site: SitePublish;
+  push: PushedDesign | null;
+  design: Pick<CardDesign, "client" | "title">;
+}
+
+/**
+ * The last step of whatever publishes a design, or brings a published one into the shared repository: its card and the list
+ * of sites learn of it. Gives what the client's site lacks. Nothing in here takes a version back.
+ */
+export async function settleDesign(
+  ctx: AgentsContext,
+  { site, push, design }: SettledDesign,
+  changes: CardChanges = {},
+): Promise<string | null> {
+  const { slug, card } = site;
+  const attempt = <T>(tag: string, failure: string, task: () => Promise<T>) =>
+    task().catch((error: unknown) => logFailure(tag, failure, error));
+  await attempt("publish", `${card.id} doesn't know what it has published`, () => siteUploaded(site, push));
+  await attempt("publish", `${card.id} doesn't know of its newest version`, async () => {
+    const board = await ctx.getBoardManager(slug);
+    await board.updateCard(card.id, { ...site.own, ...changes, ...repoFields(site, push, design) });
+  });
+  const alert = await attempt(
+    "deployed-sites",
+    "the design is published and pushed, but the registry was not updated",
+    () => settleSitePublish(ctx, site, push, { title: design.title, clientSlug: design.client }),
+  );
+  return alert ?? null;
+}
+
+/** What a card has to remember of the way into the shared repository. */
+function repoFields(
+  { isLive, isFromStudio }: SitePublish,
+  push: PushedDesign | null,
+  { client, title }: SettledDesign["design"],
+): CardChanges {
+  // What the card itself has published last may still be on its way.
+  if (!push || isFromStudio) return {};
+  const repo = dnaRepo();
+  const known: CardChanges = {
+    ...{ dnaSyncClientSlug: client, dnaSyncTitle: title },
+    // Also of one that is not there yet: it must not get into another organization's later.
+    ...(repo && { dnaRepoUrl: `https://${ENDPOINTS.githubHost}/${repo}` }),
+  };
+  if (push.pushed) return { ...known, dnaRepoPath: push.repoPath, dnaSyncFailure: null };
+  const reason = push.reason ?? "";
+  logWarning("dna-git", `design not pushed: ${reason}`);
+  const code = isLive ? LIVE_SITE_CODE : (push.code ?? "git-failed");
+  return { ...known, dnaSyncFailure: { code, reason, at: new Date().toISOString() } };
+}
+
+/** The card's fields of a version that is live. */
+export function versionFields({ url, version, publishedAt, clientSlug }: LiveVersion): CardChanges {
+  return {
+    ...{ previewUrl: url, previewVersion: version, previewPublishedAt: publishedAt },
+    ...(clientSlug && { previewClientSlug: clientSlug }),
+  };
+}
+
+interface ListedVersion extends LiveVersion {
+  cardId: string;
+  title: string;
+  /** Under which it is listed when it was published for no client. */
+  project: { slug: string; name: string };
+}
+
+/** Lists a version in the gallery. Its failure is part of the answer. */
+export async function listInShowcase(
+  ctx: AgentsContext,
+  listed: ListedVersion,
+  geo: Promise<GeoResult | null> = Promise.resolve(null),
+): Promise<ShowcaseOutcome> {
+  const isOn = ctx.config.showcase?.enabled === true;
+  const isShared = sharesShowcase(ctx.config);
+  const outcome = { syncEnabled: isShared, remoteFetchAttempted: isShared };
+  const none = { ...outcome, remoteFetchSucceeded: false, remoteEntries: 0 };
+  try {
+    const entry = await entryOf(ctx, listed, geo, isOn);
+    if (!isOn) {
+      await changeShowcaseHistory((history) => withPublish(history, entry));
+      return { ...none, showcaseDisabled: showcaseOffNotice() };
+    }
+    const { url, shared } = await rebuildShowcase(ctx, (history) => withPublish(history, entry));
+    return {
+      ...{ ...outcome, showcaseUrl: url, remoteFetchSucceeded: shared !== null },
+      remoteEntries: shared?.publishes.length ?? 0,
+    };
+  } catch (error) {
+    const failure = errorMessage(error);
+    logFailure("showcase", `${listed.url} is not listed`, error);
+    const showcaseHint =
+      error instanceof GalleryUnread
+        ? "The next publish lists this design, too."
+        : designUploadAdvice(failure);
+    return { ...none, showcaseError: failure, showcaseHint };
+  }
+}
+
+async function entryOf(
+  ctx: AgentsContext,
+  listed: ListedVersion,
+  geo: Promise<GeoResult | null>,
+  isPictured: boolean,
+): Promise<ShowcasePublish> {
+  const { clientSlug, project, cardId, title, url, version, publishedAt, brain } = listed;
+  const cloud = ctx.getCloudConfig();
+  const projectSlug = clientSlug ?? project.slug;
+  const key = thumbnailKey(projectSlug, version);
+  const [thumbnailUrl, score, author] = await Promise.all([
+    isPictured ? captureShowcaseThumbnail({ brain, previewUrl: url, key, expect: title }) : null,
+    geo.catch(() => null),
+    listed.author || (cloud && tokenOwner(cloud).then((owner) => owner?.name)),
+  ]);
+  return {
+    projectSlug,
+    projectName: clientSlug ? clientName(clientSlug) : project.name,
+    ...{ cardId, cardTitle: title, url, version, publishedAt },
+    type: clientSlug ? "dna" : "site",
+    ...(author && { author }),
+    ...(thumbnailUrl && { thumbnailUrl }),
+    ...(score && { geoGrade: score.grade, geoScore: score.score }),
+  };
+}

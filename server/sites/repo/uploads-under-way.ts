@@ -1,0 +1,115 @@
+import { randomUUID } from "node:crypto";
+import { errorMessage, log, logFailure, logWarning } from "../../lib/log.js";
+import { getDesignRepoDir } from "../../store/paths.js";
+import { cloneGit, cloneGitLine, withWorkshop } from "./clone-git.js";
+import { beginMove, emptyTreeOf } from "./clone-state.js";
+import { isDesignRepoHere, withClone, withDesignRepo } from "./design-repo.js";
+import { finishMove } from "./repair-clone.js";
+import { commitChanges, mergeInto } from "./replay-commits.js";
+import { changesBetween, type Entry, filesOf } from "./tree-changes.js";
+
+/** Names each publish whose pages are in the repository and not yet all at the client's address. */
+const REFS = "refs/plenara-uploads/";
+
+/** Those of this process. All others belong to a server that was killed. */
+const underWay = new Set<string>();
+
+/** For the moment before a publish commits anything. Its commits carry `uploadMark`, by which they are found again. */
+export async function beginUpload(dir: string): Promise<string> {
+  const id = randomUUID();
+  underWay.add(id);
+  await cloneGit(dir, ["update-ref", REFS + id, await emptyTreeOf(dir)]);
+  return id;
+}
+
+/** A paragraph for the message of a commit: its name changes when a colleague pushes first. */
+export const uploadMark = (id: string) => `\n\nPublish: ${id}`;
+
+/** All pages have arrived, or nothing was pushed for them. */
+export async function endUpload(id: string): Promise<void> {
+  await cloneGit(getDesignRepoDir(), ["update-ref", "-d", REFS + id]).catch((error: unknown) => {
+    logFailure("dna-git", `the publish ${id} is still noted`, error);
+  });
+  underWay.delete(id);
+}
+
+/**
+ * Takes back what was pushed for an upload that failed, and nothing that others have changed since. Without a line to the
+ * remote the next push takes this along. Never fails.
+ */
+export async function takeBackUpload(id: string): Promise<void> {
+  try {
+    await withClone(({ dir }) => takeBack(dir, id));
+  } catch (error) {
+    logFailure("dna-git", `the publish ${id} could not be taken back; the next start tries again`, error);
+    return;
+  } finally {
+    underWay.delete(id);
+  }
+  await withDesignRepo(async () => undefined).catch((error: unknown) => {
+    logWarning("dna-git", `a publish was taken back on this machine alone: ${errorMessage(error)}`);
+  });
+}
+
+/** A version that never arrived is no version: the next go-live would take its pages, and the studio ask for it. */
+export async function uploadPushed<Uploaded>(
+  id: string | undefined,
+  upload: () => Promise<Uploaded>,
+): Promise<Uploaded> {
+  if (!id) return upload();
+  try {
+    const uploaded = await upload();
+    await endUpload(id);
+    return uploaded;
+  } catch (error) {
+    await takeBackUpload(id);
+    throw error;
+  }
+}
+
+/** For the start: the uploads of a killed server have ended as well, and nobody was told of their versions. */
+export async function takeBackCutOffUploads(): Promise<void> {
+  if (!(await isDesignRepoHere())) return;
+  const refs = await cloneGitLine(getDesignRepoDir(), ["for-each-ref", "--format=%(refname)", REFS]);
+  const ids = refs.split("\n").flatMap((ref) => ref.slice(REFS.length) || []);
+  for (const id of ids.filter((one) => !underWay.has(one))) {
+    log("dna-git", `taking back the publish ${id}, which was cut off`);
+    await takeBackUpload(id);
+  }
+}
+
+async function takeBack(dir: string, id: string): Promise<void> {
+  const head = await cloneGitLine(dir, ["rev-parse", "-q", "--verify", "HEAD"], { check: false });
+  if (head) {
+    const find = ["log", "--format=%H %P", "--fixed-strings", `--grep=${uploadMark(id).trim()}`, head];
+    const commits = (await cloneGitLine(dir, find)).split("\n").filter(Boolean);
+    const target = await undoCommits(dir, head, commits);
+    if (target !== head) {
+      await beginMove(dir, head, target);
+      await finishMove(dir);
+    }
+  }
+  await cloneGit(dir, ["update-ref", "-d", REFS + id]);
+}
+
+/** From newest to oldest, each with its parent. A file whose lines somebody has changed since stays as it is. */
+function undoCommits(dir: string, head: string, commits: readonly string[]): Promise<string> {
+  return withWorkshop(dir, async (workshop) => {
+    const files = await filesOf(dir, head);
+    const undone = new Map<string, Entry | null>();
+    for (const line of commits) {
+      const [commit = "", parent] = line.split(" ");
+      const before = parent || (await emptyTreeOf(dir));
+      for (const change of await changesBetween(dir, commit, before, "latin1")) {
+        const merged = await mergeInto(dir, workshop, files, new Set(), [change]);
+        for (const [path, entry] of merged ?? []) {
+          undone.set(path, entry);
+          if (entry) files.set(path, entry);
+          else files.delete(path);
+        }
+      }
+    }
+    if (undone.size === 0) return head;
+    return commitChanges(dir, workshop, head, undone, "take back a publish that did not reach its address");
+  });
+}

@@ -1,0 +1,59 @@
+import type { Card } from "../../../common/records/board.js";
+import { getDesignDnaRepoDir } from "../../store/paths.js";
+import { cloneGit } from "../repo/clone-git.js";
+import { type CardPages, mergePublished, rememberPublished } from "./merge-site.js";
+import { takeLastPush, takeSharedBuild } from "./site-build.js";
+import { commitAt, pushedRef, siteRef } from "./site-commits.js";
+
+type PublishedCard = Pick<Card, "id" | "dnaRepoPath">;
+
+/** Each card publishes into a folder that is named after it. */
+export const isFolderOf = (cardId: string, repoPath: string | null | undefined) =>
+  repoPath?.endsWith(`-${cardId.slice(0, 6)}`) === true;
+
+/** Where a card has published; null for one that has not. An update begins with the folder of another card. */
+export function ownFolderOf({ id, dnaRepoPath }: PublishedCard): string | null {
+  return dnaRepoPath && isFolderOf(id, dnaRepoPath) ? dnaRepoPath : null;
+}
+
+/** What the shared repository has at a card's two places. */
+interface SharedPages {
+  site: string | null;
+  ofCard: string | null;
+}
+
+/**
+ * Brings into a card's branch what has become of its pages in the shared repository: first in the card's own folder, where
+ * the studio goes on, then where the site's source is by now.
+ */
+export async function mergeSince(
+  pages: CardPages,
+  card: PublishedCard,
+  sitePath: string | null,
+  read: <T>(task: (clone: string) => Promise<T>) => Promise<T>,
+): Promise<SharedPages> {
+  const repo = getDesignDnaRepoDir();
+  const own = ownFolderOf(card);
+  if (!own && !sitePath) return { site: null, ofCard: null };
+  const [ofPush, ofSite] = [pushedRef(card.id), siteRef(card.id)];
+  const isOneFolder = own !== null && own === sitePath;
+  let [pushed, known] = [await commitAt(repo, ofPush), await commitAt(repo, ofSite)];
+  const found = await read(async (clone) => ({
+    site: sitePath && (await takeSharedBuild(repo, clone, sitePath)),
+    ofCard: own && !isOneFolder ? await takeSharedBuild(repo, clone, own) : null,
+    // Cards that published before this was noted have it in the repository's history.
+    last: own && !pushed && !(isOneFolder && known) ? await takeLastPush(repo, clone, own) : null,
+  }));
+  const note = async (ref: string, commit: string) => {
+    await cloneGit(repo, ["update-ref", ref, commit]);
+    return commit;
+  };
+  if (found.last) pushed = await rememberPublished(pages, ofPush, found.last);
+  else if (!pushed && isOneFolder && known) pushed = await note(ofPush, known);
+  if (!known && pushed) known = await note(ofSite, pushed);
+
+  if (found.ofCard) await mergePublished(pages, { tree: found.ofCard, notes: [ofPush] });
+  if (found.site)
+    await mergePublished(pages, { tree: found.site, notes: isOneFolder ? [ofPush, ofSite] : [ofSite] });
+  return found;
+}
