@@ -3,10 +3,12 @@ import { isPlainName } from "../../common/plain-name.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { listAgentModels } from "./agent/agent-models.js";
 import { approveCard } from "./completion/approve-card.js";
+import { cardChanges } from "./completion/card-changes.js";
 import { finishCard } from "./completion/finish-card.js";
 import { completionProgressOf } from "./completion/progress.js";
 import type { AgentsContext } from "./context.js";
 import { allLanded } from "./git/landed-upstream.js";
+import { startedAfter } from "./session/auto-advance.js";
 import { dismissEndedAgent, endedAgents } from "./session/ended-agents.js";
 import { ingestHook } from "./session/hook-procedure.js";
 import { listAgents } from "./session/list-agents.js";
@@ -55,6 +57,13 @@ export const sessionRouter = router({
     .input(z.object({ taskId: id, offset: z.number().optional(), history: z.boolean().optional() }))
     .query(({ ctx, input }) => readTerminal(ctx, input)),
   get: procedure.input(task).query(({ ctx, input }) => getSession(ctx, input)),
+  isWorking: procedure
+    .input(z.object({ taskId: id }))
+    .query(({ ctx, input }) => ctx.terminalManager.isWorking(input.taskId)),
+  startedAfter: procedure.input(z.object({ taskId: id })).query(({ input }) => startedAfter(input.taskId)),
+  changes: procedure
+    .input(task)
+    .query(({ ctx, input }) => cardChanges(ctx, { slug: input.slug, cardId: input.taskId })),
   prepareRevision: procedure
     .input(z.object({ slug, feedbackCardId: id }))
     .query(({ ctx, input }) => prepareRevision(ctx, input)),

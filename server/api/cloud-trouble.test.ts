@@ -27,7 +27,7 @@ const CALLS: Record<string, () => Promise<unknown>> = {
   "all comments": () => app.board.allComments(),
   "a card's history": () => app.board.cardActivity(card),
   "a card's search": () => app.board.findCardById({ query: "abc12" }),
-  "a card's removal": () => app.board.removeFromVoxbury(card),
+  "a card's removal": () => app.board.removeFromVoxbury({ ...card, slug: "local" }),
   "a board": () => app.board.getCards({ slug }),
   "a card's move": () => app.board.moveCard({ ...card, toColumnId: "review" }),
   "the review password": () => app.review.setPassword({ slug, password: "sesame" }),

@@ -26,6 +26,15 @@ describe("writeConfigKey", () => {
     expect(readConfig()).toEqual({ port: 1 });
   });
 
+  it("refuses a limit of tasks that would be none", async () => {
+    for (const limit of ["two", 0, 1.5, null]) {
+      await expect(writeConfigKey("maxConcurrentTasks", limit)).rejects.toThrow(
+        "Choose a whole number from 1 on",
+      );
+    }
+    expect(await writeConfigKey("maxConcurrentTasks", 2)).toBe(2);
+  });
+
   it("loses none of many changes at once", async () => {
     const keys = Array.from({ length: 20 }, (_, index) => `key${index}`);
     await Promise.all(keys.map((key) => writeConfigKey(key, key)));

@@ -131,6 +131,38 @@ it("keeps its columns where they are while a search finds nothing", async () => 
   expect(await columnOf(page, "Backlog").boundingBox()).toEqual(before);
 });
 
+it("asks before it starts cards that nobody sees, and leads back to all of them", async () => {
+  const site = await serveBoard(board(...["1", "2", "3"].map((id) => listedCard(id))), {
+    "session.startAll": () => ({ started: [], skipped: [], count: 3 }),
+  });
+  const page = await openBoard(site.url);
+  const starts = () => site.calls.filter(({ procedure }) => procedure === "session.startAll").length;
+  const question = page.getByRole("dialog", { name: "Start hidden tasks" });
+  const search = page.getByPlaceholder(/^Search cards/);
+  await search.fill("Card 2");
+  await expect.poll(() => titlesIn(page, "Backlog")).toEqual(["Card 2"]);
+  await page.getByRole("button", { name: "Start all backlog tasks" }).click();
+  await question.getByText("Start all 3 backlog tasks? 2 of them are hidden.").waitFor();
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await question.waitFor({ state: "detached" });
+  expect(starts()).toBe(0);
+  await search.fill("");
+  await expect.poll(() => titlesIn(page, "Backlog")).toHaveLength(3);
+  await page.getByRole("button", { name: "Start all backlog tasks" }).click();
+  await page.getByText("Started 3 backlog tasks.").waitFor();
+
+  // With one owner there is no choice left, but for the way back.
+  await page.evaluate(
+    (key) => localStorage.setItem(key, "mine"),
+    `voxbury:boardOwnerFilter:${frameProjects[0]?.id}`,
+  );
+  await page.reload();
+  await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+  await page.getByRole("button", { name: "Owner: Mine" }).click();
+  await page.getByRole("menuitem", { name: "Everyone" }).click();
+  await page.getByRole("button", { name: /^Owner/ }).waitFor({ state: "detached" });
+});
+
 it("keeps its keys from whoever types, and from dialogs", async () => {
   const site = await serveBoard(board(listedCard("a")));
   const page = await openBoard(site.url);

@@ -80,6 +80,8 @@ it("leads from an empty data directory to a merged card, past what is usually in
   await page.getByRole("button", { name: "Start Task" }).first().click();
   const commits = () => git(shop, "log", "--all", "--format=%s");
   await expect.poll(commits, { timeout: 30_000 }).toContain("Say how to work");
+  // Before its agent is done, a completion asks.
+  await page.getByRole("navigation", { name: "Projects" }).getByText("1 review").waitFor();
   await page.getByRole("button", { name: "Complete", exact: true }).first().click();
   await page.getByText("Merged into master.").waitFor();
   expect(readFileSync(join(shop, "CLAUDE.md"), "utf8")).toBe("Be brief.\n");

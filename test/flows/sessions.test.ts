@@ -258,8 +258,12 @@ it("starts the Backlog as far as it may, and says why the others were left", asy
     started: [first, second],
     count: 2,
     skipped: [
-      { cardId: changed, reason: "its branch changes Claude settings; review the folder first" },
-      { cardId: third, reason: "concurrency limit reached" },
+      {
+        cardId: changed,
+        title: "Brings settings",
+        reason: "its branch changes Claude settings; review the folder first",
+      },
+      { cardId: third, title: "Fix the login", reason: "concurrency limit reached" },
     ],
     notAllowedFolder: join(site.place.worktreeDir, changed),
   });

@@ -1,8 +1,9 @@
 import { rmSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
-import { agentLog, releaseAgent, startServer } from "../bench/index.js";
+import { agentLog, git, releaseAgent, startServer } from "../bench/index.js";
 import { hideTmux, openSite, startsOf } from "./session-server.js";
 import { startAgent, typedTo } from "./terminal-agent.js";
 import { openBoard, terminalText } from "./terminal-page.js";
@@ -84,6 +85,31 @@ describe("the terminal on a card's screen", () => {
     await expect.poll(text).toMatch(both);
     await view.locator("textarea").press("Shift+PageDown");
     await expect.poll(text).not.toMatch(both);
+  });
+
+  it("stands beside what a completion merges, which asks before it ends a busy agent", async () => {
+    const site = await openSite();
+    const { server, id } = await startAgent(site, "until: never");
+    const page = await openCard(server.url, id);
+    const text = terminalText(page.getByRole("region", { name: "Terminal", exact: true }));
+    await expect.poll(text, { timeout: 30_000 }).toContain("esc to interrupt");
+    await writeFile(join(site.place.worktreeDir, id, "README.md"), "Half of it\n");
+    await page.getByRole("button", { name: "Show Changes" }).click();
+    const changes = page.getByRole("region", { name: "This card" });
+    await changes.getByText("1 file changed").waitFor();
+    await changes.getByText("+Half of it").waitFor();
+
+    const complete = page.getByRole("button", { name: "Complete", exact: true });
+    const question = page.getByRole("dialog", { name: "Complete while Claude works" });
+    await complete.click();
+    await question.getByRole("button", { name: "Cancel" }).click();
+    // Beside the changes the line has less room.
+    expect(await text()).toContain("Pondering…");
+    expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
+    await complete.click();
+    await question.getByRole("button", { name: "Complete now" }).click();
+    await page.getByText("Merged into main.").waitFor();
+    expect(await git(site.repo, "show", "main:README.md")).toBe("Half of it");
   });
 
   it("tells that no agent works on the card any more, and brings it back", async () => {

@@ -4,9 +4,11 @@ import { createContext, useContext } from "react";
 export interface BoardContextValue {
   slug: string;
   openCard: (cardId: string) => void;
+  /** Starts the backlog, and asks first where some of it is out of sight. */
+  startAll: () => void;
 }
 
-const nowhere: BoardContextValue = { slug: "", openCard: () => {} };
+const nowhere: BoardContextValue = { slug: "", openCard: () => {}, startAll: () => {} };
 
 export const BoardContext = createContext(nowhere);
 

@@ -78,7 +78,15 @@ export function BoardView(props: BoardViewProps) {
       onSelectTerminal(cardId);
     };
   }, [onOpenTask, onSelectTerminal]);
-  const board = useMemo(() => ({ slug, openCard: (cardId: string) => openBoth.current(cardId) }), [slug]);
+  const startAll = useRef(() => {});
+  const board = useMemo(
+    () => ({
+      slug,
+      openCard: (cardId: string) => openBoth.current(cardId),
+      startAll: () => startAll.current(),
+    }),
+    [slug],
+  );
 
   useEffect(() => {
     if (hasLeftTasks(slug)) void offerLeftTasks(slug);
@@ -93,9 +101,12 @@ export function BoardView(props: BoardViewProps) {
 
   const ownerOf = useOwners();
   const factsOf = useCardFacts(slug, props.sessionMap, ownerOf);
-  const owners = useOwnerFilter({ project: slug, projectSlug: project?.slug, cards, isComplete, ownerOf });
+  const owners = useOwnerFilter({ project: slug, cards, isComplete, ownerOf });
   const { search, setSearch, searched } = useBoardSearch(props.search);
   const shown = useShownCards(cards, owners, searched);
+  useEffect(() => {
+    startAll.current = () => void startBacklog(slug, cards, shown);
+  }, [slug, cards, shown]);
 
   const [dialog, setDialog] = useState<OpenDialog | null>(null);
   const [runPanel, setRunPanel] = useState<"never opened" | "open" | "closed">("never opened");
@@ -104,7 +115,7 @@ export function BoardView(props: BoardViewProps) {
   useBoardKeys({
     newTask: () => setDialog({ kind: "new-task" }),
     search: () => searchField.current?.select(),
-    startAll: () => startBacklog(slug, cards),
+    startAll: board.startAll,
   });
 
   const columns = columnsQuery.data;

@@ -1,4 +1,5 @@
 import { BACKLOG_COLUMN } from "../../common/records/columns.js";
+import { confirmDialog } from "../kit/dialog-queue.js";
 import { errorSentence } from "../kit/error-sentence.js";
 import { longCall, server } from "../kit/rpc.js";
 import { showToast } from "../kit/toast-store.js";
@@ -11,7 +12,7 @@ import { StartAllResults } from "./project/start-all-results.js";
 const workName = (slug: string) => `start all ${slug}`;
 
 /** Starts the whole backlog, once at a time, and tells how it went wherever the user is by then. */
-export async function startAll(slug: string): Promise<void> {
+async function startAll(slug: string): Promise<void> {
   await onceAtATime(workName(slug), async () => {
     try {
       const answer = await server.session.startAll.mutate({ slug }, longCall);
@@ -23,9 +24,37 @@ export async function startAll(slug: string): Promise<void> {
   });
 }
 
-/** Nothing happens while there is nothing to start. */
-export function startBacklog(slug: string, cards: readonly ListedCard[] | undefined): void {
-  if (cards?.some(({ columnId }) => columnId === BACKLOG_COLUMN)) void startAll(slug);
+/** Nothing happens while there is nothing to start. A search or an owner filter may hide what would start. */
+export async function startBacklog(
+  slug: string,
+  cards: readonly ListedCard[] = [],
+  shown: readonly ListedCard[] = [],
+): Promise<void> {
+  const count = backlogCount(cards);
+  const hidden = count - backlogCount(shown);
+  if (count > 0 && (hidden === 0 || (await isMeant(slug, count, hidden)))) await startAll(slug);
+}
+
+function backlogCount(cards: readonly ListedCard[]): number {
+  return cards.filter(({ columnId }) => columnId === BACKLOG_COLUMN).length;
+}
+
+async function isMeant(slug: string, count: number, hidden: number): Promise<boolean> {
+  const all = count === 1 ? "the only backlog task" : `all ${count} backlog tasks`;
+  const which =
+    count === 1
+      ? "It is"
+      : hidden === count
+        ? "All of them are"
+        : `${hidden} of them ${hidden === 1 ? "is" : "are"}`;
+  const options = {
+    title: "Start hidden tasks",
+    confirmLabel: `Start ${count === 1 ? "it" : `all ${count}`}`,
+  };
+  const answer = await onceAtATime(`ask to ${workName(slug)}`, () =>
+    confirmDialog(`Start ${all}? ${which} hidden.`, options),
+  );
+  return answer === true;
 }
 
 export function useIsStartingAll(slug: string): boolean {

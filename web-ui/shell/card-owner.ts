@@ -97,6 +97,7 @@ export function ownerFilterKey(filter: OwnerFilter): string {
   return filter.kind === "person" ? `person:${filter.name}` : filter.kind;
 }
 
+/** A board begins with everybody's cards: whoever sees too few of them can't know why. */
 export function parseOwnerFilter(text: string | null | undefined): OwnerFilter {
   if (text === "mine" || text === "unassigned") return { kind: text };
   if (text?.startsWith("person:")) return { kind: "person", name: text.slice("person:".length) };
@@ -107,14 +108,4 @@ export function parseOwnerFilter(text: string | null | undefined): OwnerFilter {
 export function ownerFilterOrEveryone(filter: OwnerFilter, counts: readonly OwnerCount[]): OwnerFilter {
   const isGone = filter.kind === "person" && !counts.some(({ name }) => name === filter.name);
   return isGone ? { kind: "everyone" } : filter;
-}
-
-export function isDnaProject(slug: string): boolean {
-  return slug.toLowerCase().includes("dna");
-}
-
-/** What a board begins with, when it has no stored filter: on those of many people, one's own cards. */
-export function ownerFilterOf(stored: string | null | undefined, slug: string): OwnerFilter {
-  if (stored) return parseOwnerFilter(stored);
-  return { kind: isDnaProject(slug) ? "mine" : "everyone" };
 }

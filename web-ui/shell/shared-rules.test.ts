@@ -5,7 +5,6 @@ import {
   type Me,
   ownerCounts,
   ownerFilterKey,
-  ownerFilterOf,
   ownerFilterOrEveryone,
   ownerNames,
   parseOwnerFilter,
@@ -73,10 +72,6 @@ describe("whose a card is", () => {
     expect(["everyone", "unassigned", "person:Ben", "mine"].map(shown)).toEqual([5, 1, 2, 0]);
     const gone = ownerFilterOrEveryone({ kind: "person", name: "Zoe" }, ownerCounts(cards));
     expect(ownerFilterKey(gone)).toBe("everyone");
-    expect([ownerFilterOf(null, "client-DNA"), ownerFilterOf(null, "shop")]).toEqual([
-      { kind: "mine" },
-      { kind: "everyone" },
-    ]);
   });
 });
 

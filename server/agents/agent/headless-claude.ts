@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { isObject, type JsonObject, parseJson } from "../../../common/json.js";
 import { errorMessage } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import { untrustedAgentFlags } from "../../store/trust/folder-trust.js";
 import { stripInternalEnv } from "./agent-env.js";
 import { type AgentRun, runClaude } from "./agent-run.js";
@@ -40,6 +41,7 @@ export interface HeadlessResult {
 
 /** The system starts no program with a longer argument. */
 const MAX_ARGUMENT_BYTES = 120_000;
+const MAX_REASON_CHARACTERS = 300;
 
 export async function headlessArgs(systemPrompt: string, options: HeadlessOptions): Promise<string[]> {
   const { cwd, tools = [], extraArgs = [], appSkills, chipRun, isShutIn } = options;
@@ -111,6 +113,22 @@ export function buildHeadlessResult(
   if (!usage) return { stdout, stderr, exitCode };
   capturer(usage);
   return { stdout, stderr, exitCode, usage };
+}
+
+/**
+ * What the agent printed, for whoever takes no answer for "none": signed out, or without a network, it says so in place
+ * of an answer. Fails with its last line then.
+ */
+export function answerOf({ exitCode, stdout, stderr }: HeadlessResult): string {
+  if (exitCode === 0) return stdout;
+  const answer = parseJson(stdout);
+  const said = isObject(answer) && typeof answer.result === "string" ? answer.result : stdout;
+  const reason = lastLineOf(said) || lastLineOf(stderr) || `exit code ${exitCode ?? "unknown"}`;
+  throw new RpcError("BAD_GATEWAY", `Claude could not answer: ${reason}`);
+}
+
+function lastLineOf(text: string): string {
+  return text.trim().split("\n").at(-1)?.trim().slice(0, MAX_REASON_CHARACTERS) ?? "";
 }
 
 /** The object in an answer of the agent, which likes to put words around it; null when there is none. */

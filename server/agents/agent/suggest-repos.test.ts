@@ -59,6 +59,17 @@ describe("suggestRepos", () => {
     );
   });
 
+  it("fails with the agent's own words when it can't answer", async () => {
+    steerAgent(place.agentDir, {
+      printAnswers: [
+        { exitCode: 1, stdout: JSON.stringify({ is_error: true, result: "Please run /login" }) },
+      ],
+    });
+    await expect(suggestRepos(place.root, ["api"], "Make it blue")).rejects.toThrow(
+      "Claude could not answer: Please run /login",
+    );
+  });
+
   it("asks nobody without a task, and says so when there is no answer", async () => {
     expect((await suggestRepos(place.root, ["api"], " ")).reasoning).toBe("Nothing to go on yet.");
     expect(agentLog(place.agentDir)).toEqual([]);

@@ -1,7 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isObject, parseJson } from "../../../common/json.js";
-import { extractJson, runHeadlessClaude } from "./headless-claude.js";
+import { answerOf, extractJson, runHeadlessClaude } from "./headless-claude.js";
 
 /** What can be told of a repository at a glance. */
 export interface RepoFacts {
@@ -31,8 +31,8 @@ export async function suggestRepos(
 ): Promise<RepoSuggestion> {
   if (!task.trim() || names.length === 0) return { repos: [], reasoning: "Nothing to go on yet." };
   const run = buildSuggestRun(task, await repoFacts(parentFolder, names));
-  const { stdout } = await runHeadlessClaude(run.systemPrompt, run.userPrompt, run.timeoutMs);
-  return sanitiseSuggestion(extractJson(stdout), names);
+  const answer = answerOf(await runHeadlessClaude(run.systemPrompt, run.userPrompt, run.timeoutMs));
+  return sanitiseSuggestion(extractJson(answer), names);
 }
 
 /** Keeps only what was offered: an agent may name a repository that is not there. */

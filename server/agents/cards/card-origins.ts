@@ -7,25 +7,30 @@ interface OriginRules {
   asks: boolean;
   /** When it gets a task where the project wants one for each card; null: never. One made of a task has it already. */
   teamworkTask: "at once" | "soon" | null;
+  /** It runs on Claude where no agent is named, whichever this machine usually takes. */
+  isClaudes?: true;
   /** Nobody is there who could be asked whether the project's folder is to be trusted. */
   isUnattended?: true;
 }
 
 const BY_HAND: OriginRules = { base: null, column: "backlog", asks: true, teamworkTask: "at once" };
 /** The server's own projects are linked to no task list, and know their branches. */
-const OWN_PROJECT: OriginRules = { base: "main", column: "backlog", asks: false, teamworkTask: null };
+const OWN_PROJECT: OriginRules = {
+  ...{ base: "main", column: "backlog", asks: false, teamworkTask: null },
+  isClaudes: true,
+};
 
 /** Everybody who makes a card says which of these it is. */
 export const CARD_ORIGINS = {
   /** New Task, and what the page makes in the same way. */
   form: BY_HAND,
-  copy: BY_HAND,
+  copy: { ...BY_HAND, isClaudes: true },
   /** A card of another project's board. */
-  move: { ...BY_HAND, teamworkTask: null },
+  move: { ...BY_HAND, teamworkTask: null, isClaudes: true },
   command: { ...BY_HAND, base: "main", isUnattended: true },
   script: { ...BY_HAND, base: "main", isUnattended: true },
   agent: { ...BY_HAND, column: "first", teamworkTask: "soon" },
-  focus: { ...BY_HAND, column: "first" },
+  focus: { ...BY_HAND, column: "first", isClaudes: true },
   suggestion: { ...BY_HAND, base: "main" },
   /** One of many, of a list or of a long text. */
   batch: { ...BY_HAND, base: "main", teamworkTask: "soon" },

@@ -80,6 +80,17 @@ describe("a new card begins", () => {
   );
 });
 
+it.each<[string, CardOrigin, object, string | undefined]>([
+  ["this machine's usual agent", "script", {}, "cursor"],
+  ["the agent that was chosen", "form", { agent: "claude" }, "claude"],
+  ["Claude with a model of Claude's", "agent", { model: "opus" }, undefined],
+  ["Claude for a request that is written for it", "request", {}, undefined],
+])("gives a new card %s", async (_, origin, more, agent) => {
+  await open("");
+  ctx.config.defaultAgent = "cursor";
+  expect((await createCard(ctx, { slug, origin, card: { ...card, ...more } })).agent).toBe(agent);
+});
+
 it("gives an agent's cards the repositories in which they can work", async () => {
   const folder = join(place.home, "shop");
   await mkdir(folder);

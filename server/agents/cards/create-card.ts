@@ -10,6 +10,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { wait } from "../../lib/wait.js";
 import type { BoardStore, ProjectBoard } from "../../store/board/board-store.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
+import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
 import { slugOf } from "../session/card-session.js";
 import { reportColumnChange } from "../session/move-card.js";
@@ -46,6 +47,7 @@ export async function createCard(
   const usualColumn = () => (project ? columnForNewCard(board, column) : BACKLOG_COLUMN);
   const made = await board.createCard({
     ...card,
+    ...usualAgent(ctx, origin, card),
     columnId: card.columnId ?? (await usualColumn()),
     isolation: card.isolation ?? "worktree",
     baseRef: card.baseRef?.trim() || (await chooseBase(ctx, project, origin)),
@@ -53,6 +55,18 @@ export async function createCard(
   });
   const whole = complete ? await completed(board, made, complete) : made;
   return project ? withTeamworkTask(ctx, { slug, project, origin, card: whole }) : whole;
+}
+
+/** Claude is the one that a card without an agent runs on, and a model that was chosen without an agent is Claude's. */
+function usualAgent(
+  { config }: Pick<CardMakerContext, "config">,
+  origin: CardOrigin,
+  { agent, model, tools }: NewCard,
+): Pick<Card, "agent"> {
+  const { defaultAgent } = config;
+  const isOpen = !agent && !model && !tools && !rulesOf(origin).isClaudes;
+  const isOther = isRegisteredAgent(defaultAgent) && getAgentDescriptor(defaultAgent).id !== "claude";
+  return isOpen && isOther ? { agent: defaultAgent } : {};
 }
 
 async function completed(

@@ -56,7 +56,7 @@ export function followDone(
   if (card && tellsTeamwork) {
     inBackground("teamwork-sync", `column of ${cardId}`, reportColumnChange(ctx, slug, card, DONE_COLUMN));
   }
-  void autoAdvanceDependents(ctx, slug, cardId);
+  autoAdvanceDependents(ctx, slug, cardId);
 }
 
 /** Tells what was agreed with the client which commits the finished card brought. */

@@ -68,6 +68,7 @@ describe("work that would stay behind", () => {
       ok: false,
       blocked: "untrackedFiles",
       files: ["new.txt"],
+      workspace,
       message:
         "1 new file in the card's worktree was never committed: new.txt. Include it in the card's work, or complete " +
         `without it and it stays in ${workspace}.`,

@@ -45,7 +45,9 @@ export function recordMerge(
 }
 
 export function mergedWorkOf({ repo }: CardRepository, result: MergeBackResult): MergedWork[] {
-  const { merged, landedOn, goneBase } = result;
+  const { merged, landedOn, unmoved, goneBase } = result;
   if (!merged || !landedOn) return [];
-  return [{ branch: landedOn, ...(goneBase && { goneBase }), ...(repo && { repo }) }];
+  return [
+    { branch: landedOn, ...(unmoved && { unmoved }), ...(goneBase && { goneBase }), ...(repo && { repo }) },
+  ];
 }

@@ -37,7 +37,8 @@ export async function settleNewFiles(
     return [];
   }
   await returnToReview(sessions, cardId, "New files were never committed.");
-  return { ok: false, blocked: "untrackedFiles", files, message: newFilesText(files, work.workspace) };
+  const { workspace } = work;
+  return { ok: false, blocked: "untrackedFiles", files, workspace, message: newFilesText(files, workspace) };
 }
 
 async function include(found: readonly { repository: CardRepository; files: string[] }[]): Promise<void> {

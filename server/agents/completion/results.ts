@@ -47,7 +47,12 @@ export interface Completed {
 
 /** Nothing was closed: a person has to choose first. `message` is a complete sentence. */
 export type Blocked = { ok: false; message: string } & (
-  | { blocked: "untrackedFiles"; files: string[] }
+  | {
+      blocked: "untrackedFiles";
+      files: string[];
+      /** Where they are. */
+      workspace: string;
+    }
   | {
       blocked: "branchMoved";
       /** What to answer as `repairHeads`. */

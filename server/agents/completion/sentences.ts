@@ -43,10 +43,19 @@ function describeBlockedLanding({ base, checkout, files, clashing, carryError }:
 }
 
 export function newFilesText(files: readonly string[], workspace: string): string {
-  const names = nameList(files);
   return files.length === 1
-    ? `1 new file in the card's worktree was never committed: ${names}. Include it in the card's work, or complete ` +
-        `without it and it stays in ${workspace}.`
-    : `${files.length} new files in the card's worktree were never committed: ${names}. Include them in the card's ` +
-        `work, or complete without them and they stay in ${workspace}.`;
+    ? `${neverCommitted(files)} Include it in the card's work, or complete without it and it stays in ${workspace}.`
+    : `${neverCommitted(files)} Include them in the card's work, or complete without them and they stay in ${workspace}.`;
+}
+
+/** For an agent that completes another card: its tool offers no such choice, and it can do more. */
+export function newFilesTextForAgent(files: readonly string[], workspace: string): string {
+  const them = files.length === 1 ? "it" : "them";
+  return `${neverCommitted(files)} Commit ${them} in ${workspace}, then complete the card again.`;
+}
+
+function neverCommitted(files: readonly string[]): string {
+  const what = files.length === 1 ? "1 new file" : `${files.length} new files`;
+  const were = files.length === 1 ? "was" : "were";
+  return `${what} in the card's worktree ${were} never committed: ${nameList(files)}.`;
 }

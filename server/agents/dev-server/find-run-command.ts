@@ -1,5 +1,5 @@
 import { runClaude } from "../agent/agent-run.js";
-import { buildHeadlessResult, extractJson, headlessArgs } from "../agent/headless-claude.js";
+import { answerOf, buildHeadlessResult, extractJson, headlessArgs } from "../agent/headless-claude.js";
 
 /** How a project is started, as an agent has found out. */
 export interface RunCommand {
@@ -14,12 +14,13 @@ const TOOLS = ["Read", "Glob", "Grep"];
 const SYSTEM_PROMPT =
   "You identify how to run a software project locally. You answer with JSON only, never prose.";
 
-/** Null when the agent found nothing to run, or gave no proper answer. */
+/** Null when the agent found nothing to run. Fails when it could not look. */
 export async function findRunCommand(folder: string, signal: AbortSignal): Promise<RunCommand | null> {
   const args = await headlessArgs(SYSTEM_PROMPT, { cwd: folder, tools: TOOLS });
   const run = await runClaude(args, { input: runCommandPrompt(), cwd: folder, timeoutMs: LIMIT_MS, signal });
-  const { stdout } = buildHeadlessResult(run.stdout, run.stderr, run.exitCode);
-  return readRunCommand(stdout);
+  // Whoever has stopped it waits for no answer.
+  if (signal.aborted) return null;
+  return readRunCommand(answerOf(buildHeadlessResult(run.stdout, run.stderr, run.exitCode)));
 }
 
 export function readRunCommand(answer: string): RunCommand | null {

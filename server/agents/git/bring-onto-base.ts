@@ -55,7 +55,12 @@ export interface Landing {
   /** The branch that has the work now, or would have it; null when there is none to take it. */
   landedOn: string | null;
   stop: Stop | null;
+  /** The branch had all that the task would bring, so it stayed where it was. */
+  isUnmoved: boolean;
 }
+
+/** Null: the work arrived. "unmoved": there was nothing that could. */
+type Outcome = Stop | "unmoved" | null;
 
 /**
  * Merges the base into the task's branch, in the task's own worktree, and moves the base forward onto the result. To
@@ -65,10 +70,16 @@ export async function bringOntoBase(task: Task, base: Base | null, options: Brin
   const refs = base && (await lookAtBase(task, base));
   if (!base || !refs) {
     const landedOn = await checkedOutBranch(task.repo);
-    const stop = landedOn ? await landWhereRepoIs(task, landedOn, options) : await askForBranch(task, base);
-    return { base: null, landedOn, stop };
+    const outcome = landedOn
+      ? await landWhereRepoIs(task, landedOn, options)
+      : await askForBranch(task, base);
+    return { base: null, landedOn, ...told(outcome) };
   }
-  return { base: base.name, landedOn: base.name, stop: await landOn(base, refs, task, options) };
+  return { base: base.name, landedOn: base.name, ...told(await landOn(base, refs, task, options)) };
+}
+
+function told(outcome: Outcome): Pick<Landing, "stop" | "isUnmoved"> {
+  return outcome === "unmoved" ? { stop: null, isUnmoved: true } : { stop: outcome, isUnmoved: false };
 }
 
 /** On a detached head the work would be lost as soon as the person goes on to another branch. */
@@ -111,7 +122,7 @@ async function landOn(
   known: Refs,
   task: Task,
   { skipBaseSync = false, carry }: BringOptions,
-): Promise<Stop | null> {
+): Promise<Outcome> {
   const { repo, worktree, branch } = task;
   const { name, remote } = wanted;
   let refs: Refs | null = known;
@@ -125,18 +136,20 @@ async function landOn(
   }
   if (!refs?.task) return stopOf(name, await fastForwardLand(repo, name, branch));
 
-  if (refs.base.tree === refs.task.tree) return null;
-  if (skipBaseSync && refs.copy && (await holdsWorkOf(repo, refs.copy.commit, refs.task.commit))) return null;
+  if (refs.base.tree === refs.task.tree) return "unmoved";
+  if (skipBaseSync && refs.copy && (await holdsWorkOf(repo, refs.copy.commit, refs.task.commit)))
+    return "unmoved";
   const move = { base: name, before: refs.base, ref: branch, commit: refs.task.commit, carry };
   const moving = moveForward(repo, move);
   // Mostly needed, and only a look: git works it out while it is asked to go the direct way.
   const merged = mergedTree(repo, refs.base.commit, refs.task.commit);
   merged.catch(() => undefined);
   const direct = await moving;
-  if (direct.landed || direct.reason !== "notFastForward") return stopOf(name, direct);
+  if (!direct.landed && direct.reason !== "notFastForward") return stopOf(name, direct);
 
   // The base went on since the task began. It may have got the task's work, squashed for instance.
-  if ((await merged) === refs.base.tree) return null;
+  if ((await merged) === refs.base.tree) return "unmoved";
+  if (direct.landed) return null;
   const stop = await mergeIntoTask(worktree, name, branch);
   return stop ?? stopOf(name, await fastForwardLand(repo, name, branch, { carry }));
 }
@@ -170,7 +183,7 @@ function stopOf(base: string, landing: LandResult): Stop | null {
  * For a card without a base. The work comes to the branch that is checked out as it would to a base: git spares ignored
  * files, which exist only there, in fast-forwards alone.
  */
-async function landWhereRepoIs(task: Task, name: string, options: BringOptions): Promise<Stop | null> {
+async function landWhereRepoIs(task: Task, name: string, options: BringOptions): Promise<Outcome> {
   const base = { name, remote: null, isFetched: false };
   const refs = await lookAtBase(task, base);
   return refs ? landOn(base, refs, task, options) : beginBranch(task, name);

@@ -17,6 +17,8 @@ export interface AsyncGitOptions extends GitOptions {
   signal?: AbortSignal;
   /** "latin1" keeps every byte of a path, a character for each. */
   encoding?: "utf8" | "latin1";
+  /** Another index than that of the folder, which stays as it is. */
+  indexFile?: string;
   /** Gets the output piece by piece as it comes, and the result holds none of it. */
   take?(piece: string): void;
 }

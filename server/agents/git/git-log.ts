@@ -14,6 +14,22 @@ export interface FileChange {
   deletions: number;
 }
 
+export interface ChangeCounts {
+  /** Binary files too, which have no count of lines. */
+  changedFiles: number;
+  insertions: number;
+  deletions: number;
+}
+
+/** Reads `git diff --shortstat`, which says nothing where nothing is changed. */
+export function parseShortStat(output: string): ChangeCounts {
+  return {
+    changedFiles: countBefore("file", output) ?? 0,
+    insertions: countBefore("insertion", output) ?? 0,
+    deletions: countBefore("deletion", output) ?? 0,
+  };
+}
+
 /** Reads `git log --format=%H%x00%s%x00%an%x00%aI --shortstat`. */
 export function parseGitLogStat(output: string): CommitLine[] {
   const commits: CommitLine[] = [];
@@ -46,7 +62,7 @@ export function parseDiffStat(output: string): FileChange[] {
     });
 }
 
-function countBefore(word: "insertion" | "deletion", line: string): number | undefined {
+function countBefore(word: "file" | "insertion" | "deletion", line: string): number | undefined {
   const count = new RegExp(`(?<!\\d)(\\d+) ${word}`).exec(line)?.[1];
   return count === undefined ? undefined : Number(count);
 }

@@ -78,7 +78,11 @@ async function holdsOpenWork(worktree: string | undefined): Promise<boolean> {
  * A card that has committed nothing is no further than its base, and has not landed. What was merged can't be told from
  * that by the commits any more, but git remembers how the branch came to where it is.
  */
-async function hasCommitOfItsOwn(repo: string, side: string, bases: readonly string[]): Promise<boolean> {
+export async function hasCommitOfItsOwn(
+  repo: string,
+  side: string,
+  bases: readonly string[],
+): Promise<boolean> {
   const open = ["rev-list", "--no-merges", "--max-count=1", side, "--not", ...bases];
   const { stdout: commit } = await gitRead(repo, open, { ...LIMITS, check: true });
   if (commit) return true;

@@ -147,7 +147,8 @@ describe("mergeAndCleanWorktree", () => {
     await commit(card.worktree, { "b.txt": "b" });
     const squashed = await commit(card.repo, { "a.txt": "a", "b.txt": "b" });
     const log = vi.spyOn(console, "error").mockReturnValue(undefined);
-    expect(await mergeBack(card)).toEqual({ ...merged, push: { state: "pushed", branch: "main" } });
+    const push = { state: "pushed", branch: "main" };
+    expect(await mergeBack(card)).toEqual({ ...merged, unmoved: "known", push });
     expect(log.mock.calls.flat()).toContain(
       "[worktree] deleted plenara/card with -D: squash-merged, content already in main",
     );
@@ -216,6 +217,7 @@ describe("mergeAndCleanWorktree", () => {
     const main = await git(card.repo, "rev-parse", "main");
     expect(await mergeBack(card, { skipBaseSync: true, push: false })).toEqual({
       ...merged,
+      unmoved: "known",
       branchLeftBehind: true,
     });
     expect(await git(card.repo, "rev-parse", "main")).toBe(main);

@@ -6,6 +6,7 @@ import { type CaptureResult, captureUncommittedWork, type SyncedBugKeys } from "
 import { deleteMergedBranch } from "./delete-merged-branch.js";
 import { type FoundBase, findBase } from "./find-base.js";
 import { type Carry, fetchBranch } from "./land.js";
+import { hasCommitOfItsOwn } from "./landed-upstream.js";
 import { pushBeside } from "./push.js";
 import { DESIGN_BASE_BRANCH } from "./refs.js";
 import { removeWorktree } from "./remove-worktree.js";
@@ -59,12 +60,18 @@ export async function mergeAndCleanWorktree(
     if (!captured.ok) return captureFailed(branch, captured);
 
     const wanted = await preparing;
-    const { base, landedOn, stop } = await withRepoLock(repo, () => bringOntoBase(task, wanted, options));
+    const landing = await withRepoLock(repo, () => bringOntoBase(task, wanted, options));
+    const { base, landedOn, stop } = landing;
     if (stop) return stopped(branch, stop);
+    const unmoved = landing.isUnmoved && landedOn && (await whyUnmoved(repo, branch, landedOn));
     // Before the worktree goes: cut off here, the card can be completed again and is pushed then.
     const push = wanted && base && options.push !== false ? await pushBeside(repo, base, wanted.found) : null;
     const left = await withRepoLock(repo, () => clearAway(task, base));
-    const place = { ...(landedOn && { landedOn }), ...(wanted && !base && { goneBase: wanted.name }) };
+    const place = {
+      ...(landedOn && { landedOn }),
+      ...(unmoved && { unmoved }),
+      ...(wanted && !base && { goneBase: wanted.name }),
+    };
     return { merged: true, conflict: false, branchName: branch, ...place, ...(push && { push }), ...left };
   });
 }
@@ -117,6 +124,12 @@ async function prepareBase(
   const { name, remote } = found;
   const isFetched = !skipBaseSync && remote !== null && (await fetchBranch(repo, remote, name));
   return { name, remote, isFetched, found };
+}
+
+/** Asked while the branch is there: git remembers only as long whether it ever got a commit. */
+async function whyUnmoved(repo: string, branch: string, base: string): Promise<MergeBackResult["unmoved"]> {
+  const hadWork = await hasCommitOfItsOwn(repo, `refs/heads/${branch}`, [`refs/heads/${base}`]);
+  return hadWork ? "known" : "empty";
 }
 
 type LeftOver = Pick<

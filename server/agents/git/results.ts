@@ -1,3 +1,5 @@
+import type { MergedWork } from "../../../common/merged-work.js";
+
 /** What a push came to. `error` holds at most 400 characters, for the states that failed. */
 export interface PushResult {
   state: "noRemote" | "upToDate" | "pushed" | "denied" | "rejected" | "failed";
@@ -24,6 +26,8 @@ export interface MergeBackResult {
   merged: boolean;
   /** The branch that has the work now. */
   landedOn?: string;
+  /** Set when that branch stayed where it was. */
+  unmoved?: MergedWork["unmoved"];
   /** The card's base, when nobody has it any more and the work went to what the repository has checked out. */
   goneBase?: string;
   conflict: boolean;

@@ -40,7 +40,8 @@ export async function gitRead(
   assertGitLinkIntact(folder);
   const env = gitEnvironment(args, options);
   const safeguards = await safeguardsFor(folder, env);
-  return runIn(folder, args, { ...options, env: { ...env, ...safeguards } });
+  const index = options.indexFile && { GIT_INDEX_FILE: options.indexFile };
+  return runIn(folder, args, { ...options, env: { ...env, ...safeguards, ...index } });
 }
 
 /** For commands that may run the folder's own programs, such as hooks and filters: it has to be allowed. */

@@ -1,6 +1,7 @@
 import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
+import { DEFAULT_TASK_LIMIT, isTaskLimit } from "../../../common/records/task-limit.js";
 import { errorMessage } from "../../lib/log.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import {
@@ -29,7 +30,7 @@ import { shownState } from "./shown-state.js";
 
 export interface StartAllResult {
   started: string[];
-  skipped: { cardId: string; reason: string }[];
+  skipped: { cardId: string; title: string; reason: string }[];
   count: number;
   /** The first folder that the user has to allow before the skipped cards can start. */
   notAllowedFolder?: string;
@@ -50,8 +51,6 @@ interface Skip {
   /** The project's own folder is in the way, and so it is for every later card. */
   isFinal?: true;
 }
-
-const DEFAULT_SLOTS = 5;
 
 /** Starts the cards of a project's Backlog, as far as they may start, and says why the others were left. */
 export async function startAllSessions(ctx: AgentsContext, input: { slug: string }): Promise<StartAllResult> {
@@ -74,7 +73,7 @@ export async function startAllSessions(ctx: AgentsContext, input: { slug: string
       result.started.push(card.id);
       continue;
     }
-    result.skipped.push({ cardId: card.id, reason: skip.reason });
+    result.skipped.push({ cardId: card.id, title: card.title || card.id, reason: skip.reason });
     result.notAllowedFolder ??= skip.notAllowedFolder;
     if (skip.isFinal) blocked = skip;
   }
@@ -101,7 +100,8 @@ async function openBatch(
     fetchTeamKnowledge(ctx, place, { withScope }),
     prepareAccessLines(place.slug),
   ]);
-  const freeSlots = Math.max(0, (ctx.config.maxConcurrentTasks ?? DEFAULT_SLOTS) - running);
+  const { maxConcurrentTasks: limit } = ctx.config;
+  const freeSlots = Math.max(0, (isTaskLimit(limit) ? limit : DEFAULT_TASK_LIMIT) - running);
   return { person, freeSlots, knowledge, access, fetchBase: fetchEachBaseOnce() };
 }
 

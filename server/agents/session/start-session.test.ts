@@ -116,7 +116,7 @@ describe("a card that may not start", () => {
       await expect(attempt()).rejects.toMatchObject({ code: "FORBIDDEN", message });
     }
     const { skipped } = await startAllSessions(inFocus, { slug: "site" });
-    expect(skipped).toEqual([{ cardId, reason: message }]);
+    expect(skipped).toEqual([{ cardId, title: "Login", reason: message }]);
   });
 
   it("belongs to somebody else", async () => {
@@ -137,7 +137,7 @@ describe("a card that may not start", () => {
     expect(await startAllSessions(own, { slug: "site" })).toEqual({
       started: [],
       count: 0,
-      skipped: [{ cardId, reason: "not assigned to you" }],
+      skipped: [{ cardId, title: "Login", reason: "not assigned to you" }],
     });
     expect(await (await ctx.getBoardManager("site")).getCard(cardId)).toMatchObject(primary);
   });
@@ -223,9 +223,13 @@ it("start-all gives each card its own reason", async () => {
   await board.addDependency(based, blocked);
   const { skipped } = await startAllSessions(ctx, { slug: "site" });
   expect(skipped).toEqual([
-    { cardId: blocked, reason: "unmet dependencies" },
-    { cardId: robot, reason: 'agent "robot" is not in the registry' },
-    { cardId: chip, reason: "This chip card has lost its tools. Start the chip again." },
-    { cardId: based, reason: expect.stringMatching(/^Could not make an isolated worktree for this card: /) },
+    { cardId: blocked, title: "Login", reason: "unmet dependencies" },
+    { cardId: robot, title: "Login", reason: 'agent "robot" is not in the registry' },
+    { cardId: chip, title: "Login", reason: "This chip card has lost its tools. Start the chip again." },
+    {
+      cardId: based,
+      title: "Login",
+      reason: expect.stringMatching(/^Could not make an isolated worktree for this card: /),
+    },
   ]);
 });

@@ -231,6 +231,11 @@ export class TerminalManager {
     return this.living(id)?.activity() === "waiting";
   }
 
+  /** Whether the agent is in the middle of something, as its screen tells. */
+  isWorking(id: string): boolean {
+    return this.living(id)?.activity() === "working";
+  }
+
   /** Ends a person's scrolling in tmux, which would take the keys that are typed next. */
   async endScrolling(id: string): Promise<void> {
     const entry = this.living(id);

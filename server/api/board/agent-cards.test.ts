@@ -1,5 +1,7 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { agentLog, makeRepo } from "../../../test/bench/index.js";
+import { agentLog, git, makeRepo } from "../../../test/bench/index.js";
 import { readAgentRun } from "../../integrations/time/agent-runs.js";
 import { type OpenBoard, openBoard } from "./board.fixture.js";
 
@@ -142,6 +144,13 @@ describe("a session's own cards", () => {
     await site.board.moveCard(cardId, "review");
     await expect(site.call.agentStartCard(agent)).rejects.toThrow(`Card ${cardId} is not in Backlog`);
     await site.board.updateCard(cardId, { baseRef: "topic" });
+    const worktree = join(site.place.worktreeDir, cardId);
+    await writeFile(join(worktree, "new.txt"), "new\n");
+    await expect(site.call.agentCompleteCard(agent)).rejects.toThrow(
+      `never committed: new.txt. Commit it in ${worktree}, then complete the card again.`,
+    );
+    await git(worktree, "add", "new.txt");
+    await git(worktree, "commit", "--quiet", "--message=New");
     const note = "The base branch 'topic' is gone, so the work is on 'main'.";
     expect(await site.call.agentCompleteCard(agent)).toEqual({ ok: true, note });
     expect(await site.columnOf(cardId)).toBe("done");

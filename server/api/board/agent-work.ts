@@ -4,6 +4,7 @@ import type { Card, Dependency } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN, REVIEW_COLUMN } from "../../../common/records/columns.js";
 import type { SessionState } from "../../../common/records/session.js";
 import { approveCard } from "../../agents/completion/approve-card.js";
+import { newFilesTextForAgent } from "../../agents/completion/sentences.js";
 import { sessionPlace, slugOf } from "../../agents/session/card-session.js";
 import { stampPrimary } from "../../agents/session/primary-stamp.js";
 import { shownState } from "../../agents/session/shown-state.js";
@@ -110,7 +111,11 @@ export async function agentCompleteCard(
     throw new RpcError("BAD_REQUEST", `Card ${cardId} is not in Review`);
   }
   const result = await approveCard(ctx, slug, cardId);
-  if (!result.ok) throw new RpcError("CONFLICT", result.message);
+  if (!result.ok) {
+    const isNewFiles = result.blocked === "untrackedFiles";
+    const message = isNewFiles ? newFilesTextForAgent(result.files, result.workspace) : result.message;
+    throw new RpcError("CONFLICT", message);
+  }
   const note = describeGoneBases(result.merged ?? []);
   return note ? { ...OK, note } : OK;
 }

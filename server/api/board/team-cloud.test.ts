@@ -87,6 +87,13 @@ describe("with the team cloud", () => {
   });
 });
 
+it("leaves a card of a shared board, which lies in the cloud alone", async () => {
+  const { call } = await openBoard({ cloud, meta: { cloudSynced: true } });
+  const before = cloud.requests.length;
+  await expect(call.removeFromVoxbury(card)).rejects.toThrow("there is no local copy that would stay");
+  expect(cloud.requests.slice(before)).toEqual([]);
+});
+
 it("does without the team cloud", async () => {
   const { call } = await openBoard();
   expect(await call.listComments(card)).toEqual([]);

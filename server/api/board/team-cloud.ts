@@ -1,6 +1,8 @@
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
 import { slugOf } from "../../agents/session/card-session.js";
+import { projectCloud } from "../../agents/session/project-cloud.js";
 import { addressPart } from "../../lib/plain-name.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import { aList, anObject, NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
@@ -59,12 +61,19 @@ export async function findCardById(ctx: ServerContext, { query }: { query: strin
   return askCloud(requireCloud(ctx), `/api/cards/find?q=${encodeURIComponent(text)}`, aList<FoundCard>());
 }
 
-/** Takes a card out of the team cloud; here it stays. */
+/** Takes a card out of the team cloud. Here it stays, so it has to be here: a shared board lies in the cloud alone. */
 export async function removeFromCloud(
   ctx: ServerContext,
   card: CardPlace,
 ): Promise<{ ok: true; removed: boolean; reason?: string }> {
   await assertNotFocusManaged(ctx, [card.cardId]);
+  const project = await ctx.registry.get(card.slug);
+  if (project && projectCloud(ctx, project)) {
+    throw new RpcError(
+      "CONFLICT",
+      "This project's board lies in Voxbury, so there is no local copy that would stay. Move the card to the trash instead.",
+    );
+  }
   const cloud = ctx.getCloudConfig();
   if (!cloud) return { ...OK, removed: false, reason: "Voxbury sync is off — nothing to remove." };
   const tell = orElse((status) => `Voxbury returned HTTP ${status}`);

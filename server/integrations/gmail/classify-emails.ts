@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
+import { answerOf, extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import { logFailure } from "../../lib/log.js";
 import type { EmailActionType, GmailMessage } from "./email-card.js";
 
@@ -54,8 +54,8 @@ export async function classifyEmails(messages: GmailMessage[]): Promise<GmailMes
       JSON.stringify(emails),
       "Return the JSON now.",
     ].join("\n");
-    const { stdout } = await runHeadlessClaude(INSTRUCTIONS, question, LIMIT_MS, { isShutIn: true });
-    const answer = answerSchema.safeParse(extractJson(stdout));
+    const run = await runHeadlessClaude(INSTRUCTIONS, question, LIMIT_MS, { isShutIn: true });
+    const answer = answerSchema.safeParse(extractJson(answerOf(run)));
     if (!answer.success) return messages;
     const byThread = new Map(answer.data.emails.map((entry) => [entry.threadId, entry]));
     return messages.map((message) => {

@@ -1,7 +1,7 @@
 import type { TaskInference } from "../../../common/mail/inbox.js";
 import { quoteLines } from "../../../common/outside/quote.js";
 import { outsideLine } from "../../../common/outside/words.js";
-import { extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
+import { answerOf, extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import type { ThreadMessage } from "../mail/mail-provider.js";
 import { stripQuotedText } from "./quoted-text.js";
 
@@ -26,7 +26,7 @@ const QUESTION = `Decide what a card made from this thread should do.
 Answer with a JSON object of exactly this form and nothing else:
 {"type": "task", "task": "..."}`;
 
-/** What a thread asks for, its oldest message first; null when the agent can't tell. */
+/** What a thread asks for, its oldest message first; null when the agent can't tell. Fails when it gives no answer. */
 export async function inferTaskFromThread(
   subject: string,
   messages: readonly InferenceMessage[],
@@ -36,8 +36,8 @@ export async function inferTaskFromThread(
     `Thread, oldest first:\n${renderThreadForInference(messages)}`,
     QUESTION,
   ].join("\n\n");
-  const { stdout } = await runHeadlessClaude(SYSTEM_PROMPT, prompt, LIMIT_MS, { isShutIn: true });
-  return parseTaskInference(extractJson(stdout), messages.length);
+  const run = await runHeadlessClaude(SYSTEM_PROMPT, prompt, LIMIT_MS, { isShutIn: true });
+  return parseTaskInference(extractJson(answerOf(run)), messages.length);
 }
 
 export function renderThreadForInference(messages: readonly InferenceMessage[]): string {

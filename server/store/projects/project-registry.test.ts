@@ -9,6 +9,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
+import { defaultColumns } from "../../../common/records/columns.js";
 import { filePlace } from "../../../test/bench/index.js";
 import { foreignBrainMessage } from "./cloud-binding.js";
 import { ProjectRegistry } from "./project-registry.js";
@@ -37,6 +38,18 @@ function everything(): Record<string, string> {
 }
 
 describe("add", () => {
+  it.each([
+    ["those of the settings", [], ["Backlog", "In Progress", "Review", "Done", "Later"]],
+    ["the usual ones where cards would lack one", ["done"], ["Backlog", "In Progress", "Review", "Done"]],
+  ])("gives a new project its columns: %s", async (_, missing, titles) => {
+    const later = { id: "later", title: "Later", locked: false, gateType: null, position: 4 };
+    const defaults = [...defaultColumns(), later].filter(({ id }) => !missing.includes(id));
+    writeFileSync(join(data, "config.json"), JSON.stringify({ defaultColumns: defaults }));
+    await registry.add("", "Shop");
+    const { columns } = JSON.parse(read(projectFile("shop", "board.json")));
+    expect(columns.map(({ title }: { title: string }) => title)).toEqual(titles);
+  });
+
   it.each([
     ["the folder's name", ["/home/ann/Site Files"], "Site Files", "site-files"],
     ["a given name", ["/home/ann/site", "Client Site (2)"], "Client Site (2)", "client-site-2"],

@@ -2,7 +2,6 @@ import { randomBytes } from "node:crypto";
 import { rename, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Board } from "../../../common/records/board.js";
-import { defaultColumns } from "../../../common/records/columns.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import type { SessionMap } from "../../../common/records/session.js";
 import { slugify } from "../../../common/slug.js";
@@ -18,6 +17,7 @@ import {
   getProjectsDir,
 } from "../paths.js";
 import { isBoundToBrain, normalizeWorkersUrl } from "./cloud-binding.js";
+import { firstColumns } from "./first-columns.js";
 import { applyMetaPatch, mergeMetaPatch, type ProjectMetaPatch } from "./meta-patch.js";
 import { inOrder, nextPosition } from "./order.js";
 import {
@@ -83,7 +83,7 @@ export class ProjectRegistry {
       };
       // The meta makes the project, so it comes last. Cards and sessions that are there already stay.
       await createIfMissing<NewBoard>(getProjectBoardPath(newSlug), {
-        columns: defaultColumns(),
+        columns: await firstColumns(),
         dependencies: [],
       });
       await createIfMissing<SessionMap>(getProjectSessionsPath(newSlug), {});

@@ -19,6 +19,7 @@ import { CardBadges } from "./card-badges.js";
 import { cardState, promptPreview, type StatusLine, shortPath, statusLine } from "./card-state.js";
 import { CompleteButton } from "./complete-button.js";
 import { pressCard } from "./press-card.js";
+import { ResumeButton } from "./resume-button.js";
 import { UpdatedAgo } from "./updated-ago.js";
 import { useCardMenu } from "./use-card-menu.js";
 import { useFocusHeir } from "./use-focus-heir.js";
@@ -93,7 +94,12 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
               <FolderPath>{shortPath(path)}</FolderPath>
             </p>
           )}
-          {isAtGate && !focus && <CompleteButton card={card} />}
+          {isAtGate && !focus && (
+            <span className="flex gap-1">
+              {session?.state === "failed" && <ResumeButton cardId={card.id} />}
+              <CompleteButton card={card} />
+            </span>
+          )}
         </CardFoot>
       </SurfaceCard>
       {menuAt && (

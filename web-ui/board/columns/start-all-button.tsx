@@ -1,10 +1,10 @@
 import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
 import { useBoard } from "../board-context.js";
-import { startAll, useIsStartingAll } from "../start-all.js";
+import { useIsStartingAll } from "../start-all.js";
 
 export function StartAllButton() {
-  const { slug } = useBoard();
+  const { slug, startAll } = useBoard();
   const isStarting = useIsStartingAll(slug);
   return (
     <Button
@@ -13,7 +13,7 @@ export function StartAllButton() {
       title="Start all backlog tasks (Ctrl+B)"
       aria-label="Start all backlog tasks"
       disabled={isStarting}
-      onClick={() => void startAll(slug)}
+      onClick={startAll}
       className="size-7!"
     >
       {isStarting ? "..." : <Icon name="play" className="size-3.5!" />}

@@ -12,7 +12,7 @@ export interface CardPlace {
 
 /** What the form sends. */
 export function cardInput(place: CardPlace, form: TaskForm, resolved: ResolvedForm): CardCreateInput {
-  const { title, repos, baseRefs, agent, preCommands, teamworkTicket, assignee } = form;
+  const { title, repos, baseRefs, preCommands, teamworkTicket, assignee } = form;
   const { options, baseBranch, skills, mcps } = resolved;
   const { model, effort, isolation, autoReview, autoCommit, planMode, skipPermissions } = options;
   const prompt = form.prompt.trim() || title.trim();
@@ -31,7 +31,7 @@ export function cardInput(place: CardPlace, form: TaskForm, resolved: ResolvedFo
     dangerouslySkipPermissions: skipPermissions,
     effort: effortChoices.find(({ value }) => value === effort)?.value ?? "high",
     ...(model && { model }),
-    agent,
+    agent: resolved.agent,
     skills: [...skills],
     preCommands: [...preCommands],
     mcps: [...mcps],
@@ -50,8 +50,12 @@ function ticketFields(choice: MarrowbyTicketChoice): Partial<CardCreateInput> {
 }
 
 /** Why the card can't be made yet; null when it can. */
-export function missingIn(form: TaskForm, model: string, agentModels: readonly unknown[]): string | null {
+export function missingIn(
+  form: TaskForm,
+  { agent, options }: Pick<ResolvedForm, "agent" | "options">,
+  agentModels: readonly unknown[],
+): string | null {
   if (!form.title.trim()) return "Give the task a title.";
-  const needsModel = form.agent !== "claude" && !model && agentModels.length > 0;
+  const needsModel = agent !== "claude" && !options.model && agentModels.length > 0;
   return needsModel ? "Choose a model for this agent." : null;
 }

@@ -45,6 +45,19 @@ describe("the card", () => {
     });
   });
 
+  it("takes this machine's usual agent, if there is such a one, and none of Claude's models for it", () => {
+    const agents = [{ id: "claude" }, { id: "cursor" }];
+    const usual = (defaultAgent: string) => {
+      const config = { defaultAgent, cardDefaults: { model: "opus" } };
+      const { agent, model } = inputOf(fill(), { agents, config });
+      return [agent, model];
+    };
+    expect([usual("cursor"), usual("gone")]).toEqual([
+      ["cursor", undefined],
+      ["claude", "opus"],
+    ]);
+  });
+
   it.each<[string, Partial<TaskForm>, object]>([
     ["a blank prompt", { prompt: " " }, { prompt: `${planModePrefix}Fix the login` }],
     ["no known branch", {}, { baseRef: "" }],
@@ -110,7 +123,8 @@ describe("the card", () => {
     ["nothing when the agent lists no models", { agent: "cursor" }, "", [], null],
     ["nothing", {}, "", [{}], null],
   ])("lacks %s", (_, change, model, models, sentence) => {
-    expect(missingIn(fill(change), model, models)).toBe(sentence);
+    const form = fill({ options: { model }, ...change });
+    expect(missingIn(form, resolveForm(form, {}), models)).toBe(sentence);
   });
 });
 

@@ -36,7 +36,8 @@ export interface TaskForm {
   promptCount: number;
   /** The text comes from somebody who may not tell an agent what to do. */
   isFromOutside: boolean;
-  agent: string;
+  /** Null: the one that this machine usually takes. */
+  agent: string | null;
   options: Partial<RunOptions>;
   baseBranch: string;
   repos: readonly string[];
@@ -100,7 +101,7 @@ export function newForm(initial: NewTaskInitialValues = {}): TaskForm {
     attachments: [],
     promptCount: 0,
     isFromOutside,
-    agent: "claude",
+    agent: null,
     options: { ...outsideOptions(isFromOutside), ...(isolation && { isolation }) },
     baseBranch: "",
     repos: [],
@@ -133,7 +134,7 @@ export function afterCreate(now: TaskForm, sent: TaskForm): TaskForm {
   const isPromptSent = now.prompt === sent.prompt;
   const title = now.title === sent.title ? "" : now.title;
   const isFromOutside = now.isFromOutside && !(isPromptSent && title === "");
-  const emptied = { ...NO_CHOICES, agent: "claude", options: outsideOptions(isFromOutside) };
+  const emptied = { ...NO_CHOICES, agent: null, options: outsideOptions(isFromOutside) };
   const choices = Object.entries(emptied).filter(
     ([name]) => Reflect.get(now, name) === Reflect.get(sent, name),
   );

@@ -4,15 +4,17 @@ import type { RunOptions, TaskForm } from "./form-state.js";
 
 /** What the server tells about the project and the user's habits; a part is missing until it has answered. */
 export interface Answers {
-  config?: Pick<RpcOutputs["config"]["get"], "cardDefaults">;
+  config?: Partial<Pick<RpcOutputs["config"]["get"], "cardDefaults" | "defaultAgent">>;
   project?: Pick<RpcOutputs["project"]["get"], "cardDefaults" | "context7Keywords">;
   branches?: { current: string; branches: readonly { name: string }[] };
   skills?: readonly { id: string }[];
   mcps?: readonly { name: string }[];
+  agents?: readonly { id: string }[];
 }
 
 /** What a new card gets where nothing was chosen. */
 export interface ResolvedForm {
+  agent: string;
   options: RunOptions;
   /** Empty as long as no branch is known. */
   baseBranch: string;
@@ -34,13 +36,22 @@ export function resolveForm(form: TaskForm, answers: Answers): ResolvedForm {
   const defaults = mergeCardDefaults(answers.project?.cardDefaults, answers.config?.cardDefaults);
   const { baseRef, skerrow: _, ...options } = defaults;
   const isListed = (id: string) => answers.skills?.some((skill) => skill.id === id);
+  const agent = form.agent ?? usualAgent(answers);
+  // The usual model is one of Claude's.
+  const model = agent === "claude" ? options.model : "";
   return {
-    options: { ...options, ...form.options },
+    agent,
+    options: { ...options, model, ...form.options },
     baseBranch: form.baseBranch || usualBranch(baseRef, answers),
     // A template may have named its skills before there was a list.
     skills: form.skills?.filter((id) => isListed(id) ?? true) ?? TASK_SKILLS.filter(isListed),
     mcps: form.mcps ?? docServers(answers),
   };
+}
+
+/** The settings may name one that nobody knows. */
+export function usualAgent({ config, agents }: Pick<Answers, "config" | "agents">): string {
+  return agents?.find(({ id }) => id === config?.defaultAgent)?.id ?? "claude";
 }
 
 /** Empty where the server has to say: there may be no branch yet, and "current" is only a guess then. */

@@ -23,7 +23,7 @@ interface RunFieldsProps {
 /** Which agent runs the card, and where. */
 export function RunFields({ draft, slug, data, resolved, isMultiRepo }: RunFieldsProps) {
   const { form } = useDraftState(draft);
-  const { options, baseBranch } = resolved;
+  const { agent, options, baseBranch } = resolved;
   const setOptions = (change: Partial<RunOptions>) =>
     draft.change({ options: { ...form.options, ...change } });
   return (
@@ -35,10 +35,10 @@ export function RunFields({ draft, slug, data, resolved, isMultiRepo }: RunField
     >
       <AgentField
         agents={data.agents}
-        value={form.agent}
+        value={agent}
         onChange={(agent) => draft.change({ agent, options: { ...form.options, model: "" } })}
       />
-      {form.agent === "claude" ? (
+      {agent === "claude" ? (
         <Field label="Model" help={MODEL_HELP}>
           <ClaudeModelSelect value={options.model} onChange={(model) => setOptions({ model })} />
         </Field>

@@ -33,12 +33,12 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
     const answers = await readAnswers(place.slug);
     if (!(await uploadsSucceed(draft)) || !isWanted()) return;
     if (isStart && !(await askAboutUpdate())) return;
-    const models = await modelsToChooseFrom(draft, resolveForm(draft.form, answers));
+    const models = await modelsToChooseFrom(resolveForm(draft.form, answers));
     if (!isWanted()) return;
 
     const sent = draft.form;
     const resolved = resolveForm(sent, answers);
-    const missing = missingIn(sent, resolved.options.model, models);
+    const missing = missingIn(sent, resolved, models);
     if (missing) return showToast(missing, "warn");
     const input = { ...cardInput(place, sent, resolved), ...(isStart && { startingNow: true }) };
     draft.sent = server.board.createCard.mutate(input);
@@ -98,11 +98,12 @@ async function readAnswers(slug: string): Promise<Answers> {
   ]);
   // The list of servers can take many seconds, and is only a hint to the agent: what has come counts.
   const mcps = pageCache.board.listAvailableMcps.getData({ slug });
-  return { config, project, branches, skills, mcps };
+  // The form goes by what has come of these, too.
+  const agents = pageCache.agents.list.getData();
+  return { config, project, branches, skills, mcps, agents };
 }
 
-async function modelsToChooseFrom(draft: TaskDraft, { options }: ResolvedForm) {
-  const { agent } = draft.form;
+async function modelsToChooseFrom({ agent, options }: ResolvedForm) {
   if (agent === "claude" || options.model) return [];
   return pageCache.agents.models.ensureData({ id: agent }).then(
     ({ models }) => models,

@@ -37,7 +37,7 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
   const { form, progress } = useDraftState(draft);
   const data = useTaskData(slug, form.agent);
   const resolved = resolveForm(form, data.answers);
-  const missing = missingIn(form, resolved.options.model, data.models.list);
+  const missing = missingIn(form, resolved, data.models.list);
   const isCreating = progress.press !== null;
   const mayStart = !missing && !isCreating && !progress.isStarting;
   const submit = (isStart: boolean) => void submitTask(draft, { place, isStart, onClose });

@@ -3,6 +3,7 @@ import { isCloudEnabled } from "../../../common/cloud-enabled.js";
 import { normalizeTemplate, type TaskTemplate } from "../../../common/task-template.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
+import { usualAgent } from "./resolve-form.js";
 import { mergeTemplateLists, type ScopedTemplate } from "./templates.js";
 
 const SHAPE_FRESH_MS = 60_000;
@@ -17,7 +18,7 @@ export function useIsMultiRepo(slug: string): boolean {
 }
 
 /** Everything that the open form asks the server. */
-export function useTaskData(slug: string, agent: string) {
+export function useTaskData(slug: string, chosenAgent: string | null) {
   const config = rpc.config.get.useQuery();
   const project = rpc.project.get.useQuery({ slug });
   const branches = rpc.project.branches.useQuery({ slug });
@@ -25,6 +26,7 @@ export function useTaskData(slug: string, agent: string) {
   const mcps = rpc.board.listAvailableMcps.useQuery({ slug });
   const commands = rpc.board.listAvailableCommands.useQuery({ slug });
   const agents = rpc.agents.list.useQuery();
+  const agent = chosenAgent ?? usualAgent({ config: config.data, agents: agents.data });
   const models = rpc.agents.models.useQuery(agent === "claude" ? skipToken : { id: agent }, {
     staleTime: MODELS_FRESH_MS,
   });
@@ -38,6 +40,7 @@ export function useTaskData(slug: string, agent: string) {
       branches: branches.data,
       skills: skills.data,
       mcps: mcps.data,
+      agents: agents.data,
     },
     failure: configFailure ?? projectFailure,
     project: project.data,

@@ -2,19 +2,24 @@ import { expect, it } from "vitest";
 import { StartAllResults } from "./start-all-results.js";
 
 const skipped = [
-  { cardId: "a1", reason: "unmet dependencies" },
-  { cardId: "b2", reason: "not assigned to you" },
+  { cardId: "a1", title: "Cart", reason: "unmet dependencies" },
+  { cardId: "b2", title: "Login", reason: "not assigned to you" },
 ];
 
 it.each<[Parameters<typeof StartAllResults>[0], string[][]]>([
   [{ count: 1, skipped: [] }, [["Started 1 backlog task.", "success"]]],
   [
     { count: 2, skipped },
-    [["Started 2 backlog tasks, skipped 2.\n\na1: unmet dependencies\nb2: not assigned to you", "success"]],
+    [
+      [
+        "Started 2 backlog tasks, skipped 2.\n\nCart: unmet dependencies\nLogin: not assigned to you",
+        "success",
+      ],
+    ],
   ],
   [
     { count: 0, skipped: skipped.slice(1) },
-    [["Started nothing: 1 backlog card skipped.\n\nb2: not assigned to you", "warn"]],
+    [["Started nothing: 1 backlog card skipped.\n\nLogin: not assigned to you", "warn"]],
   ],
   [{ notAllowedFolder: "/site" }, [["/site", "refused"]]],
 ])("tells of %j", (answer, expected) => {

@@ -12,7 +12,7 @@ interface Ways {
 /** Tells how many cards started, and why others didn't. */
 export function StartAllResults(answer: StartAllAnswer, { toast, requestFolderTrust }: Ways): void {
   const { count = 0, skipped = [], notAllowedFolder } = answer;
-  const reasons = skipped.map(({ cardId, reason }) => `${cardId}: ${reason}`).join("\n");
+  const reasons = skipped.map(({ title, reason }) => `${title}: ${reason}`).join("\n");
   if (count > 0) {
     const started = `Started ${counted(count, "backlog task")}`;
     toast(

@@ -2,10 +2,10 @@ import { DropdownMenu, type MenuItem } from "../../kit/dropdown-menu.js";
 import type { OwnerFilter } from "../../shell/card-owner.js";
 import type { BoardOwners } from "./use-owner-filter.js";
 
-/** Whose cards the board shows. A board of one person has nothing to choose. */
+/** Whose cards the board shows. One person's board has nothing to choose, but for the way back from an earlier choice. */
 export function OwnerMenu({ owners }: { owners: BoardOwners }) {
   const { filter, choose, counts, unassigned } = owners;
-  if (counts.length < 2) return null;
+  if (counts.length < 2 && filter.kind === "everyone") return null;
   const item = (label: string, choice: OwnerFilter, isChosen: boolean): MenuItem => ({
     label: isChosen ? `✓ ${label}` : label,
     onSelect: () => choose(choice),

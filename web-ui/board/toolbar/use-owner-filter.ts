@@ -7,8 +7,8 @@ import {
   type OwnerFilter,
   ownerCounts,
   ownerFilterKey,
-  ownerFilterOf,
   ownerFilterOrEveryone,
+  parseOwnerFilter,
   unassignedCount,
 } from "../../shell/card-owner.js";
 import type { ListedCard } from "../../shell/cards/types.js";
@@ -22,8 +22,6 @@ const NO_CARDS: readonly ListedCard[] = [];
 interface FilteredBoard {
   /** The project's id. */
   project: string;
-  /** Undefined until it is known. */
-  projectSlug: string | undefined;
   cards: readonly ListedCard[] | undefined;
   /** Whether a person without cards here has none at all. */
   isComplete: boolean;
@@ -44,11 +42,11 @@ export interface BoardOwners {
 }
 
 export function useOwnerFilter(board: FilteredBoard): BoardOwners {
-  const { project, projectSlug = "", cards = NO_CARDS, isComplete, ownerOf } = board;
+  const { project, cards = NO_CARDS, isComplete, ownerOf } = board;
   const nameOf = useCallback((card: ListedCard) => ownerOf(card)?.name ?? null, [ownerOf]);
   const key = `voxbury:boardOwnerFilter:${project}`;
   const [stored, setStored] = useState(() => readStored(key));
-  const filter = useMemo(() => ownerFilterOf(stored, projectSlug), [stored, projectSlug]);
+  const filter = useMemo(() => parseOwnerFilter(stored), [stored]);
   const choose = (next: OwnerFilter) => {
     writeStored(key, ownerFilterKey(next));
     setStored(ownerFilterKey(next));

@@ -16,6 +16,8 @@ export interface BarControls {
   complete: boolean;
   /** One place for both. */
   session: "pause" | "resume" | null;
+  /** Its agent has failed, so going on is likelier meant than completing. */
+  isResumeFirst: boolean;
   finish: boolean;
   /** What concerns the card's design. */
   design: boolean;
@@ -25,7 +27,10 @@ export interface BarControls {
 export function barControls(situation: BarSituation): BarControls {
   const { columnId, sessionState, isLive, hasFolder, isFocusManaged } = situation;
   const isOver = columnId === DONE_COLUMN || columnId === TRASH_COLUMN;
-  if (isFocusManaged) return { start: !isOver, complete: false, session: null, finish: false, design: false };
+  if (isFocusManaged) {
+    const none = { complete: false, session: null, isResumeFirst: false, finish: false, design: false };
+    return { start: !isOver, ...none };
+  }
   const { canPause, canFinish } = sessionActionRules(sessionState ?? "");
   // A start would begin a new conversation.
   const canResume = isLive || (sessionState !== undefined && sessionState !== "idle");
@@ -36,6 +41,7 @@ export function barControls(situation: BarSituation): BarControls {
       columnId === REVIEW_COLUMN ||
       (columnId !== undefined && isInProgress(columnId)),
     session: canPause ? "pause" : canResume && !isOver ? "resume" : null,
+    isResumeFirst: sessionState === "failed",
     finish: canFinish && situation.pushesOnComplete,
     design: columnId !== TRASH_COLUMN && hasFolder,
   };

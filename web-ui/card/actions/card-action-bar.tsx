@@ -93,6 +93,11 @@ interface SessionButtonsProps {
 function SessionButtons({ open, controls, actions }: SessionButtonsProps) {
   const obstacle = startObstacle({ isFocusManaged: !!open.focus, hasFolder: open.hasFolder });
   const isCompleting = actions.isCompleting || actions.isFinishing;
+  const resume = controls.session === "resume" && (
+    <Button type="button" size="sm" disabled={actions.isResuming} onClick={actions.resume}>
+      Resume
+    </Button>
+  );
   return (
     <>
       {controls.start && (
@@ -107,6 +112,7 @@ function SessionButtons({ open, controls, actions }: SessionButtonsProps) {
           {obstacle?.label ?? (actions.isStarting ? "Starting..." : "Start Task")}
         </Button>
       )}
+      {controls.isResumeFirst && resume}
       {controls.complete && (
         <Button type="button" size="sm" variant="done" disabled={isCompleting} onClick={actions.complete}>
           Complete
@@ -125,11 +131,7 @@ function SessionButtons({ open, controls, actions }: SessionButtonsProps) {
           Pause
         </Button>
       )}
-      {controls.session === "resume" && (
-        <Button type="button" size="sm" disabled={actions.isResuming} onClick={actions.resume}>
-          Resume
-        </Button>
-      )}
+      {!controls.isResumeFirst && resume}
       {controls.finish && (
         <Button
           type="button"

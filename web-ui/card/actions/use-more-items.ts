@@ -95,6 +95,8 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
     if (await confirmDialog(question, { title: "Remove from Voxbury", confirmLabel: "Remove" }))
       remove.run(card);
   };
+  // Until the project is known, nobody can say whether a copy would stay.
+  const hasLocalCopy = open.project !== undefined && !open.project.cloudSynced;
   return [
     {
       label: duplicate.isBusy ? "Duplicating…" : "Duplicate",
@@ -108,13 +110,17 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
       title: "Move this card to a different project",
       onSelect: () => void onceStored(move),
     },
-    {
-      label: remove.isBusy ? "Removing…" : "Remove from Voxbury",
-      disabled: remove.isBusy,
-      danger: true,
-      title: "Delete the Voxbury row but keep the local card. Teammates lose visibility.",
-      onSelect: () => void askToRemove(),
-    },
+    ...(hasLocalCopy
+      ? [
+          {
+            label: remove.isBusy ? "Removing…" : "Remove from Voxbury",
+            disabled: remove.isBusy,
+            danger: true,
+            title: "Delete the Voxbury row but keep the local card. Teammates lose visibility.",
+            onSelect: () => void askToRemove(),
+          },
+        ]
+      : []),
     {
       label: "Move to Trash",
       disabled: isTrashing || !open.card,

@@ -5,6 +5,7 @@ import { ResizeStrip } from "../../shell/resize-strip.js";
 import type { CardDiffPanelProps } from "../card-props.js";
 import { LastTurnDiff } from "./last-turn-diff.js";
 import { MAX_WIDTH_PX, MIN_WIDTH_PX, START_WIDTH_PX, widthAfterMove, widthInRem } from "./panel-width.js";
+import { ThisCard } from "./this-card.js";
 import { WorkingChangesSummary } from "./working-changes-summary.js";
 
 type ChangesTab = "all" | "last";
@@ -14,15 +15,18 @@ const tabs: Tab<ChangesTab>[] = [
   { key: "last", label: "Last Turn" },
 ];
 
-/** What happened in the project's own folder, beside a card; the card's worktree has changes of its own. */
-export function CardDiffPanel({ slug, workBranch, onOpenBranch }: CardDiffPanelProps) {
+/**
+ * What a card has changed, and below it what happened in the project's own folder. Where the panel lies under the card it
+ * is low: the first then has nearly all of it, and the rest is scrolled to.
+ */
+export function CardDiffPanel({ slug, taskId, workBranch, onOpenBranch }: CardDiffPanelProps) {
   const [tab, setTab] = useState<ChangesTab>("all");
   const [width, setWidth] = useState(START_WIDTH_PX);
   return (
     <aside
       aria-label="Changes"
       style={{ width: widthInRem(width) }}
-      className="relative flex h-2/5 max-w-full min-w-full shrink-0 flex-col border-t border-hairline bg-surface-1 @3xl:h-auto @3xl:max-w-1/2 @3xl:min-w-0 @3xl:border-t-0 @3xl:border-l"
+      className="relative flex h-2/5 max-w-full min-w-full shrink-0 flex-col divide-y divide-hairline overflow-y-auto border-t border-hairline bg-surface-1 @3xl:h-auto @3xl:max-w-1/2 @3xl:min-w-0 @3xl:overflow-visible @3xl:border-t-0 @3xl:border-l"
     >
       <ResizeStrip
         edge="left"
@@ -33,12 +37,18 @@ export function CardDiffPanel({ slug, workBranch, onOpenBranch }: CardDiffPanelP
         onGrow={(pixels) => setWidth(widthAfterMove(width, -pixels, interfaceScale()))}
         className="hidden @3xl:block"
       />
-      {workBranch && <WhoseChanges branch={workBranch} onOpenBranch={onOpenBranch} />}
-      <Tabs tabs={tabs} active={tab} onChange={setTab} className="shrink-0 px-4" />
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a patch is read with the arrow keys. */}
-      <div key={tab} tabIndex={0} className="focus-inset flex min-h-0 flex-1 flex-col overflow-auto">
-        {tab === "all" ? <WorkingChangesSummary slug={slug} /> : <LastTurnDiff slug={slug} />}
-      </div>
+      <ThisCard slug={slug} taskId={taskId} />
+      <section
+        aria-label="Project folder"
+        className="flex min-w-0 shrink-0 flex-col only-of-type:min-h-0 only-of-type:flex-1 not-only-of-type:@3xl:max-h-2/5"
+      >
+        {workBranch && <WhoseChanges branch={workBranch} onOpenBranch={onOpenBranch} />}
+        <Tabs tabs={tabs} active={tab} onChange={setTab} className="shrink-0 px-4" />
+        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a patch is read with the arrow keys. */}
+        <div key={tab} tabIndex={0} className="focus-inset flex min-h-0 flex-1 flex-col overflow-auto">
+          {tab === "all" ? <WorkingChangesSummary slug={slug} /> : <LastTurnDiff slug={slug} />}
+        </div>
+      </section>
     </aside>
   );
 }

@@ -16,6 +16,7 @@ export function DownstreamCardPicker(props: DownstreamCardPickerProps) {
     <CardPickerDialog
       slug={slug}
       title="Pick a card that this one blocks"
+      hint="As soon as this card is done, that one starts by itself."
       offer={(cards, search) => downstreamCandidates(cards, cardId, existingIds, search)}
       emptyText="No other cards available."
       closesBeside

@@ -6,6 +6,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../../shell/cards/about-card.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { completeCard } from "../../shell/completion/complete-card.js";
+import { tellWhatStarts } from "../../shell/completion/tell-what-starts.js";
 import { tellUnmergedMove } from "../../shell/completion/unmerged-move.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
@@ -57,6 +58,9 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
       const { about } = aboutCard(projectSlug, cardId);
       tellUnmergedMove(answer, about, () => completeCard(projectSlug, cardId, { gate: async () => false }));
     } else showToast("Card completed", "success");
+    if (cardContext) {
+      void tellWhatStarts({ slug: cardContext.projectSlug, taskId: cardContext.cardId });
+    }
     void pageCache.focus.get.invalidate({ sessionId });
     void pageCache.focus.list.invalidate();
     void refreshCards();

@@ -22,6 +22,7 @@ export function BlockingCardPicker({ slug, cardId, onPicked, onCancel }: Blockin
     <CardPickerDialog
       slug={slug}
       title="Pick a card that blocks this one"
+      hint="As soon as that card is done, this one starts by itself."
       offer={(cards, search) => dependencies && blockersToOffer(cards, dependencies, cardId, search)}
       emptyText="No other cards available to block by."
       isBusy={add.isBusy}

@@ -11,6 +11,8 @@ const SEARCH = "Search cards by title…";
 interface CardPickerDialogProps {
   slug: string;
   title: string;
+  /** What choosing one will lead to. */
+  hint?: string;
   /** The cards that fit a search; undefined while that can't be told. */
   offer: (cards: readonly ListedCard[], search: string) => readonly ListedCard[] | undefined;
   /** Instead of a list that has nothing to offer. */
@@ -23,7 +25,7 @@ interface CardPickerDialogProps {
 
 /** Chooses one of a board's cards. */
 export function CardPickerDialog(props: CardPickerDialogProps) {
-  const { slug, title, offer, emptyText, isBusy, closesBeside, onPick, onCancel } = props;
+  const { slug, title, hint, offer, emptyText, isBusy, closesBeside, onPick, onCancel } = props;
   const [search, setSearch] = useState("");
   const listId = useId();
   const { cards, failure } = useAllCards(slug);
@@ -52,6 +54,7 @@ export function CardPickerDialog(props: CardPickerDialogProps) {
           onChange={(event) => setSearch(event.target.value)}
           className="shrink-0"
         />
+        {hint && <p className="shrink-0 text-label text-muted">{hint}</p>}
         <ul id={listId} className="min-h-0 flex-1 overflow-y-auto">
           {offered?.map((card) => (
             <li key={card.id}>

@@ -7,6 +7,7 @@ import { askInDialog } from "../page-dialogs.js";
 import { completionClient } from "../session-procedures.js";
 import { LogTimeDialog } from "../time/log-time-dialog.js";
 import type { TimeLogResult } from "../time/types.js";
+import { isMeantNow } from "./ask-while-working.js";
 import { whileCompleting, whileLoggingTime } from "./completing.js";
 import {
   handleCompletionOutcome,
@@ -38,6 +39,7 @@ export async function completeCard(
   options: CompleteCardOptions = {},
 ): Promise<void> {
   const { card, gate = (timed) => mustLogTime(slug, timed), waitsForTime = false, onResult } = options;
+  if (!(await isMeantNow(taskId))) return;
   await whileCompleting(taskId, async () => {
     if (!(await mayStayUnpublished(slug, taskId))) return;
     const input = (await gate(card)) ? await inputWithTime(slug, taskId, waitsForTime) : { slug, taskId };

@@ -5,6 +5,7 @@ import { aboutCard } from "../cards/about-card.js";
 import { refreshCards } from "../cards/card-lists.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
+import { isMeantNow } from "./ask-while-working.js";
 import { settleCompletion } from "./complete-card.js";
 import { mayStayUnpublished } from "./publish-gate.js";
 
@@ -17,6 +18,7 @@ export async function finishCard(
   /** False: the screen can't show the outcome any more. */
   onResult: (result: ApproveResult, input: ApproveInput) => boolean,
 ): Promise<void> {
+  if (!(await isMeantNow(taskId))) return;
   await onceAtATime(finishName(taskId), async () => {
     if (!(await mayStayUnpublished(slug, taskId))) return;
     try {

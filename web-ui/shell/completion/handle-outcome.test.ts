@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from "vitest";
+import type { MergedWork } from "../../../common/merged-work.js";
 import { dismissToast, subscribeToasts, type Toast } from "../../kit/toast-store.js";
 import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js";
 import { handleCompletionOutcome, showMergeNotice } from "./handle-outcome.js";
@@ -9,6 +10,7 @@ const newFile: ApproveResult = {
   blocked: "untrackedFiles",
   message: "New file.",
   files: ["a.ts"],
+  workspace: "/card",
 };
 const openEdits: ApproveResult = {
   ok: false,
@@ -115,13 +117,25 @@ describe("handleCompletionOutcome", () => {
   });
 });
 
-it("says where the work went, unless there is more to tell", () => {
+it("says where the work went, unless there is more to tell", async () => {
   const { last, end } = open([]);
   showMergeNotice({ ...rejected, merged: [{ branch: "main" }] }, input);
   showMergeNotice({ ok: true }, input);
-  expect(last()).toBeUndefined();
-  const merged = ["main", "dev", "main"].map((branch, index) => ({ branch, repo: `r${index}` }));
-  showMergeNotice({ ok: true, merged }, input);
-  expect(last()).toMatchObject({ message: "Merged into main and dev.", tone: "success" });
+  const notice = async (...merged: MergedWork[]) => {
+    const before = last();
+    showMergeNotice({ ok: true, merged }, input);
+    await vi.waitFor(() => expect(last()).not.toBe(before));
+    return last()?.message;
+  };
+  const nothing = { branch: "old", unmoved: "empty" } as const;
+  expect([
+    await notice({ branch: "main" }, { branch: "dev" }, { branch: "main" }, nothing),
+    await notice(nothing),
+    await notice(nothing, { branch: "main", unmoved: "known" }),
+  ]).toEqual([
+    "Merged into main and dev.",
+    "Nothing to merge: this card changed no file.",
+    "Nothing to merge: all of this card's work is on main already.",
+  ]);
   end();
 });

@@ -6,6 +6,7 @@ import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js"
 import { pushNoticeText } from "../session-actions.js";
 import { whileCompleting } from "./completing.js";
 import { completionOutcome, type FollowUp } from "./outcome.js";
+import { tellWhatStarts } from "./tell-what-starts.js";
 
 /** See `useCompletionClient`. */
 export interface CompletionClient {
@@ -48,8 +49,8 @@ async function approveAgain(
     const result = await whileCompleting(input.taskId, () => client.approve(input));
     if (!result) return;
     showPushNotice(result, input);
-    if (!handleCompletionOutcome(result, input, client, onSettled))
-      showToast("Card completed.", "success", aboutCard(input.slug, input.taskId));
+    const isTold = handleCompletionOutcome(result, input, client, onSettled);
+    if (result.ok) void tellWhatStarts(input, isTold ? "" : "Card completed.");
   } catch (error) {
     showCompletionFailure(error, input);
   }
@@ -78,10 +79,10 @@ export function showPushNotice(result: ApproveResult, { slug, taskId }: ApproveI
   if (text) showToast(text, "info", aboutCard(slug, taskId));
 }
 
-/** Says where a card's work went, when the completion left nothing else to be said. */
-export function showMergeNotice(result: ApproveResult, { slug, taskId }: ApproveInput): void {
-  const text = result.ok && !completionOutcome(result) ? describeMerge(result.merged ?? []) : "";
-  if (text) showToast(text, "success", aboutCard(slug, taskId));
+/** Says where a card's work went, when the completion left nothing else to be said, and which cards that starts. */
+export function showMergeNotice(result: ApproveResult, input: ApproveInput): void {
+  if (!result.ok) return;
+  void tellWhatStarts(input, completionOutcome(result) ? "" : describeMerge(result.merged ?? []));
 }
 
 export function showCompletionFailure(error: unknown, { slug, taskId }: ApproveInput): void {

@@ -9,6 +9,7 @@ import { askInDialog } from "../page-dialogs.js";
 import { LogTimeDialog } from "../time/log-time-dialog.js";
 import type { TimeLogResult } from "../time/types.js";
 import { completeCard } from "./complete-card.js";
+import { tellWhatStarts } from "./tell-what-starts.js";
 import { mustLogTime } from "./time-log-gate.js";
 import { tellUnmergedMove } from "./unmerged-move.js";
 
@@ -22,6 +23,7 @@ export async function moveToColumn(slug: string, card: ListedCard, toColumnId: s
   void refreshCards();
   void tellIdleCard(slug, card.id, toColumnId);
   if (toColumnId !== DONE_COLUMN) return;
+  void tellWhatStarts({ slug, taskId: card.id });
   tellUnmergedMove(answer, card.title, () => completeCard(slug, card.id, { gate: async () => false }));
   if (!(await mustLogTime(slug, card))) return;
   const logged = await askInDialog<TimeLogResult | null>((answer) => (

@@ -35,7 +35,7 @@ describe("completionOutcome", () => {
   it.each<[string, ApproveResult, string, string, string[]]>([
     [
       "one new file",
-      { ok: false, blocked: "untrackedFiles", message: "One new file.", files: ["a.ts"] },
+      { ok: false, blocked: "untrackedFiles", message: "One new file.", files: ["a.ts"], workspace: "/card" },
       "error",
       "The card was not completed. One new file.",
       ["Include it and complete", "Complete without it"],
@@ -47,6 +47,7 @@ describe("completionOutcome", () => {
         blocked: "untrackedFiles",
         message: "New files.",
         files: files(2),
+        workspace: "/card",
         published: { worktrees: 1, warning: "Not pushed." },
       },
       "error",

@@ -1,8 +1,10 @@
+import { DONE_COLUMN } from "../../../common/records/columns.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../cards/card-lists.js";
 import { completeCard } from "../completion/complete-card.js";
+import { tellWhatStarts } from "../completion/tell-what-starts.js";
 import { tellUnmergedMove } from "../completion/unmerged-move.js";
 import { pageCache } from "../page-cache.js";
 import { needsManualTimeLog } from "../session-actions.js";
@@ -50,6 +52,7 @@ export async function moveSession(
     const answer = await server.board.moveCard.mutate({ slug, cardId: taskId, toColumnId: column.id });
     showToast(`Moved "${taskTitle}" to ${column.title}`, "success");
     tellUnmergedMove(answer, taskTitle, () => completeSession(session));
+    if (column.id === DONE_COLUMN) void tellWhatStarts({ slug, taskId });
     void refreshCards();
   } catch (error) {
     showToast(`Move failed: ${errorSentence(error)}`, "error");

@@ -18,6 +18,8 @@ const DEFAULT_LIMIT = 50;
 const NO_PROGRAMS = ["--no-ext-diff", "--no-textconv"];
 /** Settings of the user that would change what is read here. */
 const PLAIN = ["--no-color", "--no-show-signature"];
+/** A merge shows what it brought: by itself, git shows only what was changed beside both parents, which is mostly nothing. */
+const MERGES = "--diff-merges=first-parent";
 /** So wide that no path is cut and every changed line has its sign. */
 const WHOLE_STAT = ["--stat=9999999,99999", "--stat-graph-width=9999999"];
 
@@ -29,7 +31,7 @@ export async function projectLog(
   return orNothing([], async () => {
     if (!repoPath) return [];
     const format = "--format=%H%x00%s%x00%an%x00%aI";
-    const args = ["log", ...PLAIN, ...NO_PROGRAMS, format, "--shortstat", `--max-count=${limit}`];
+    const args = ["log", ...PLAIN, ...NO_PROGRAMS, MERGES, format, "--shortstat", `--max-count=${limit}`];
     // The last word says that a branch is meant where a folder has the same name.
     const which = branch ? ["--end-of-options", await revisionOf(repoPath, branch), "--"] : [];
     const { stdout } = await gitRead(repoPath, [...args, ...which], { check: true });
@@ -69,7 +71,7 @@ export async function commitDiff(
   return orNothing(NO_DIFF, async () => {
     if (!repoPath) return NO_DIFF;
     const show = (...form: string[]) => [
-      ...["-c", "core.quotePath=false", "show", ...form, ...PLAIN, ...NO_PROGRAMS, "--format="],
+      ...["-c", "core.quotePath=false", "show", ...form, ...PLAIN, ...NO_PROGRAMS, MERGES, "--format="],
       ...["--end-of-options", commitHash, "--"],
     ];
     const [stat, patch] = await Promise.all([

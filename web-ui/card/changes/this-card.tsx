@@ -1,0 +1,94 @@
+import { counted } from "../../kit/counted.js";
+import { useReadFailure } from "../../kit/read-failure.js";
+import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
+import { fileListText } from "../../shell/completion/outcome.js";
+import { DiffCutNote } from "../../shell/diff/diff-cut-note.js";
+import { Patch } from "../../shell/diff/patch.js";
+import { FailedRead } from "../failed-read.js";
+import { LineCounts } from "./line-counts.js";
+import { PanelNote } from "./panel-note.js";
+
+type Changes = RpcOutputs["session"]["changes"];
+type Repository = Extract<Changes, { kind: "here" }>["repositories"][number];
+
+const POLL_MS = 5_000;
+
+/** What "Complete" would merge now. Nothing for a card whose agent never began, or whose work is all done. */
+export function ThisCard({ slug, taskId }: { slug: string; taskId: string }) {
+  const query = rpc.session.changes.useQuery(
+    { slug, taskId },
+    { refetchInterval: POLL_MS, trpc: largeAnswer },
+  );
+  const { data: changes, error, refetch } = query;
+  const failure = useReadFailure(query);
+  if (changes?.kind === "nowhere") return null;
+  return (
+    <section
+      aria-label="This card"
+      className="flex h-[85%] min-w-0 shrink-0 flex-col overflow-y-auto @3xl:h-auto @3xl:min-h-0 @3xl:flex-1"
+    >
+      <header className="flex min-h-9 shrink-0 flex-wrap items-baseline gap-x-2 px-4 pt-2.5 pb-1">
+        <h3 className="font-medium">This card</h3>
+        {changes?.kind === "here" && <Counts repositories={changes.repositories} />}
+      </header>
+      {failure && <FailedRead text={failure} error={error} onTryAgain={refetch} />}
+      {changes ? <Body changes={changes} /> : !failure && <PanelNote isLoading>Loading...</PanelNote>}
+    </section>
+  );
+}
+
+function Counts({ repositories }: { repositories: readonly Repository[] }) {
+  const sumOf = (field: "changedFiles" | "insertions" | "deletions") =>
+    repositories.reduce((sum, repository) => sum + repository[field], 0);
+  return (
+    <>
+      <span className="digits">{`${counted(sumOf("changedFiles"), "file")} changed`}</span>
+      <LineCounts insertions={sumOf("insertions")} deletions={sumOf("deletions")} />
+    </>
+  );
+}
+
+function Body({ changes }: { changes: Exclude<Changes, { kind: "nowhere" }> }) {
+  if (changes.kind === "elsewhere") {
+    return <PanelNote>{`This card's work is on ${changes.owner}'s machine.`}</PanelNote>;
+  }
+  const { repositories, isProjectFolder } = changes;
+  const newFiles = repositories.flatMap((repository) =>
+    repository.newFiles.map((file) => (repository.repo ? `${repository.repo}/${file}` : file)),
+  );
+  return (
+    <>
+      {isProjectFolder ? (
+        <Note>It works in the project's own folder: these are all open changes there.</Note>
+      ) : (
+        newFiles.length > 0 && (
+          <Note title={newFiles.join("\n")}>
+            {`${newFiles.length === 1 ? "New and not committed" : `${newFiles.length} new files, not committed`}: ` +
+              `${fileListText(newFiles)}. "Complete" asks whether to include ${newFiles.length === 1 ? "it" : "them"}.`}
+          </Note>
+        )
+      )}
+      <div
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: a patch is read with the arrow keys.
+        tabIndex={0}
+        className="focus-inset flex min-h-24 flex-1 flex-col overflow-auto"
+      >
+        {repositories.map(({ repo, diff, truncated }) => (
+          <div key={repo}>
+            {repo && diff && <h4 className="sticky left-0 px-4 pt-2 font-mono font-medium">{repo}</h4>}
+            <DiffCutNote truncated={truncated} />
+            {diff && <Patch text={diff} />}
+          </div>
+        ))}
+      </div>
+    </>
+  );
+}
+
+function Note({ title, children }: { title?: string; children: string }) {
+  return (
+    <p title={title} className="shrink-0 px-4 pb-1.5 text-label text-muted wrap-anywhere">
+      {children}
+    </p>
+  );
+}
