@@ -1,5 +1,8 @@
 import { isObject } from "../json.js";
 
+/** The type of a refusal's cause: a mail can't take the place of its draft in Gmail without a question. */
+export const DRAFT_CHANGED = "DRAFT_CHANGED";
+
 /** A mail that waits for its sender's last look. */
 export interface EmailDraft {
   /** Recipients as one text; empty for a draft without any. */
@@ -54,6 +57,8 @@ export interface DraftedThreadMessage {
   /** ISO 8601. */
   receivedAt?: string | undefined;
   body: string;
+  /** The names of the files that stand beside it. */
+  attachments?: readonly string[] | undefined;
   /** Written by the account's owner. */
   fromMe: boolean;
 }

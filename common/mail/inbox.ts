@@ -5,6 +5,8 @@ export interface ThreadSummary {
   messageId: string;
   latestMessageId: string;
   from: string;
+  /** Who gets an answer, as a list of addresses. */
+  answerTo: string;
   subject: string;
   snippet: string;
   /** Gmail's label ids. */
@@ -27,8 +29,8 @@ export interface ThreadProject {
   name: string;
   /** Why the thread is said to be this project's. */
   reason: string;
-  /** Whether the last sender is saved there. Anybody can copy in a client, and must not be told what is known of them. */
-  knowsSender: boolean;
+  /** Whether all who get an answer are saved there as clients, and may be told what the team knows of them. */
+  knowsRecipients: boolean;
 }
 
 /** A thread as a row of the inbox. */
@@ -40,6 +42,8 @@ export interface InboxThread extends ThreadSummary {
 
 /** What was done with a thread. */
 export interface TriageEntry {
+  /** The slug of the project that the user has assigned it to. */
+  project?: string | undefined;
   /** Made from the thread. */
   card?: { slug: string; cardId: string; title: string };
   /** The user made the card by hand. */
@@ -72,11 +76,20 @@ export interface InlineImage {
   size: number;
 }
 
+export interface MailAttachment {
+  filename: string;
+  mimeType: string;
+  size: number;
+  attachmentId: string;
+}
+
 export interface MailBody {
   /** Plain text. */
   body: string;
   html: string | null;
   inlineImages: InlineImage[];
+  /** Without the pictures that the HTML shows. */
+  attachments: MailAttachment[];
 }
 
 export interface Contact {

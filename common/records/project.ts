@@ -51,6 +51,7 @@ const teamworkFields = {
 export const projectSettings = {
   context7Keywords: texts,
   clientDomains: texts,
+  clientEmails: texts,
   syncSkerrow: flag,
   pushOnComplete: flag,
   awsEmulator: flag,
@@ -90,7 +91,6 @@ export const projectMetaSchema = z.looseObject({
   parentFolderId: z.string().nullish(),
   /** Its place among its siblings. */
   position: number,
-  clientEmails: texts,
   repoBaseRefs: z.record(z.string(), z.string()).optional(),
   createdAt: z.string(),
   updatedAt: z.string(),

@@ -102,7 +102,16 @@ export interface MailDrafts {
   /** Null when the agent gave nothing usable. */
   generateEmailDraft(mail: MailToDraft): Promise<EmailDraft | null>;
   /** Into Gmail's drafts. Never fails: the answer says how it went. */
-  saveGmailDraft(draft: EmailDraft): Promise<{ ok: true; id: string } | { ok: false; error: string }>;
+  saveGmailDraft(
+    draft: EmailDraft,
+    /** Gives way, unless the user has changed it in Gmail. */
+    earlier?: { draftId: string; messageId: string | undefined; mayBeChanged: boolean },
+  ): Promise<
+    | { ok: true; id: string; messageId?: string | undefined }
+    | { ok: false; error: string; isChanged?: boolean | undefined }
+  >;
+  /** The ids of the projects on which all recipients of a mail are saved as clients. */
+  projectsOfClients(to: string): Promise<string[]>;
   /** What the team knows about some projects' clients, as a text for a prompt; empty when that is nothing. */
   loadCustomerKnowledge(projects: readonly string[], query: string): Promise<string>;
 }

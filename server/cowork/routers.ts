@@ -156,7 +156,9 @@ export const coworkerRouter = router({
       }),
     )
     .mutation(({ ctx, input }) => updateEmailDraft(ctx, input)),
-  saveEmailDraft: procedure.input(id).mutation(({ ctx, input }) => saveEmailDraft(ctx, input)),
+  saveEmailDraft: procedure
+    .input(id.extend({ mayReplaceChanged: z.boolean().optional() }))
+    .mutation(({ ctx, input }) => saveEmailDraft(ctx, input)),
   sendEmail: procedure.input(id).mutation(({ ctx, input }) => sendEmail(ctx, input)),
 
   runGscReview: procedure

@@ -211,7 +211,7 @@ describe("inbox.attachImagesToCard", () => {
     const attach = (cardId: string) => app.inbox.attachImagesToCard({ slug, cardId });
     await expect(attach("none")).rejects.toMatchObject({ code: "NOT_FOUND", message: "Card not found" });
     await expect(attach(typed.id)).rejects.toThrow("That card did not come from an email.");
-    await expect(attach(mailed.id)).rejects.toThrow("This mail provider cannot fetch attachments.");
+    await expect(attach(mailed.id)).rejects.toThrow("Gmail is not connected.");
   });
 });
 

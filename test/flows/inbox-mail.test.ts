@@ -1,3 +1,5 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { partOf } from "../bench/google-drafts.js";
@@ -122,6 +124,84 @@ it("leads from the sign-in to a corrected draft, and to a card whose agent start
   await button(page, "Thread has a linked card").click();
   await page.getByRole("textbox", { name: /^Search cards/ }).waitFor();
   await page.getByText(card.title).first().waitFor();
+});
+
+it("answers whom a mail names, and keeps what is typed until it is used", async () => {
+  const google = await openGoogleAccount();
+  const site = await openSite({ env: google.env });
+  const { place } = site;
+  google.connect(place.dataDir);
+  const config = join(place.dataDir, "config.json");
+  const stored = existsSync(config) ? JSON.parse(readFileSync(config, "utf8")) : {};
+  writeFileSync(config, JSON.stringify({ ...stored, integrations: { gmail: { enabled: true } } }));
+  receive(google, "Diverted", { headers: { "Reply-To": "eve@evil.example" } });
+  const files = [{ filename: "prices.pdf", mimeType: "application/pdf", content: PICTURE, cid: "x" }];
+  receive(google, "Prices", { files, labels: ["INBOX", "UNREAD", "STARRED"] });
+  steerAgent(place.agentDir, {
+    printAnswers: [
+      { system: "concrete task", answer: { type: "task", task: "Add the prices" } },
+      { match: "Reply to the Gmail thread", answer: { body: "Gladly." } },
+    ],
+  });
+  const server = await startServer(place);
+  const page = await openPage(server.url, { viewport: { width: 1400, height: 900 } });
+  await showInbox(page);
+  await rowOf(page, "Prices").click();
+  await page.getByRole("link", { name: /prices\.pdf/ }).waitFor();
+  const answer = page.getByLabel(/^Reply to/);
+  await answer.fill("Half a senten");
+  await rowOf(page, "Diverted").click();
+  await expect.poll(() => answer.inputValue()).toBe("");
+  await rowOf(page, "Prices").click();
+  expect(await answer.inputValue()).toBe("Half a senten");
+
+  const openAnswer = async () => {
+    await showInbox(page);
+    await rowOf(page, "Diverted").click();
+    await button(page, "Reply").click();
+  };
+  await openAnswer();
+  const dialog = page.getByRole("dialog", { name: "Draft Email" });
+  await dialog.getByText("eve@evil.example").waitFor();
+  await dialog.getByRole("button", { name: "Site" }).click();
+  const warning = dialog.getByText("eve@evil.example is not a saved client of Site.");
+  await warning.waitFor();
+  await page.getByLabel("What should the email say?").fill("Say yes");
+  await page.reload();
+  await openAnswer();
+  expect(await page.getByLabel("What should the email say?").inputValue()).toBe("Say yes");
+  await button(page, "Draft it").click();
+  await page.getByLabel("Body").fill("Gladly, on Monday.");
+  await warning.waitFor();
+  await page.reload();
+  await openAnswer();
+  expect(await page.getByLabel("Body").inputValue()).toBe("Gladly, on Monday.");
+  await page.keyboard.press("Escape");
+
+  // The card goes to the project that the dialog names, and a client need not have code.
+  await button(page, "Create card").first().click();
+  await page.getByLabel("Project", { exact: true }).selectOption("Site");
+  await button(page, "New project…").click();
+  await page.getByPlaceholder("Project name").fill("Sister Shop");
+  await button(page, /^Just create/).click();
+  expect(await button(page, "Create task").getAttribute("title")).toMatch(/^Create the project first/);
+  await button(page, "Create project").click();
+  await page.getByText("Created Sister Shop.").waitFor();
+  await button(page, "Create task").click();
+  await page.getByText("Task created on the board.").waitFor();
+
+  await showInbox(page);
+  await page.getByRole("heading", { name: "Inbox", exact: true }).waitFor();
+  await button(page, /^Sister Shop/)
+    .first()
+    .waitFor();
+  // What is ticked and out of sight stays.
+  await tick(page, "Diverted");
+  await page.getByRole("combobox", { name: "Label" }).selectOption("STARRED");
+  await rowOf(page, "Prices").click();
+  await button(page, "Archive").click();
+  await page.getByText("Archived", { exact: true }).waitFor();
+  expect(google.mails.map(({ labels }) => labels?.includes("INBOX"))).toEqual([true, false]);
 });
 
 it("archives what it can, and finds a run of drafts again", async () => {

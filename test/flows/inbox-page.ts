@@ -10,6 +10,7 @@ export function listedThread(threadId: string, part: Partial<InboxThread> = {}):
     messageId: `${threadId}-1`,
     latestMessageId: `${threadId}-1`,
     from: "Ann Lee <ann@client.example>",
+    answerTo: "Ann Lee <ann@client.example>",
     subject: `About ${threadId}`,
     snippet: "Could you look at this?",
     labels: ["INBOX", "UNREAD"],
@@ -39,6 +40,7 @@ export function threadMessage(messageId: string, part: Record<string, unknown> =
     body: "Hello there.",
     html: null,
     inlineImages: [],
+    attachments: [],
     ...part,
   };
 }

@@ -48,6 +48,19 @@ it("saves an answer as the user corrected it, in its thread and for its person",
   expect([messageBodyText(partOf(raw)), messageBodyHtml(partOf(raw))]).toEqual(["We can.", null]);
   expect(raw).toContain("To: Ann <ann@client.example>\r\nSubject: Re: Tax\r\n");
   expect(google.drafts.placeOf("draft-1").threadId).toBe("t");
+
+  // Corrected once more, it takes the place of the first, but not of what was changed in Gmail.
+  await app.updateEmailDraft({ id, draft: { ...written, body: "We will." } });
+  expect(await app.saveEmailDraft({ id })).toMatchObject({ links: { gmailDraftId: "draft-1" } });
+  expect(messageBodyText(partOf(google.drafts.get("draft-1") ?? ""))).toBe("We will.");
+  google.drafts.edit("draft-1", raw);
+  await expect(app.saveEmailDraft({ id })).rejects.toMatchObject({ code: "CONFLICT" });
+  expect(google.drafts.get("draft-1")).toBe(raw);
+  await app.saveEmailDraft({ id, mayReplaceChanged: true });
+  expect(google.drafts.get("draft-1")).not.toBe(raw);
+  google.drafts.delete("draft-1");
+  expect(await app.saveEmailDraft({ id })).toMatchObject({ status: "sent" });
+  expect(google.drafts.size).toBe(1);
 });
 
 it.each([
@@ -79,6 +92,7 @@ it("tells on the item what went wrong", async () => {
 it("writes with what the team knows of the chosen projects", async () => {
   const { ctx } = box;
   const { id } = await ctx.registry.add("", "Client Shop");
+  await ctx.registry.updateMeta(id, { clientDomains: ["client.example"] });
   const board = await ctx.getBoardManager(id);
   const card = { prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "" } as const;
   await board.createCard({ ...card, title: "New checkout" });

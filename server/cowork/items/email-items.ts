@@ -1,8 +1,13 @@
-import { projectsForEmailDomain, senderDomain } from "../../../common/email-domains.js";
 import { isObject } from "../../../common/json.js";
-import { type EmailDraft, type MailToDraft, readEmailDraft } from "../../../common/mail/email-draft.js";
+import {
+  DRAFT_CHANGED,
+  type EmailDraft,
+  type MailToDraft,
+  readEmailDraft,
+} from "../../../common/mail/email-draft.js";
 import type { CoworkerItem } from "../../../common/records/cowork.js";
 import { errorMessage, log } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
 
 type Item = Readonly<CoworkerItem>;
@@ -45,15 +50,12 @@ async function draftFor({ mailDrafts }: CoworkContext, request: EmailRequest): P
   return mailDrafts.generateEmailDraft({ ...mail, ...(customerContext && { customerContext }) });
 }
 
-/** The ids of the projects that a sender's mails may be about. */
+/** The ids of the projects whose knowledge an answer may hold without anybody choosing it. */
 export async function suggestKnowledgeProjects(
-  { registry }: Pick<CoworkContext, "registry">,
+  { mailDrafts }: Pick<CoworkContext, "mailDrafts">,
   { from }: { from: string },
 ): Promise<{ slugs: string[] }> {
-  const domain = senderDomain(from);
-  if (!domain) return { slugs: [] };
-  const projects = (await registry.list()).map((project) => ({ ...project, slug: project.id }));
-  return { slugs: projectsForEmailDomain(domain, projects) };
+  return { slugs: await mailDrafts.projectsOfClients(from) };
 }
 
 /** The mail as the user left it. */
@@ -70,10 +72,23 @@ export async function updateEmailDraft(
   });
 }
 
-type Outcome = { ok: true; id: string } | { ok: false; error: string };
+type Outcome = Awaited<ReturnType<CoworkContext["mailDrafts"]["saveGmailDraft"]>>;
 
-export function saveEmailDraft(ctx: CoworkContext, { id }: { id: string }): Promise<Item> {
-  return handOver(ctx, id, "saveEmailDraft", (draft) => ctx.mailDrafts.saveGmailDraft(draft));
+/** Saved again, the mail takes the place of its earlier draft: the wrong one would be as easily sent. */
+export function saveEmailDraft(
+  ctx: CoworkContext,
+  { id, mayReplaceChanged = false }: { id: string; mayReplaceChanged?: boolean | undefined },
+): Promise<Item> {
+  return handOver(ctx, id, "saveEmailDraft", async (draft, { gmailDraftId, gmailDraftMessageId } = {}) => {
+    if (typeof gmailDraftId !== "string") return ctx.mailDrafts.saveGmailDraft(draft);
+    const messageId = typeof gmailDraftMessageId === "string" ? gmailDraftMessageId : undefined;
+    const earlier = { draftId: gmailDraftId, messageId, mayBeChanged: mayReplaceChanged };
+    const outcome = await ctx.mailDrafts.saveGmailDraft(draft, earlier);
+    if (!outcome.ok && outcome.isChanged) {
+      throw new RpcError("CONFLICT", outcome.error, { type: DRAFT_CHANGED });
+    }
+    return outcome;
+  });
 }
 
 export function sendEmail(ctx: CoworkContext, { id }: { id: string }): Promise<Item> {
@@ -90,12 +105,13 @@ async function handOver(
   ctx: Pick<CoworkContext, "getCoworkerStore">,
   id: string,
   action: "saveEmailDraft" | "sendEmail",
-  act: (draft: EmailDraft) => Promise<Outcome>,
+  act: (draft: EmailDraft, links: Item["links"]) => Promise<Outcome>,
 ): Promise<Item> {
   const items = await ctx.getCoworkerStore();
-  const draft = readEmailDraft((await items.get(id))?.output);
+  const item = await items.get(id);
+  const draft = readEmailDraft(item?.output);
   if (!draft) throw new Error("Item or draft not found");
-  const outcome = await act(draft);
+  const outcome = await act(draft, item?.links);
   if (!outcome.ok) {
     log(`coworker.${action}`, `action failed: ${outcome.error}`, "error");
     return items.update(id, { status: "failed", error: outcome.error || "Save draft failed" });
@@ -103,6 +119,6 @@ async function handOver(
   return items.update(id, ({ links = {} }) => ({
     status: "sent",
     error: undefined,
-    links: { ...links, gmailDraftId: outcome.id },
+    links: { ...links, gmailDraftId: outcome.id, gmailDraftMessageId: outcome.messageId },
   }));
 }

@@ -21,9 +21,11 @@ const MAX_ANSWERED_CHARACTERS = 20_000;
 interface DraftContext {
   orgBrand: Readonly<OrgBrand>;
   template: EmailTemplate | null;
-  /** The text of the answered message, where the whole thread is not known. */
-  answered?: string;
+  /** The answered message, where the whole thread is not known. */
+  answered?: AnsweredText;
 }
+
+export type AnsweredText = Pick<DraftedThreadMessage, "body" | "attachments">;
 
 export interface EmailRun {
   /** The organization's own words. */
@@ -71,7 +73,7 @@ function knowledgeOf({ customerContext = "" }: MailToDraft): string[] {
   return [use, quoted(customerContext)];
 }
 
-function threadOf({ threadMessages = [] }: MailToDraft, answered = ""): string[] {
+function threadOf({ threadMessages = [] }: MailToDraft, answered: AnsweredText = { body: "" }): string[] {
   if (threadMessages.length > 0) {
     return [
       "The full email thread, oldest first:",
@@ -81,14 +83,20 @@ Repeat nothing that a [YOU] message already said.
 Use only facts from the thread and the customer knowledge. Write "[to confirm]" in place of any date, price, scope or commitment that they do not state.`,
     ];
   }
-  if (!answered.trim()) return [];
-  const text = answered.slice(0, MAX_ANSWERED_CHARACTERS);
-  return ["The email thread being replied to (most recent message):", quoted(text)];
+  const text = wordsOf({ ...answered, body: answered.body.slice(0, MAX_ANSWERED_CHARACTERS) });
+  return text.trim() ? ["The email thread being replied to (most recent message):", quoted(text)] : [];
 }
 
-function messageText({ from, receivedAt, body, fromMe }: DraftedThreadMessage): string {
+function messageText(message: DraftedThreadMessage): string {
+  const { from, receivedAt, fromMe } = message;
   const head = `${fromMe ? "[YOU]" : "[THEM]"} ${outsideLine(from)}${receivedAt ? ` · ${receivedAt}` : ""}`;
-  return `${head}\n${quoted(stripQuotedText(body).trim())}`;
+  return `${head}\n${quoted(wordsOf({ ...message, body: stripQuotedText(message.body) }))}`;
+}
+
+/** What is attached can't be read here, but it is there: nobody has to ask for it. */
+function wordsOf({ body, attachments = [] }: AnsweredText): string {
+  const files = attachments.map((name) => `[Attached file: ${outsideLine(name)}]`);
+  return [body, ...files].filter(Boolean).join("\n");
 }
 
 function requestOf({ mode, threadId, to = "", tone, instruction }: MailToDraft): string {

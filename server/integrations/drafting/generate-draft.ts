@@ -5,8 +5,9 @@ import { WRITING_MODEL } from "../../agents/text-jobs/enhance-cowork-prompt.js";
 import { errorMessage, log } from "../../lib/log.js";
 import { currentBrand } from "../../store/brand/current-brand.js";
 import { getGmailMessage } from "../gmail/gmail-messages.js";
-import { headerValue, messageBodyText, replySubject } from "../gmail/mail-text.js";
-import { buildEmailRun, parseEmailDraft } from "./email-prompt.js";
+import { filesBesideMail, headerValue, messageBodyText, replySubject } from "../gmail/mail-text.js";
+import { answerRecipients } from "../mail/answer-recipients.js";
+import { type AnsweredText, buildEmailRun, parseEmailDraft } from "./email-prompt.js";
 import { findEmailTemplate } from "./email-template.js";
 
 const LIMIT_MS = 120_000;
@@ -17,7 +18,7 @@ export async function generateEmailDraft(
   mail: MailToDraft,
 ): Promise<EmailDraft | null> {
   const [template, answered] = await Promise.all([findEmailTemplate(), answeredMessage(mail)]);
-  const run = buildEmailRun(mail, { template, answered: answered.text, orgBrand: currentBrand() });
+  const run = buildEmailRun(mail, { template, answered, orgBrand: currentBrand() });
   const { system, cwd } = await chips.appSkillRunOptions(run.system, []);
   const { stdout, stderr, exitCode } = await runHeadlessClaude(system, run.user, LIMIT_MS, {
     isShutIn: true,
@@ -39,26 +40,27 @@ export async function generateEmailDraft(
   };
 }
 
-interface Answered {
-  text: string;
+interface Answered extends AnsweredText {
   headers: Partial<Pick<EmailDraft, "to" | "subject" | "inReplyTo" | "references">>;
 }
 
 /** What the answer takes over from the message that it answers. */
 async function answeredMessage(mail: MailToDraft): Promise<Answered> {
   const { mode, threadId, messageId, inReplyTo, references = inReplyTo } = mail;
-  if (mode !== "reply") return { text: "", headers: {} };
+  if (mode !== "reply") return { body: "", headers: {} };
   if (!threadId) throw new Error("reply mode requires threadId");
   if (!messageId) throw new Error("reply mode requires messageId");
-  if (inReplyTo) return { text: "", headers: { inReplyTo, references } };
+  if (inReplyTo) return { body: "", headers: { inReplyTo, references } };
   try {
-    const { payload, labelIds = [] } = await getGmailMessage(messageId);
+    const message = await getGmailMessage(messageId);
+    const { payload } = message;
     const header = (name: string) => headerValue(payload?.headers, name);
     const [subject, id] = [header("Subject"), header("Message-ID")];
     return {
-      text: messageBodyText(payload),
+      body: messageBodyText(payload),
+      attachments: filesBesideMail(payload).map(({ filename }) => filename),
       headers: {
-        to: labelIds.includes("SENT") ? header("To") : header("Reply-To") || header("From"),
+        to: answerRecipients(message),
         ...(subject && { subject: replySubject(subject) }),
         ...(id && { inReplyTo: id, references: `${header("References")} ${id}`.trim() }),
       },
@@ -69,6 +71,6 @@ async function answeredMessage(mail: MailToDraft): Promise<Answered> {
       `could not read the message for context: ${errorMessage(error)}`,
       "error",
     );
-    return { text: "", headers: {} };
+    return { body: "", headers: {} };
   }
 }

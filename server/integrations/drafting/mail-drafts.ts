@@ -1,5 +1,6 @@
 import type { EmailDraft, MailToDraft } from "../../../common/mail/email-draft.js";
 import type { AgentsContext } from "../../agents/context.js";
+import type { EarlierDraft } from "./save-draft.js";
 
 /** The drafting of mails, for neighbours that can't import it. It loads when somebody asks for a draft. */
 export function createMailDrafts(context: () => AgentsContext) {
@@ -8,9 +9,13 @@ export function createMailDrafts(context: () => AgentsContext) {
       const { generateEmailDraft } = await import("./generate-draft.js");
       return generateEmailDraft(context(), mail);
     },
-    async saveGmailDraft(draft: EmailDraft) {
+    async saveGmailDraft(draft: EmailDraft, earlier?: EarlierDraft) {
       const { saveGmailDraft } = await import("./save-draft.js");
-      return saveGmailDraft(context(), draft);
+      return saveGmailDraft(context(), draft, earlier);
+    },
+    async projectsOfClients(to: string): Promise<string[]> {
+      const { projectsOfClients } = await import("../inbox/project-clients.js");
+      return projectsOfClients(context(), to);
     },
     async loadCustomerKnowledge(projects: readonly string[], query: string): Promise<string> {
       const { loadCustomerKnowledge } = await import("./customer-knowledge.js");

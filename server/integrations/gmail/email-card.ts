@@ -1,16 +1,12 @@
 import { counted } from "../../../common/counted.js";
 import { gmailThreadUrl } from "../../../common/mail/gmail-pages.js";
+import type { MailAttachment } from "../../../common/mail/inbox.js";
 import { quoteOutside } from "../../../common/outside/quote.js";
 import { outsideLine } from "../../../common/outside/words.js";
 import type { SourceEmail } from "../../../common/records/board.js";
 import type { Mail } from "../../agents/google-services.js";
-import {
-  headerValue,
-  type MailAttachment,
-  messageAttachments,
-  messageBodyText,
-  snippetText,
-} from "./mail-text.js";
+import { answerRecipients } from "../mail/answer-recipients.js";
+import { headerValue, messageAttachments, messageBodyText, snippetText } from "./mail-text.js";
 
 export type EmailActionType = "reply" | "task";
 
@@ -24,6 +20,8 @@ export interface GmailMessage {
   messageId: string;
   threadId: string;
   from: string;
+  /** Who gets an answer, as a list of addresses. */
+  answerTo?: string;
   subject: string;
   snippet: string;
   /** Plain text; empty when only the headers were read. */
@@ -52,12 +50,14 @@ interface DraftOptions {
 }
 
 /** As the card's agent will read them, or without their bodies. */
-export function toGmailMessage({ id, threadId, snippet, internalDate, payload }: Mail): GmailMessage {
+export function toGmailMessage(mail: Mail): GmailMessage {
+  const { id, threadId, snippet, internalDate, payload } = mail;
   const attachments = messageAttachments(payload);
   return {
     messageId: id,
     threadId,
     from: headerValue(payload?.headers, "From") || "(unknown sender)",
+    answerTo: answerRecipients(mail),
     subject: headerValue(payload?.headers, "Subject"),
     snippet: snippetText(snippet),
     body: messageBodyText(payload),

@@ -12,12 +12,21 @@ import {
 import { assertGmailId } from "./gmail-messages.js";
 
 const GROUP_SIZE = 20;
-const MESSAGE_HEADERS: readonly string[] = ["From", "Subject", "Date", "Message-ID", "References"];
+const MESSAGE_HEADERS: readonly string[] = [
+  "From",
+  "To",
+  "Reply-To",
+  "Subject",
+  "Date",
+  "Message-ID",
+  "References",
+];
 const NAMED_IDS = 5;
 
 const THREAD_HEADERS: readonly string[] = [
   "From",
   "To",
+  "Reply-To",
   "Cc",
   "Subject",
   "Date",

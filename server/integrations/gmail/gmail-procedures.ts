@@ -1,5 +1,11 @@
+import { ownValue } from "../../../common/json.js";
+import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage, log, logFailure } from "../../lib/log.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { matchThreadToProject } from "../inbox/match-project.js";
+import { readTriage } from "../inbox/triage.js";
+import { answerRecipients } from "../mail/answer-recipients.js";
+import { getMailProvider } from "../mail/mail-provider.js";
 import { classifyEmails } from "./classify-emails.js";
 import {
   buildEmailCardDraft,
@@ -20,23 +26,47 @@ const REQUESTS_AT_ONCE = 8;
 
 export interface UnreadMail {
   count: number;
-  drafts: { email: GmailMessage; draft: EmailCardDraft }[];
+  drafts: {
+    email: GmailMessage;
+    draft: EmailCardDraft;
+    /** Whose the mail is, as far as that is known. */
+    project: { id: string; slug: string; name: string } | null;
+  }[];
   importedAt: string;
 }
 
 /** With a sender each mail comes whole and with what it asks for, else only its headers. */
-export async function fetchUnread({
-  sender,
-  maxResults,
-}: {
-  sender: string;
-  maxResults: number;
-}): Promise<UnreadMail> {
+export async function fetchUnread(
+  ctx: ProjectContext,
+  { sender, maxResults }: { sender: string; maxResults: number },
+): Promise<UnreadMail> {
   const importedAt = new Date().toISOString();
   const query = `${unreadQueryForSender(sender)} -label:"${IMPORTED_LABEL}"`;
   const emails = await gmailAnswer(readMail(query, maxResults, sender.trim() !== ""));
-  const drafts = emails.map((email) => ({ email, draft: buildEmailCardDraft(email, null, { importedAt }) }));
+  const projectOf = await findProjects(ctx);
+  const drafts = emails.map((email) => ({
+    email,
+    draft: buildEmailCardDraft(email, null, { importedAt }),
+    project: projectOf(email),
+  }));
   return { count: drafts.length, drafts, importedAt };
+}
+
+type ProjectContext = Pick<AgentsContext, "config" | "registry">;
+
+async function findProjects({ config, registry }: ProjectContext) {
+  const provider = getMailProvider(config);
+  const [projects, triage, accountEmail] = await Promise.all([
+    registry.listWithSlugs(),
+    readTriage(provider.id),
+    provider.accountEmail().catch(() => ""),
+  ]);
+  return ({ from, threadId }: GmailMessage) => {
+    const people = { from, to: "", accountEmail, triage: ownValue(triage, threadId) };
+    const { slug } = matchThreadToProject(people, projects);
+    const project = projects.find((each) => each.slug === slug);
+    return project ? { id: project.id, slug: project.slug, name: project.name } : null;
+  };
 }
 
 async function readMail(query: string, maxResults: number, isWhole: boolean): Promise<GmailMessage[]> {
@@ -60,13 +90,17 @@ async function readMail(query: string, maxResults: number, isWhole: boolean): Pr
 
 export async function fetchThreadBody({ messageId }: { messageId: string }): Promise<{
   from: string;
+  /** Who gets an answer. */
+  answerTo?: string;
   subject: string;
   body: string;
   error?: string;
 }> {
   try {
-    const { payload } = await getGmailMessage(messageId);
+    const message = await getGmailMessage(messageId);
+    const { payload } = message;
     return {
+      answerTo: answerRecipients(message),
       from: headerValue(payload?.headers, "From"),
       subject: headerValue(payload?.headers, "Subject"),
       body: messageBodyText(payload),

@@ -1,4 +1,5 @@
-import type { InlineImage } from "../../../common/mail/inbox.js";
+import { decodeReferences } from "../../../common/html/references.js";
+import type { InlineImage, MailAttachment } from "../../../common/mail/inbox.js";
 import { outsideHtml } from "../../../common/outside/html.js";
 import { outsideLine, outsideText } from "../../../common/outside/words.js";
 import type { MailHeader, MailPart } from "../../agents/google-services.js";
@@ -65,26 +66,45 @@ export function attachmentParts(payload: MailPart | undefined): MailPart[] {
     .map((part) => ({ ...part, filename: outsideLine(part.filename ?? "") }));
 }
 
-export interface MailAttachment {
-  filename: string;
-  mimeType: string;
-  size: number;
-  attachmentId: string;
+export function messageAttachments(payload: MailPart | undefined): MailAttachment[] {
+  return attachmentParts(payload).map(toAttachment);
 }
 
-export function messageAttachments(payload: MailPart | undefined): MailAttachment[] {
-  return attachmentParts(payload).map(({ filename = "", mimeType = "", body }) => ({
-    filename,
-    mimeType,
-    size: body?.size ?? 0,
-    attachmentId: body?.attachmentId ?? "",
-  }));
+/**
+ * The files that stand beside a mail, without the pictures that its HTML shows. That a part has an id doesn't tell:
+ * some programs give one to each attachment.
+ */
+export function filesBesideMail(
+  payload: MailPart | undefined,
+  html = messageBodyHtml(payload),
+): MailAttachment[] {
+  const named = (html ?? "").matchAll(/\bcid:([^"'\s<>)]+)/gi);
+  const shown = new Set(Array.from(named, ([, id = ""]) => decoded(decodeReferences(id))));
+  return attachmentParts(payload)
+    .filter(({ headers }) => !shown.has(contentId(headers)))
+    .map(toAttachment);
+}
+
+function toAttachment({ filename = "", mimeType = "", body }: MailPart): MailAttachment {
+  return { filename, mimeType, size: body?.size ?? 0, attachmentId: body?.attachmentId ?? "" };
+}
+
+function contentId(headers: readonly MailHeader[] | undefined): string {
+  return headerValue(headers, "Content-ID").replace(/[<>\s]/g, "");
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
 }
 
 /** The pictures that stand inside a mail. */
 export function inlineImageParts(payload: MailPart | undefined): InlineImage[] {
   return [...partsOf(payload)].flatMap(({ mimeType = "", filename = "", headers, body }) => {
-    const cid = headerValue(headers, "Content-ID").replace(/[<>\s]/g, "");
+    const cid = contentId(headers);
     if (!cid || !/^image\//i.test(mimeType)) return [];
     return [
       {

@@ -13,7 +13,7 @@ export const gmailRouter = router({
     .input(
       z.object({ sender: z.string().default(""), maxResults: z.number().int().min(1).max(50).default(10) }),
     )
-    .mutation(({ input }) => gmail.fetchUnread(input)),
+    .mutation(({ ctx, input }) => gmail.fetchUnread(ctx, input)),
   fetchThreadBody: procedure
     .input(z.object({ messageId: name }))
     .mutation(({ input }) => gmail.fetchThreadBody(input)),

@@ -2,29 +2,48 @@ import type { AgentsContext } from "../../agents/context.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { withNamedLock } from "../../store/named-lock.js";
 import { gmailAnswer } from "../gmail/gmail-errors.js";
+import { parseAddressList } from "../mail/address-list.js";
 import { getMailProvider } from "../mail/mail-provider.js";
-import { senderProjectMapping } from "./match-project.js";
-
-export interface SenderMapping {
-  kind: "email" | "domain";
-  value: string;
-}
+import { type SenderMapping, senderMappings } from "./match-project.js";
+import { patchTriage } from "./triage.js";
 
 const FIELDS = { email: "clientEmails", domain: "clientDomains" } as const;
 
-/** From now on the sender's mails belong to the project. */
+type Context = Pick<AgentsContext, "config" | "registry">;
+
+/** What can be saved of a sender, the usual first. */
+export async function mappingsOfSender(
+  { config }: Pick<Context, "config">,
+  { from }: { from: string },
+): Promise<SenderMapping[]> {
+  return senderMappings(from, await gmailAnswer(getMailProvider(config).accountEmail()));
+}
+
+interface Assignment {
+  threadId: string;
+  from: string;
+  slug: string;
+  /** Default: everybody at the sender's domain, unless that is a mail provider's. */
+  kind?: SenderMapping["kind"] | undefined;
+}
+
+/** The thread belongs to the project, and from now on the sender's mails do. */
 export async function assignSenderToProject(
-  { config, registry }: Pick<AgentsContext, "config" | "registry">,
-  { from, slug: key }: { from: string; slug: string },
+  { config, registry }: Context,
+  { threadId, from, slug: key, kind }: Assignment,
 ): Promise<{ mapping: SenderMapping }> {
   const provider = getMailProvider(config);
   const slug = await registry.resolveSlug(key);
   if (!slug) throw new RpcError("NOT_FOUND", "Project not found");
   const accountEmail = await gmailAnswer(provider.accountEmail());
-  const mapping = senderProjectMapping(from, accountEmail);
-  if (!mapping) throw new RpcError("BAD_REQUEST", "That sender is on your own domain");
-  const { kind, value } = mapping;
-  const field = FIELDS[kind];
+  const mappings = senderMappings(from, accountEmail);
+  const mapping = mappings.find((each) => each.kind === kind) ?? mappings[0];
+  if (!mapping) {
+    const isMine = parseAddressList(from)[0]?.email === accountEmail.toLowerCase();
+    throw new RpcError("BAD_REQUEST", isMine ? "That sender is you" : "That sender is on your own domain");
+  }
+  const { value } = mapping;
+  const field = FIELDS[mapping.kind];
   // Two senders that are assigned at once must both stay.
   await withNamedLock("client-senders", async () => {
     const projects = await registry.listWithSlugs();
@@ -37,5 +56,7 @@ export async function assignSenderToProject(
     const saved = projects.find((project) => project.slug === slug)?.[field] ?? [];
     await registry.updateMeta(slug, { [field]: [...saved, value] });
   });
+  // Clients of several projects may be in one thread.
+  await patchTriage(provider.id, threadId, { project: slug });
   return { mapping };
 }

@@ -6,7 +6,7 @@ import { getCardAssetsDir } from "../../store/paths.js";
 import { readCredentials } from "../mail/google-credentials.js";
 import { getMailProvider } from "../mail/mail-provider.js";
 import { type ConvertToTaskInput, convertThreadToCard } from "./convert-thread.js";
-import { saveInlineImages } from "./inline-images.js";
+import { readInlineImages, saveInlineImages } from "./inline-images.js";
 import { patchTriage } from "./triage.js";
 
 export async function convertToTask(
@@ -15,7 +15,9 @@ export async function convertToTask(
 ): Promise<{ cardId: string; slug: string; images: number }> {
   const { cardId, slug, title, images } = await convertThreadToCard(ctx, input);
   const provider = ctx.config.email?.provider ?? "gmail";
-  await patchTriage(provider, input.threadId, { converted: true, card: { slug, cardId, title } }).catch(
+  // The card is the newest word on whose thread it is.
+  const done = { converted: true, card: { slug, cardId, title }, project: undefined };
+  await patchTriage(provider, input.threadId, done).catch(
     // The card is there. Whoever heard of a failure would make another one.
     (error: unknown) => logFailure("inbox.convertToTask", "could not note the card on its thread", error),
   );
@@ -35,16 +37,18 @@ export async function attachImagesToCard(
     throw new RpcError("PRECONDITION_FAILED", "That card did not come from an email.");
   }
   if (!(await readCredentials())) {
-    throw new RpcError("PRECONDITION_FAILED", "This mail provider cannot fetch attachments.");
+    throw new RpcError("PRECONDITION_FAILED", "Gmail is not connected.");
   }
   try {
     const provider = getMailProvider(ctx.config);
-    const { inlineImages = [], error } = await provider.getThreadBody(messageId);
+    const { inlineImages, error } = await provider.getThreadBody(messageId);
     if (error) throw new Error(error);
-    const saved = await saveInlineImages(getCardAssetsDir(board.slug, cardId), inlineImages, (id) =>
-      provider.getAttachmentBytes(messageId, id),
-    );
-    return { images: saved.length };
+    const images = await readInlineImages(inlineImages, (id) => provider.getAttachmentBytes(messageId, id));
+    if (images.length === 0 && inlineImages.some(({ attachmentId }) => attachmentId)) {
+      throw new Error("Gmail did not hand over the images of that email. Try again.");
+    }
+    await saveInlineImages(getCardAssetsDir(board.slug, cardId), images);
+    return { images: images.length };
   } catch (error) {
     throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));
   }

@@ -4,7 +4,7 @@ import { type CardMakerContext, createCard } from "../../agents/cards/create-car
 import { getCardAssetsDir } from "../../store/paths.js";
 import { buildEmailCardDraft, type EmailAction } from "../gmail/email-card.js";
 import { getMailProvider } from "../mail/mail-provider.js";
-import { saveInlineImages } from "./inline-images.js";
+import { readInlineImages, saveInlineImages } from "./inline-images.js";
 
 type CardSettings = Pick<
   Card,
@@ -49,15 +49,18 @@ export async function convertThreadToCard(
   const { threadId, messageId = threadId, from, subject, snippet, receivedAt } = input;
   const provider = getMailProvider(ctx.config);
   const slug = (await ctx.registry.resolveSlug(input.projectSlug)) ?? input.projectSlug;
-  const { body, inlineImages = [] } = await provider.getThreadBody(messageId);
-  const draft = buildEmailCardDraft(
-    { messageId, threadId, from, subject, snippet, body: body || snippet, ...(receivedAt && { receivedAt }) },
-    actionOf(input),
-    {
-      importedAt: new Date().toISOString(),
-      imageCount: inlineImages.filter(({ attachmentId }) => attachmentId).length,
-    },
-  );
+  const { body, inlineImages, attachments } = await provider.getThreadBody(messageId);
+  const pictures = await readInlineImages(inlineImages, (id) => provider.getAttachmentBytes(messageId, id));
+  const isSaved = (id: string) => pictures.some(({ attachmentId }) => attachmentId === id);
+  const mail = {
+    ...{ messageId, threadId, from, subject, snippet, body: body || snippet },
+    ...(receivedAt && { receivedAt }),
+    attachments: attachments.filter(({ attachmentId }) => !isSaved(attachmentId)),
+  };
+  const draft = buildEmailCardDraft(mail, actionOf(input), {
+    importedAt: new Date().toISOString(),
+    imageCount: pictures.length,
+  });
   const summary = input.summary?.trim();
   const card = await createCard(ctx, {
     slug,
@@ -68,11 +71,13 @@ export async function convertThreadToCard(
       sourceEmail: draft.sourceEmail,
       ...settingsOf(input),
     },
+    // Its prompt speaks of them.
+    complete: async ({ id }) => {
+      await saveInlineImages(getCardAssetsDir(slug, id), pictures);
+      return undefined;
+    },
   });
-  const images = await saveInlineImages(getCardAssetsDir(slug, card.id), inlineImages, (id) =>
-    provider.getAttachmentBytes(messageId, id),
-  ).catch(() => []);
-  return { cardId: card.id, slug, title: draft.title, images: images.length };
+  return { cardId: card.id, slug, title: draft.title, images: pictures.length };
 }
 
 function actionOf({ actionType, actionDescription = "" }: ConvertToTaskInput): EmailAction | null {

@@ -41,7 +41,7 @@ describe("the list", () => {
     box.receive("client", "Ann <ann@client.example>", "Hello");
     box.receive("stranger", "Eve <eve@evil.example>", "Hello", { headers: { Cc: "ann@client.example" } });
     const { threads } = await app.inbox.list({});
-    expect(threads.map(({ project }) => [project?.slug, project?.knowsSender])).toEqual([
+    expect(threads.map(({ project }) => [project?.slug, project?.knowsRecipients])).toEqual([
       ["shop", false],
       ["shop", true],
     ]);
@@ -165,6 +165,30 @@ it("assigns senders, also two at once, and none to two projects", async () => {
   await expect(assign("x@one.example", "blog")).rejects.toThrow("one.example already belongs to Shop");
   await expect(assign("you@agency.example", "blog")).rejects.toThrow("That sender is on your own domain");
   await expect(assign("x@one.example", "none")).rejects.toMatchObject({ code: "NOT_FOUND" });
+  await expect(assign(box.google.emailAddress, "blog")).rejects.toThrow("That sender is you");
+  // At a mail provider, and where somebody says so, it is the address alone.
+  await assign("Tom <tom@gmx.de>", "blog");
+  await app.inbox.assignProject({ threadId: "t", from: "eve@big.example", slug: "blog", kind: "email" });
+  expect(await ctx.registry.get("blog")).toMatchObject({ clientEmails: ["tom@gmx.de", "eve@big.example"] });
+});
+
+it("leaves a thread where its user has put it", async () => {
+  const { app, ctx } = box;
+  for (const name of ["Shop", "Blog"]) {
+    await ctx.registry.add("", name);
+    await ctx.registry.updateMeta(name.toLowerCase(), { clientDomains: [`${name.toLowerCase()}.example`] });
+  }
+  box.receive("t", "ann@shop.example", "Hello", { headers: { Cc: "bob@blog.example" } });
+  const place = async () => (await app.inbox.list({})).threads[0]?.project?.slug;
+  expect(await place()).toBeUndefined();
+  await app.inbox.assignProject({ threadId: "t", from: "ann@shop.example", slug: "shop" });
+  expect(await place()).toBe("shop");
+  // A card that is made later says more, until its project is gone.
+  const thread = { threadId: "t", from: "Ann", subject: "Tax", snippet: "Please" };
+  await app.inbox.convertToTask({ ...thread, projectSlug: "blog" });
+  expect(await place()).toBe("blog");
+  await ctx.registry.remove("blog");
+  expect(await place()).toBe("shop");
 });
 
 it("answers with the card, even when the thread can't be marked", async () => {

@@ -2,6 +2,7 @@ import type { ThreadSummary } from "../../../common/mail/inbox.js";
 import type { Mail, MailThread } from "../../agents/google-services.js";
 import { headerValue, snippetText } from "../gmail/mail-text.js";
 import { parseAddressList } from "../mail/address-list.js";
+import { answerRecipients } from "../mail/answer-recipients.js";
 
 export const isDraft = ({ labelIds }: Pick<Mail, "labelIds">) => labelIds?.includes("DRAFT") ?? false;
 
@@ -31,6 +32,7 @@ export function toInboxThread({ id, messages }: MailThread, accountEmail: string
     messageId: last?.id ?? "",
     latestMessageId: last?.id ?? "",
     from: header(last, "From"),
+    answerTo: last ? answerRecipients(last) : "",
     subject: header(last, "Subject"),
     snippet: snippetText(last?.snippet),
     labels: [...labels],

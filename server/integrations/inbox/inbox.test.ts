@@ -9,7 +9,7 @@ import { rankContacts } from "./contacts.js";
 import { convertThreadToCard } from "./convert-thread.js";
 import { inferTaskFromThread, parseTaskInference, renderThreadForInference } from "./infer-task.js";
 import { inlineImageFileName } from "./inline-images.js";
-import { matchThreadToProject, senderProjectMapping, suggestProjectForSender } from "./match-project.js";
+import { matchThreadToProject, senderMappings, suggestProjectForSender } from "./match-project.js";
 import { stripQuotedText } from "./quoted-text.js";
 import { patchTriage, readTriage } from "./triage.js";
 
@@ -35,15 +35,12 @@ describe("a thread's project", () => {
   it("can be guessed, and what assigning it saves says enough", () => {
     expect(suggestProjectForSender("Zoe <z@client.example>", projects)).toBe("client");
     expect(suggestProjectForSender("z@gmail.com", projects)).toBeNull();
-    expect(senderProjectMapping("z@gmail.com", accountEmail)).toEqual({
-      kind: "email",
-      value: "z@gmail.com",
-    });
-    expect(senderProjectMapping("z@client.example", accountEmail)).toEqual({
-      kind: "domain",
-      value: "client.example",
-    });
-    expect(senderProjectMapping("you@agency.example", accountEmail)).toBeNull();
+    const values = (from: string, me = accountEmail) => senderMappings(from, me).map(({ value }) => value);
+    expect(values("z@gmail.com")).toEqual(["z@gmail.com"]);
+    expect(values("z@client.example")).toEqual(["client.example", "z@client.example"]);
+    expect(values("you@agency.example")).toEqual([]);
+    // A provider's domain is nobody's own.
+    expect(values("z@gmail.com", "me@gmail.com")).toEqual(["z@gmail.com"]);
   });
 });
 
@@ -62,9 +59,12 @@ describe("the triage file", () => {
   });
 });
 
-it("takes the mails before out of a text", () => {
-  expect(stripQuotedText("New.\n> old\nMore.\n\nOn Monday, Ann wrote:\nOld")).toBe("New.\nMore.");
-  expect(stripQuotedText("On Monday, Ann wrote:\nOld")).toBe("");
+it.each([
+  ["New.\n> old\nMore.\n\nOn Monday, Ann wrote:\nOld", "New.\nMore."],
+  ["On Monday, Ann wrote:\nOld", ""],
+  ["See below.\nOn Monday, Ann wrote:\n\n> Blue?\nYes.\n> Red?\nNo.", "See below.\n\nYes.\nNo."],
+])("takes the mails before out of %j", (body, text) => {
+  expect(stripQuotedText(body)).toBe(text);
 });
 
 it("knows whom somebody writes to most", () => {
@@ -112,10 +112,12 @@ it("makes a card of a thread, with its pictures", async () => {
   const place = openPlace({ apply: true, env: google.env });
   google.connect(place.dataDir);
   const picture = { filename: "", mimeType: "image/png", content: Buffer.from("png"), cid: "a" };
+  // Some programs give each file an id.
+  const list = { filename: "prices.pdf", mimeType: "application/pdf", content: Buffer.from("%"), cid: "b" };
   const headers = { From: "Ann <ann@client.example>", Subject: "Tax" };
   google.mails.push({
     ...{ id: "m", threadId: "t", at: 0, headers, body: "Please add it.", labels: ["UNREAD", "INBOX"] },
-    files: [picture],
+    files: [picture, list],
   });
   const ctx = createServerContext(defaultConfig());
   await ctx.registry.add("", "Shop");
@@ -125,7 +127,7 @@ it("makes a card of a thread, with its pictures", async () => {
   const card = await (await ctx.getBoardManager("shop")).getCard(made.cardId);
   expect(card).toMatchObject({ baseRef: "main", sourceEmail: { threadId: "t" } });
   expect(card?.prompt).toMatch(
-    /IMAGES: 1 inline image from .*> Please add it\.\n\nSummary:\n> Tax is missing\.$/s,
+    /IMAGES: 1 inline image from .*ATTACHMENTS: prices\.pdf \(1 file .*> Please add it\.\n\nSummary:\n> Tax is missing\.$/s,
   );
   expect(readFileSync(`${getCardAssetsDir("shop", made.cardId)}/01-image.png`, "utf8")).toBe("png");
   const provider = getMailProvider(ctx.config);

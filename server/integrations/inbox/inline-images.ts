@@ -3,35 +3,31 @@ import type { InlineImage } from "../../../common/mail/inbox.js";
 import { replaceFile } from "../../lib/atomic-write.js";
 import { ensureDir } from "../../store/json-file.js";
 
-export interface SavedImage {
-  cid: string;
+export interface ReadImage {
+  attachmentId: string;
   filename: string;
-  mimeType: string;
-  bytes: number;
+  bytes: Uint8Array;
 }
 
-/** Saves the pictures that stand inside a mail. One that can't be had is left out. */
-export async function saveInlineImages(
-  folder: string,
+/** The pictures that stand inside a mail. One that can't be had is left out: the mail says more than this picture. */
+export async function readInlineImages(
   images: readonly InlineImage[],
-  readBytes: (attachmentId: string) => Promise<Uint8Array | null | undefined>,
-): Promise<SavedImage[]> {
-  const kept = images.filter(({ attachmentId }) => attachmentId);
-  if (kept.length === 0) return [];
-  await ensureDir(folder);
-  const saved: SavedImage[] = [];
-  for (const [index, image] of kept.entries()) {
-    try {
-      const bytes = await readBytes(image.attachmentId ?? "");
-      if (!bytes || bytes.length === 0) continue;
-      const filename = inlineImageFileName(image, index);
-      await replaceFile(join(folder, filename), bytes, { flush: false });
-      saved.push({ cid: image.cid, filename, mimeType: image.mimeType, bytes: bytes.length });
-    } catch {
-      // The mail says more than this one picture.
-    }
+  readBytes: (attachmentId: string) => Promise<Uint8Array>,
+): Promise<ReadImage[]> {
+  const read: ReadImage[] = [];
+  for (const [index, image] of images.filter(({ attachmentId }) => attachmentId).entries()) {
+    const { attachmentId = "" } = image;
+    const bytes = await readBytes(attachmentId).catch(() => null);
+    if (bytes?.length) read.push({ attachmentId, filename: inlineImageFileName(image, index), bytes });
   }
-  return saved;
+  return read;
+}
+
+export async function saveInlineImages(folder: string, images: readonly ReadImage[]): Promise<void> {
+  if (images.length > 0) await ensureDir(folder);
+  for (const { filename, bytes } of images) {
+    await replaceFile(join(folder, filename), bytes, { flush: false });
+  }
 }
 
 const EXTENSIONS = new Map([

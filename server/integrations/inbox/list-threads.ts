@@ -3,6 +3,7 @@ import type { InboxPage, InboxThread, ThreadSummary, TriageEntry } from "../../.
 import type { AgentsContext } from "../../agents/context.js";
 import { gmailAnswer } from "../gmail/gmail-errors.js";
 import { getMailProvider } from "../mail/mail-provider.js";
+import { isKnownClient } from "./known-client.js";
 import { type MatchableProject, matchThreadToProject, suggestProjectForSender } from "./match-project.js";
 import { readTriage } from "./triage.js";
 
@@ -40,15 +41,21 @@ function withProject(
   },
 ): InboxThread {
   const { accountEmail, projects, triage } = about;
-  const { from, participantEmails } = thread;
+  const { from, answerTo, participantEmails } = thread;
   const people = { from, to: participantEmails.join(","), accountEmail, triage };
   const { slug, reason } = matchThreadToProject(people, projects);
   const project = projects.find((each) => each.slug === slug);
-  const knowsSender =
-    project !== undefined && matchThreadToProject({ from, to: "", accountEmail }, [project]).slug === slug;
   return {
     ...thread,
-    project: project ? { id: project.id, slug: project.slug, name: project.name, reason, knowsSender } : null,
+    project: project
+      ? {
+          id: project.id,
+          slug: project.slug,
+          name: project.name,
+          reason,
+          knowsRecipients: isKnownClient(answerTo, project),
+        }
+      : null,
     suggestedSlug: slug === null ? suggestProjectForSender(from, projects) : null,
   };
 }

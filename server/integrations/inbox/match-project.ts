@@ -1,11 +1,13 @@
 import { projectsForEmailDomain, senderDomain } from "../../../common/email-domains.js";
 import type { TriageEntry } from "../../../common/mail/inbox.js";
 import { domainOf, parseAddressList } from "../mail/address-list.js";
+import { isFreeMailDomain } from "../mail/free-mail.js";
+import type { ClientProject } from "./known-client.js";
 
 export interface ProjectMatch {
   slug: string | null;
-  /** "model": an agent has chosen. */
-  source: "card" | "email" | "domain" | "model" | "none";
+  /** "chosen": by the user. "model": by an agent. */
+  source: "chosen" | "card" | "email" | "domain" | "model" | "none";
   /** For the user. */
   reason: string;
   /** Several that claim the thread. */
@@ -13,11 +15,9 @@ export interface ProjectMatch {
 }
 
 /** In the registry's order. */
-export interface MatchableProject {
+export interface MatchableProject extends ClientProject {
   slug: string;
   name: string;
-  clientEmails?: string[] | undefined;
-  clientDomains?: string[] | undefined;
 }
 
 export interface ThreadPeople {
@@ -28,8 +28,8 @@ export interface ThreadPeople {
   triage?: TriageEntry | undefined;
 }
 
-/** Anybody may have an address there, so they say nothing about a client. */
-export const FREE_MAIL_DOMAINS: ReadonlySet<string> = new Set([
+/** Saved on a project, they have never sorted a mail. Those of other mail providers do, and go on. */
+const NEVER_SORTING: ReadonlySet<string> = new Set([
   "gmail.com",
   "googlemail.com",
   "outlook.com",
@@ -46,14 +46,19 @@ export function matchThreadToProject(
   { from, to, cc = "", accountEmail, triage }: ThreadPeople,
   projects: readonly MatchableProject[],
 ): ProjectMatch {
-  if (triage?.card) return { slug: triage.card.slug, source: "card", reason: "Thread has a linked card" };
-  const me = accountEmail.trim().toLowerCase();
-  const ownDomain = me.includes("@") ? domainOf(me) : null;
+  const isThere = (slug: string | undefined) => projects.some((project) => project.slug === slug);
+  const { project: chosen, card } = triage ?? {};
+  if (chosen && chosen !== card?.slug && isThere(chosen)) {
+    return { slug: chosen, source: "chosen", reason: "Assigned by you" };
+  }
+  if (card && isThere(card.slug)) {
+    return { slug: card.slug, source: "card", reason: "Thread has a linked card" };
+  }
   const emails = [from, to, cc]
     .flatMap(parseAddressList)
     .map(({ email }) => email)
-    .filter((email) => email !== me && domainOf(email) !== ownDomain);
-  const domains = emails.map(domainOf).filter((domain) => !FREE_MAIL_DOMAINS.has(domain));
+    .filter((email) => !isOwnAddress(email, accountEmail));
+  const domains = emails.map(domainOf).filter((domain) => !NEVER_SORTING.has(domain));
   return (
     claimed(projects, "clientEmails", emails, { source: "email", reason: "Saved address" }) ??
     claimed(projects, "clientDomains", domains, { source: "domain", reason: "Saved domain" }) ?? {
@@ -62,6 +67,13 @@ export function matchThreadToProject(
       reason: "No saved address or domain matches",
     }
   );
+}
+
+/** The user's own, or a colleague's. A mail provider's domain is nobody's own. */
+function isOwnAddress(email: string, accountEmail: string): boolean {
+  const me = accountEmail.trim().toLowerCase();
+  const domain = domainOf(email);
+  return email === me || (me.includes("@") && domain === domainOf(me) && !isFreeMailDomain(domain));
 }
 
 function claimed(
@@ -83,22 +95,23 @@ function claimed(
 /** A guess for a sender that nobody has assigned yet. */
 export function suggestProjectForSender(from: string, projects: readonly MatchableProject[]): string | null {
   const domain = senderDomain(from);
-  if (!domain || FREE_MAIL_DOMAINS.has(domain)) return null;
+  if (!domain || isFreeMailDomain(domain)) return null;
   const others = projects.filter(
     ({ clientDomains }) => !clientDomains?.some((saved) => saved.toLowerCase() === domain),
   );
   return projectsForEmailDomain(domain, others)[0] ?? null;
 }
 
-/** What a project keeps when a sender is assigned to it; null for a colleague. */
-export function senderProjectMapping(
-  from: string,
-  accountEmail: string,
-): { kind: "email" | "domain"; value: string } | null {
+export interface SenderMapping {
+  kind: "email" | "domain";
+  value: string;
+}
+
+/** What a project can keep of a sender, the usual first: everybody at their domain, or them alone. Nothing of a colleague. */
+export function senderMappings(from: string, accountEmail: string): SenderMapping[] {
   const email = parseAddressList(from)[0]?.email;
-  if (!email) return null;
+  if (!email || isOwnAddress(email, accountEmail)) return [];
   const domain = domainOf(email);
-  const me = accountEmail.trim().toLowerCase();
-  if (me.includes("@") && domainOf(me) === domain) return null;
-  return FREE_MAIL_DOMAINS.has(domain) ? { kind: "email", value: email } : { kind: "domain", value: domain };
+  const address: SenderMapping = { kind: "email", value: email };
+  return isFreeMailDomain(domain) ? [address] : [{ kind: "domain", value: domain }, address];
 }

@@ -23,10 +23,9 @@ export async function readThread(
 }
 
 export async function readBody({ config }: Context, { messageId }: { messageId: string }): Promise<MailBody> {
-  const answer = await getMailProvider(config).getThreadBody(messageId);
-  const { body, html = null, inlineImages = [], error } = answer;
+  const { error, ...body } = await getMailProvider(config).getThreadBody(messageId);
   if (error) throw new RpcError("INTERNAL_SERVER_ERROR", error);
-  return { body, html, inlineImages };
+  return body;
 }
 
 export type InferredTask = { inference: TaskInference } | { inference: null; error: string };

@@ -2,11 +2,12 @@ import { z } from "zod";
 import { BULK_DRAFT_MAX_THREADS } from "../../../common/mail/bulk-draft.js";
 import { effortSchema, isolationSchema } from "../../../common/records/board.js";
 import { procedure, router } from "../procedures.js";
-import { assignSenderToProject } from "./assign-project.js";
+import { assignSenderToProject, mappingsOfSender } from "./assign-project.js";
 import { bulkDraftStatus, startBulkDraft } from "./bulk/bulk-procedures.js";
 import { attachImagesToCard, convertToTask } from "./card-procedures.js";
 import { knownContacts } from "./known-contacts.js";
 import { listInboxThreads } from "./list-threads.js";
+import { strangersToProjects } from "./project-clients.js";
 import { inferTask, readBody, readThread } from "./read-thread.js";
 import { archiveThread, listLabels, markThreadsRead, setThreadLabels } from "./thread-labels.js";
 import { unreadCount } from "./unread-count.js";
@@ -43,8 +44,16 @@ export const inboxRouter = router({
     .input(z.object({ threadIds: z.array(gmailId).max(100) }))
     .mutation(({ ctx, input }) => markThreadsRead(ctx, input)),
   assignProject: procedure
-    .input(thread.extend({ from: z.string(), slug: z.string() }))
+    .input(
+      thread.extend({ from: z.string(), slug: z.string(), kind: z.enum(["email", "domain"]).optional() }),
+    )
     .mutation(({ ctx, input }) => assignSenderToProject(ctx, input)),
+  senderMappings: procedure
+    .input(z.object({ from: z.string() }))
+    .query(({ ctx, input }) => mappingsOfSender(ctx, input)),
+  strangers: procedure
+    .input(z.object({ to: z.string(), projects: z.array(z.string()) }))
+    .query(({ ctx, input }) => strangersToProjects(ctx, input)),
 
   inferTask: procedure
     .input(thread.extend({ subject: text }))

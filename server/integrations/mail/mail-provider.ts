@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import type { InlineImage, ThreadSummary } from "../../../common/mail/inbox.js";
+import type { MailBody, ThreadSummary } from "../../../common/mail/inbox.js";
 import { outsideLine } from "../../../common/outside/words.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import type { GmailOptions, Mail } from "../../agents/google-services.js";
@@ -19,15 +19,24 @@ import {
   getGmailThread,
   listGmailThreadIds,
 } from "../gmail/gmail-messages.js";
-import { headerValue, inlineImageParts, messageBodyHtml, messageBodyText } from "../gmail/mail-text.js";
+import {
+  filesBesideMail,
+  headerValue,
+  inlineImageParts,
+  messageBodyHtml,
+  messageBodyText,
+} from "../gmail/mail-text.js";
 import { isDraft, toInboxThread } from "../inbox/inbox-thread.js";
 import { threadSummaries } from "../inbox/kept-threads.js";
+import { answerRecipients } from "./answer-recipients.js";
 import { noteOnCredentials, readCredentials } from "./google-credentials.js";
 import { composeMimeMessage, type MessageToCompose } from "./mime-message.js";
 
-export interface ThreadMessage {
+export interface ThreadMessage extends MailBody {
   messageId: string;
   from: string;
+  /** Who gets an answer, as a list of addresses. */
+  answerTo: string;
   to: string;
   cc?: string;
   subject: string;
@@ -37,9 +46,6 @@ export interface ThreadMessage {
   labels: string[];
   /** By their names as written; the first of a name. */
   headers: Record<string, string>;
-  body: string;
-  html: string | null;
-  inlineImages: InlineImage[];
 }
 
 export interface DraftInput extends Partial<Omit<MessageToCompose, "body" | "attachments">> {
@@ -68,9 +74,7 @@ export interface MailProvider {
   listThreadsPage(search: ThreadSearch): Promise<{ threads: ThreadSummary[]; nextPageToken?: string }>;
   listThreads(search: ThreadSearch): Promise<ThreadSummary[]>;
   accountEmail(): Promise<string>;
-  getThreadBody(
-    messageId: string,
-  ): Promise<{ body: string; html?: string | null; inlineImages?: InlineImage[]; error?: string }>;
+  getThreadBody(messageId: string): Promise<MailBody & { error?: string }>;
   getThreadMessages(threadId: string): Promise<{ messages: ThreadMessage[]; error?: string }>;
   /** What may have changed since the messages were read. Much cheaper than reading them again. */
   getThreadState(threadId: string): Promise<{ lastFromMe: boolean; draftMessageIds: string[] }>;
@@ -117,14 +121,9 @@ function createGmailProvider(options: GmailOptions): MailProvider {
     },
     async getThreadBody(messageId) {
       try {
-        const { payload } = await getGmailMessage(messageId, options);
-        return {
-          body: messageBodyText(payload),
-          html: messageBodyHtml(payload),
-          inlineImages: inlineImageParts(payload),
-        };
+        return bodyOf(await getGmailMessage(messageId, options));
       } catch (error) {
-        return { body: "", error: errorMessage(error) };
+        return { body: "", html: null, inlineImages: [], attachments: [], error: errorMessage(error) };
       }
     },
     async getThreadMessages(threadId) {
@@ -197,12 +196,24 @@ function rawOf({ to = "", subject = "", ...rest }: DraftInput): string {
   return composeMimeMessage({ ...rest, to, subject });
 }
 
-function toThreadMessage({ id, labelIds = [], internalDate, payload }: Mail): ThreadMessage {
+function bodyOf({ payload }: Mail): MailBody {
+  const html = messageBodyHtml(payload);
+  return {
+    body: messageBodyText(payload),
+    html,
+    inlineImages: inlineImageParts(payload),
+    attachments: filesBesideMail(payload, html),
+  };
+}
+
+function toThreadMessage(mail: Mail): ThreadMessage {
+  const { id, labelIds = [], internalDate, payload } = mail;
   const header = (name: string) => headerValue(payload?.headers, name);
   const [cc, messageIdHeader, references] = [header("Cc"), header("Message-ID"), header("References")];
   return {
     messageId: id,
     from: header("From"),
+    answerTo: answerRecipients(mail),
     to: header("To"),
     ...(cc && { cc }),
     subject: header("Subject"),
@@ -214,8 +225,6 @@ function toThreadMessage({ id, labelIds = [], internalDate, payload }: Mail): Th
     headers: Object.fromEntries(
       (payload?.headers ?? []).toReversed().map(({ name, value }) => [name, outsideLine(value)]),
     ),
-    body: messageBodyText(payload),
-    html: messageBodyHtml(payload),
-    inlineImages: inlineImageParts(payload),
+    ...bodyOf(mail),
   };
 }

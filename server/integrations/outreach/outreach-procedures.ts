@@ -1,3 +1,4 @@
+import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { chooseBase } from "../../agents/cards/choose-base.js";
 import { type CardMakerContext, createCard } from "../../agents/cards/create-card.js";
 import { errorMessage } from "../../lib/log.js";
@@ -30,7 +31,10 @@ export function planOutreach(input: OutreachInput) {
   };
 }
 
-/** One card for each prospect. None is started. */
+/**
+ * One card for each prospect. None is started. A prospect whose card waits on the board gets no second one: two agents
+ * would write to the same stranger.
+ */
 export async function createBatch(
   ctx: CardMakerContext,
   input: OutreachInput & { slug: string; columnId: string; baseRef?: string | undefined },
@@ -44,9 +48,15 @@ export async function createBatch(
   if (prospects.length === 0) throw new RpcError("BAD_REQUEST", "No usable prospects.");
   const slug = (await ctx.registry.resolveSlug(input.slug)) ?? input.slug;
   const baseRef = input.baseRef?.trim() || (await chooseBase(ctx, await ctx.registry.get(slug), "batch"));
+  const waiting = await waitingCards(ctx, slug);
+  const existing: string[] = [];
   const created: { slug: string; host: string; cardId: string }[] = [];
-  const failed: { host: string; error: string }[] = [];
+  const failed: { host: string; url: string; error: string }[] = [];
   for (const prospect of prospects) {
+    if (waiting.has(outreachCardTitle(prospect))) {
+      existing.push(prospect.host);
+      continue;
+    }
     try {
       const { id } = await createCard(ctx, {
         slug,
@@ -60,10 +70,16 @@ export async function createBatch(
       });
       created.push({ slug: prospect.slug, host: prospect.host, cardId: id });
     } catch (error) {
-      failed.push({ host: prospect.host, error: errorMessage(error) });
+      failed.push({ host: prospect.host, url: prospect.url, error: errorMessage(error) });
     }
   }
-  return { created, failed, expected: prospects.length, allCreated: failed.length === 0 };
+  return { created, existing, failed, expected: prospects.length, allCreated: failed.length === 0 };
+}
+
+async function waitingCards(ctx: CardMakerContext, slug: string): Promise<Set<string>> {
+  const board = await ctx.getBoardManager(slug);
+  const cards = await board.getCards(undefined, { excludeColumns: [TRASH_COLUMN, DONE_COLUMN] });
+  return new Set(cards.map(({ title }) => title));
 }
 
 export function correctionBriefs({ builds }: { builds: readonly MeasuredBuild[] }) {

@@ -61,4 +61,10 @@ it("makes one card for each prospect, once everything is answered", async () => 
   const [card] = await (await ctx.getBoardManager("outreach")).getCards("backlog");
   expect(card).toMatchObject({ title: "baker.example · outreach", baseRef: "main" });
   expect(card?.prompt).toContain("Publishes to: https://preview.example/baker/v1/");
+  // The answer got lost, and somebody presses again.
+  const again = { ...answers, ...place, disclaimer: "A draft.", prospects: "mill.example\nnew.example" };
+  expect(await app.outreach.createBatch(again)).toMatchObject({
+    existing: ["mill.example"],
+    created: [{ host: "new.example" }],
+  });
 });

@@ -7,8 +7,8 @@ import {
 } from "../../../common/records/project.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
 
-/** The last two are no settings, and change all the same. */
-type Plain = keyof typeof projectSettings | "cloudSynced" | "clientEmails";
+/** The last one is no setting, and changes all the same. */
+type Plain = keyof typeof projectSettings | "cloudSynced";
 type Removable = keyof typeof removableProjectSettings;
 
 /** What may change once a project exists. A field that is absent is left alone. */
@@ -18,7 +18,7 @@ export type ProjectMetaPatch = { [Field in Plain]?: ProjectMeta[Field] | undefin
 
 const isPatchable = (field: string): field is Plain | Removable =>
   [projectSettings, removableProjectSettings].some((fields) => Object.hasOwn(fields, field)) ||
-  ["cloudSynced", "clientEmails"].includes(field);
+  field === "cloudSynced";
 
 export function applyMetaPatch(meta: ProjectMeta, patch: ProjectMetaPatch): void {
   for (const field of Object.keys(patch).filter(isPatchable)) {
@@ -27,6 +27,16 @@ export function applyMetaPatch(meta: ProjectMeta, patch: ProjectMetaPatch): void
   }
   if (patch.clientDomains) meta.clientDomains = parseDomainList(patch.clientDomains.join(" "));
   if (patch.clientEmails) meta.clientEmails = cleanAddresses(patch.clientEmails);
+  separateAddresses(meta);
+}
+
+/** People also type addresses among the domains of their clients. There they would match nobody. */
+export function separateAddresses(meta: Pick<ProjectMeta, "clientDomains" | "clientEmails">): void {
+  const { clientDomains = [], clientEmails = [] } = meta;
+  const addresses = clientDomains.filter((domain) => domain.includes("@"));
+  if (addresses.length === 0) return;
+  meta.clientDomains = clientDomains.filter((domain) => !addresses.includes(domain));
+  meta.clientEmails = cleanAddresses([...clientEmails, ...addresses]);
 }
 
 /** The patch of a form that began with other values than the project has by now. */

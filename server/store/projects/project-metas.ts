@@ -7,6 +7,7 @@ import { isMissing } from "../../lib/file-error.js";
 import { SharedRuns } from "../../lib/shared-runs.js";
 import { readJsonFile } from "../json-file.js";
 import { getProjectDir, getProjectMetaPath, getProjectsDir } from "../paths.js";
+import { separateAddresses } from "./meta-patch.js";
 import { updateProjectFile } from "./project-file.js";
 
 export type ProjectWithSlug = ProjectMeta & { slug: string };
@@ -52,6 +53,7 @@ export async function changeMeta(
   const { value } = await updateProjectFile<ProjectMeta>(slug, getProjectMetaPath(slug), async (meta) => {
     if (!meta) throw missing();
     meta.updatedAt = new Date().toISOString();
+    separateAddresses(meta);
     await change(meta);
     return meta;
   });
@@ -75,7 +77,9 @@ export async function hasFolder(slug: string): Promise<boolean> {
 
 async function readProject(slug: string): Promise<ProjectWithSlug | null> {
   const meta = isSlug(slug) ? await readJsonFile<ProjectMeta>(getProjectMetaPath(slug)) : null;
-  return typeof meta?.name === "string" ? { ...meta, slug } : null;
+  if (typeof meta?.name !== "string") return null;
+  separateAddresses(meta);
+  return { ...meta, slug };
 }
 
 function isProjectFolder(entry: Dirent): boolean {

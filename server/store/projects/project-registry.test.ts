@@ -216,7 +216,7 @@ describe("changes", () => {
       JSON.stringify({ ...meta, laterField: 1, claudeBaseDir: "/b" }),
     );
     await registry.updateMeta(id, {
-      clientDomains: ["https://Client.example/x", "@mail.client.example", "word"],
+      clientDomains: ["https://Client.example/x", "@mail.client.example", "word", "tom@mail.example"],
       clientEmails: [" Ann@Client.example ", "ann@client.example", "nobody"],
       chromeDevtoolsUrl: "http://localhost:1",
       teamworkDefaultDueDays: 0,
@@ -235,7 +235,7 @@ describe("changes", () => {
       ...meta,
       laterField: 1,
       clientDomains: ["client.example", "mail.client.example"],
-      clientEmails: ["ann@client.example"],
+      clientEmails: ["ann@client.example", "tom@mail.example"],
       teamworkDefaultDueDays: 0,
       gitlabProject: "",
       syncSkerrow: false,

@@ -1,5 +1,6 @@
 import { Button } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Input } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
@@ -62,6 +63,7 @@ export function FromEmailDialog(props: FromEmailDialogProps) {
               <MailRow
                 key={row.email.messageId}
                 row={row}
+                slug={props.slug}
                 onChange={mail.changeRow}
                 reply={
                   mode === "latest"
@@ -117,6 +119,7 @@ function Footer({ mail }: { mail: MailImportState }) {
   const { mode, rows, step } = mail;
   return (
     <div className="flex flex-1 flex-wrap items-center justify-end gap-2">
+      <UnsavedMark draft={mail.edits} />
       {mode === "sender" && rows.length > 0 && <LabelNote rows={rows} />}
       <Button type="button" variant="ghost" onClick={mail.cancel}>
         Cancel

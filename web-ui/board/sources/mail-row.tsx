@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Avatar } from "../../kit/avatar.js";
+import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { ExternalLink } from "../../kit/external-link.js";
@@ -21,12 +22,14 @@ import {
 
 interface MailRowProps {
   row: Row;
+  /** The board's project, by its slug or id. */
+  slug: string;
   onChange: (row: Row) => void;
   /** The mail is to be answered, and no card is edited here. */
   reply?: { isBusy: boolean; onReply: () => void };
 }
 
-export function MailRow({ row, onChange, reply }: MailRowProps) {
+export function MailRow({ row, slug, onChange, reply }: MailRowProps) {
   const name = senderName(row.email.from);
   return (
     <li
@@ -53,6 +56,7 @@ export function MailRow({ row, onChange, reply }: MailRowProps) {
           <span className="truncate">{name}</span>
         </ExternalLink>
       </div>
+      <SenderProject project={row.project} slug={slug} />
       <div className={classNames("flex flex-col gap-3", !row.isIncluded && "opacity-50")}>
         <div className="flex flex-wrap items-center gap-2">
           <Input
@@ -73,6 +77,23 @@ export function MailRow({ row, onChange, reply }: MailRowProps) {
       </div>
       <Failure>{row.failure}</Failure>
     </li>
+  );
+}
+
+/** The agent of a card knows its board's project, and may tell the sender of it. */
+function SenderProject({ project, slug }: Pick<Row, "project"> & { slug: string }) {
+  if (!project)
+    return (
+      <Badge tone="warn" className="self-start">
+        Needs project
+      </Badge>
+    );
+  const isHere = [project.id, project.slug].includes(slug);
+  return (
+    <p className="flex flex-wrap items-center gap-2 text-label text-warn">
+      <Badge tone={isHere ? "accent" : "warn"}>{project.name}</Badge>
+      {!isHere && "This mail belongs to another project than this board."}
+    </p>
   );
 }
 

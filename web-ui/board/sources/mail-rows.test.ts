@@ -15,6 +15,7 @@ function mailRow(email: Partial<MailDraft["email"]> = {}, part: Partial<MailRow>
   const draft = { title: "[2026-01-02] Logo", prompt: "As the server wrote it", actionDescription: " " };
   return {
     ...rowOf({
+      project: null,
       email: { ...ids, snippet: "", body: "Please make it blue.", ...email },
       draft: { ...draft, actionType: "reply", sourceEmail: { ...ids, gmailUrl: "https://mail.test/t" } },
     }),

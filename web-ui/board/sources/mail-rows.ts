@@ -10,9 +10,8 @@ export type ActionType = keyof typeof TYPE_LABELS;
 const USUAL_DESCRIPTION = "Read the email below and draft an appropriate reply for review.";
 const NO_SUBJECT = "(no subject)";
 
-/** A mail and the card that it may become. */
-export interface MailRow extends Pick<MailDraft, "email"> {
-  sourceEmail: MailDraft["draft"]["sourceEmail"];
+/** What somebody may change of a mail's card. */
+export interface MailRowFields {
   isIncluded: boolean;
   title: string;
   actionType: ActionType;
@@ -20,6 +19,11 @@ export interface MailRow extends Pick<MailDraft, "email"> {
   prompt: string;
   /** The user wrote in the prompt: it no longer follows the description. */
   isPromptEdited: boolean;
+}
+
+/** A mail and the card that it may become. */
+export interface MailRow extends MailRowFields, Pick<MailDraft, "email" | "project"> {
+  sourceEmail: MailDraft["draft"]["sourceEmail"];
   /** Where the attachments were saved. */
   attachmentDir?: string;
   /** Which of them are missing there, each with the reason. */
@@ -28,9 +32,10 @@ export interface MailRow extends Pick<MailDraft, "email"> {
   failure?: string;
 }
 
-export function rowOf({ email, draft }: MailDraft): MailRow {
+export function rowOf({ email, draft, project }: MailDraft): MailRow {
   return {
     email,
+    project,
     sourceEmail: draft.sourceEmail,
     isIncluded: true,
     title: draft.title,
@@ -39,6 +44,11 @@ export function rowOf({ email, draft }: MailDraft): MailRow {
     prompt: draft.prompt,
     isPromptEdited: false,
   };
+}
+
+export function fieldsOf(row: MailRowFields): MailRowFields {
+  const { isIncluded, title, actionType, actionDescription, prompt, isPromptEdited } = row;
+  return { isIncluded, title, actionType, actionDescription, prompt, isPromptEdited };
 }
 
 export function titleOf({ title }: Pick<MailRow, "title">): string {

@@ -4,6 +4,7 @@ import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { type ImportStep, importMail } from "./import-mail.js";
+import { dropRow, isRowChanged, keepRow, keptRow } from "./mail-row-drafts.js";
 import { type MailRow, rowOf, titleOf } from "./mail-rows.js";
 import { replyToMail } from "./reply-to-mail.js";
 
@@ -58,7 +59,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
       const maxResults = from === "sender" ? maximum : LATEST_COUNT;
       const { drafts } = await server.gmail.fetchUnread.mutate({ sender: wanted, maxResults }, longCall);
       if (question.current !== own) return;
-      setRows(drafts.map(rowOf));
+      setRows(drafts.map((draft) => keptRow(slug, rowOf(draft))));
       setEmpty(drafts.length === 0);
     } catch (reason) {
       if (question.current !== own) return;
@@ -107,7 +108,14 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
       if (isFetching) dropAnswer();
       setSender(text);
     },
+    edits: {
+      isChanged: rows.some((row) => isRowChanged(slug, row)),
+      clashes: {},
+      discard: () => setRows((before) => before.map((row) => dropRow(slug, row))),
+      insist: () => {},
+    },
     changeRow(next: MailRow) {
+      keepRow(slug, next);
       setRows((before) => before.map((row) => (row.email.messageId === next.email.messageId ? next : row)));
     },
     /** What is under way ends after its present step. */
@@ -121,8 +129,9 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
       const onFailed = (reason: unknown) => tell(errorSentence(reason, "Failed to start reply task"));
       const isStarted = await replyToMail({ slug, row, repos, onFailed });
       setReplying(false);
-      if (isStarted)
-        setRows((before) => before.filter(({ email }) => email.messageId !== row.email.messageId));
+      if (!isStarted) return;
+      dropRow(slug, row);
+      setRows((before) => before.filter(({ email }) => email.messageId !== row.email.messageId));
     },
     async create() {
       if (rows.length === 0) return setError("Nothing to do — fetch some emails first.");
@@ -135,6 +144,8 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
         isCancelled: () => isCancelled.current,
       });
       setStep(null);
+      const isLeft = (row: MailRow) => left.some(({ email }) => email.messageId === row.email.messageId);
+      for (const row of rows) if (!isLeft(row)) dropRow(slug, row);
       setRows(left);
       const hasFailed = left.some(({ failure }) => failure) || problems.length > 0;
       if (created > 0 || (left.length === 0 && !hasFailed)) onCompleted(created);

@@ -2,6 +2,7 @@ import { type ReactNode, useRef } from "react";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
@@ -10,21 +11,14 @@ import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { BatchPlanPanel } from "./batch-plan-panel.js";
-import {
-  answer,
-  type BatchAnswers,
-  chooseProject,
-  createBatch,
-  useBatch,
-  useBatchPlan,
-  useFirstColumn,
-} from "./batch-state.js";
+import { type BatchAnswers, createBatch, useBatch, useBatchPlan, useFirstColumn } from "./batch-state.js";
 
 const START = "outbound batch";
 
 /** Makes a card for each prospect of a list, with all that its agent has to know. */
 export function BatchOutboundForm({ onBack, onClose }: ChipScreenProps) {
-  const { answers, projectId } = useBatch();
+  const batch = useBatch();
+  const { projectId, ...answers } = batch.value;
   const { plan, isForPresentText } = useBatchPlan(answers);
   const columnId = useFirstColumn(projectId);
   const isCreating = useIsUnderWay(START);
@@ -32,7 +26,7 @@ export function BatchOutboundForm({ onBack, onClose }: ChipScreenProps) {
   const isReady = isForPresentText && plan?.ready === true;
   const create = (slug: string, column: string) =>
     onceAtATime(START, async () => {
-      if ((await createBatch(slug, column)) && element.current?.isConnected) onClose();
+      if ((await createBatch(answers, { slug, columnId: column })) && element.current?.isConnected) onClose();
     });
   const label = isCreating
     ? "Creating…"
@@ -41,6 +35,7 @@ export function BatchOutboundForm({ onBack, onClose }: ChipScreenProps) {
       : "Answer everything first";
   const footer = (
     <DialogFooter onBack={onBack}>
+      <UnsavedMark draft={batch} />
       <Button
         type="button"
         variant="primary"
@@ -56,7 +51,11 @@ export function BatchOutboundForm({ onBack, onClose }: ChipScreenProps) {
       <ChipPreviewLayout chipId="outreach">
         <div ref={element} className="flex flex-wrap items-start gap-6">
           <div className="flex min-w-0 flex-1 basis-96 flex-col gap-4">
-            <AnswerFields answers={answers} board={<BoardField projectId={projectId} />} />
+            <AnswerFields
+              answers={answers}
+              onAnswer={batch.change}
+              board={<BoardField projectId={projectId} onChoose={(id) => batch.change({ projectId: id })} />}
+            />
           </div>
           <div className="min-w-0 flex-1 basis-72">{plan && <BatchPlanPanel plan={plan} />}</div>
         </div>
@@ -65,7 +64,12 @@ export function BatchOutboundForm({ onBack, onClose }: ChipScreenProps) {
   );
 }
 
-function BoardField({ projectId }: { projectId: string | null }) {
+interface BoardFieldProps {
+  projectId: string | null;
+  onChoose: (projectId: string | null) => void;
+}
+
+function BoardField({ projectId, onChoose }: BoardFieldProps) {
   const projects = rpc.project.list.useQuery(undefined, { staleTime: 60_000 });
   return (
     <Field label="Board" hint="Where the cards land. One card, one worktree, one opportunity.">
@@ -75,16 +79,22 @@ function BoardField({ projectId }: { projectId: string | null }) {
         placeholder="Search projects…"
         emptyLabel="No projects"
         options={(projects.data ?? []).map(({ id, name }) => ({ value: id, label: name || id }))}
-        onChange={chooseProject}
+        onChange={onChoose}
       />
     </Field>
   );
 }
 
-function AnswerFields({ answers, board }: { answers: BatchAnswers; board: ReactNode }) {
+interface AnswerFieldsProps {
+  answers: BatchAnswers;
+  onAnswer: (given: Partial<BatchAnswers>) => void;
+  board: ReactNode;
+}
+
+function AnswerFields({ answers, onAnswer, board }: AnswerFieldsProps) {
   const text = (name: keyof BatchAnswers) => ({
     value: answers[name],
-    onChange: ({ target }: { target: { value: string } }) => answer({ [name]: target.value }),
+    onChange: ({ target }: { target: { value: string } }) => onAnswer({ [name]: target.value }),
   });
   return (
     <>

@@ -1,38 +1,33 @@
 import { keepPreviousData } from "@tanstack/react-query";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
-import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { useSettled } from "../../shell/use-settled.js";
 
 export type BatchAnswers = Required<RpcInputs["outreach"]["plan"]>;
 
-interface BatchState {
-  answers: BatchAnswers;
+export interface BatchForm extends BatchAnswers {
   /** The project whose board gets the cards. */
   projectId: string | null;
 }
 
-const EMPTY: BatchState = {
-  answers: {
-    prospects: "",
-    sender: "",
-    mailbox: "",
-    credibilityHook: "",
-    previewHost: "",
-    disclaimer: "",
-  },
+const EMPTY: BatchForm = {
+  prospects: "",
+  sender: "",
+  mailbox: "",
+  credibilityHook: "",
+  previewHost: "",
+  disclaimer: "",
   projectId: null,
 };
 
-/** For the life of the page, until the cards are made. */
-const batch = new KeptState(EMPTY);
+const drafts = new DraftKind<BatchForm>("outbound-batch");
 
-export const useBatch = () => useKeptState(batch, (state) => state);
-export const chooseProject = (projectId: string | null) => batch.change({ projectId });
-export const answer = (given: Partial<BatchAnswers>) =>
-  batch.change({ answers: { ...batch.get().answers, ...given } });
+/** There is one, until its cards are made. */
+export const useBatch = (): Draft<BatchForm> => useDraft(drafts, "", EMPTY);
 
 /** What the server makes of the answers. While somebody types, that of the text before stays. */
 export function useBatchPlan(answers: BatchAnswers) {
@@ -55,20 +50,28 @@ export function useFirstColumn(slug: string | null): string | undefined {
 }
 
 /** Tells how it went. True when every prospect has its card. */
-export async function createBatch(slug: string, columnId: string): Promise<boolean> {
+export async function createBatch(
+  answers: BatchAnswers,
+  { slug, columnId }: { slug: string; columnId: string },
+): Promise<boolean> {
+  const entry = drafts.entryOf("");
+  const sent = entry.edits;
   try {
-    const input = { ...batch.get().answers, slug, columnId };
-    const { created, failed, expected, allCreated } = await server.outreach.createBatch.mutate(
-      input,
+    const { created, existing, failed, expected, allCreated } = await server.outreach.createBatch.mutate(
+      { ...answers, slug, columnId },
       longCall,
     );
     void refreshCards();
+    const known = existing.length > 0 ? `. Already on the board: ${existing.join(", ")}` : "";
     if (allCreated) {
-      batch.change(EMPTY);
-      showToast(`${created.length} workspace(s) created`, "success");
+      if (entry.edits === sent) entry.discard();
+      showToast(`${created.length} workspace(s) created${known}`, "success");
     } else {
+      // What is left to do. A list that was changed meanwhile is somebody's next one.
+      const left = failed.map(({ url }) => url).join("\n");
+      if (entry.edits.typed.prospects === sent.typed.prospects) entry.change({ prospects: left });
       const hosts = failed.map(({ host }) => host).join(", ");
-      showToast(`${created.length} of ${expected} created. Failed: ${hosts}`, "error");
+      showToast(`${created.length} of ${expected} created. Failed: ${hosts}${known}`, "error");
     }
     return allCreated;
   } catch (error) {

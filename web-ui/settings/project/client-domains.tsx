@@ -4,14 +4,25 @@ import { useProjectChange } from "./project-changes.js";
 
 export default function ClientDomains({ project }: ProjectGroupProps) {
   const change = useProjectChange(project);
+  const { clientDomains = [], clientEmails = [] } = project;
   return (
     <SavedField
       label="Client email domains"
       isLabelHidden
-      placeholder="client.example, client-mail.example"
-      hint="Used to auto-suggest which projects to pull knowledge from when drafting replies."
-      stored={(project.clientDomains ?? []).join(", ")}
-      onSave={(text) => change({ clientDomains: text.split(/[\s,]+/).filter(Boolean) })}
+      placeholder="client.example, ann@mail.example"
+      hint="Domains and addresses of this project's clients. Their mails are sorted here, and answers to them may use what the team knows of the project. Of a mail provider such as gmail.com, add the address."
+      stored={[...clientDomains, ...clientEmails].join(", ")}
+      onSave={(text, began) => change({ ...clientsOf(text), began: clientsOf(began) })}
     />
   );
+}
+
+/** "@client.example" is a domain as well. */
+function clientsOf(text: string) {
+  const pieces = text.split(/[\s,]+/).filter(Boolean);
+  const isAddress = (piece: string) => piece.indexOf("@") > 0;
+  return {
+    clientDomains: pieces.filter((piece) => !isAddress(piece)),
+    clientEmails: pieces.filter(isAddress),
+  };
 }

@@ -1,14 +1,15 @@
-import { useQuery } from "@tanstack/react-query";
+import { skipToken, useQuery } from "@tanstack/react-query";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import type { Draft } from "../../kit/forms/use-draft.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { byItself, longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { toggled } from "../../kit/toggled.js";
-import { useKeptState } from "../kept-state.js";
 import { pageCache } from "../page-cache.js";
-import type { AnsweredThread, KeptMail } from "./mail-workflow.js";
+import { type AnsweredThread, type MailFields, mailDrafts } from "./mail-workflow.js";
+import { StrangerNotes } from "./stranger-notes.js";
 
 const UNREAD_OFFERED = 10;
 const ASK_AGAIN_MS = 5_000;
@@ -16,13 +17,16 @@ const ASK_AGAIN_MS = 5_000;
 type UnreadMail = RpcOutputs["gmail"]["fetchUnread"]["drafts"][number]["email"];
 
 interface AnsweredMailProps {
-  mail: KeptMail;
+  place: string;
+  mail: Draft<MailFields>;
   wasOpenedWithThread: boolean;
 }
 
 /** Which mail is answered, and with the knowledge of which projects. */
-export function AnsweredMail({ mail, wasOpenedWithThread }: AnsweredMailProps) {
-  const { thread, knowledge } = useKeptState(mail, (now) => now);
+export function AnsweredMail({ place, mail, wasOpenedWithThread }: AnsweredMailProps) {
+  const { thread, knowledge } = mail.value;
+  const text = useMailText(thread);
+  const answerTo = text.data?.answerTo || thread?.answerTo || "";
   const inbox = rpc.gmail.fetchUnread.useMutation({
     trpc: longCall,
     onError: (error) => showToast(errorSentence(error, "Failed to fetch inbox"), "error"),
@@ -49,10 +53,10 @@ export function AnsweredMail({ mail, wasOpenedWithThread }: AnsweredMailProps) {
         <UnreadThreads
           mails={inbox.data.drafts.map(({ email }) => email)}
           chosen={thread?.threadId}
-          onChoose={(email) => void chooseThread(mail, email)}
+          onChoose={(email) => void chooseThread(place, email)}
         />
       )}
-      {thread && <MailText thread={thread} />}
+      {thread && <MailText thread={thread} answerTo={answerTo} text={text} />}
       {(isLoaded || wasOpenedWithThread) && projects.length > 0 && (
         <fieldset className="flex flex-wrap gap-1.5">
           <legend className="mb-1.5 text-label font-medium text-muted">Include knowledge from:</legend>
@@ -70,18 +74,22 @@ export function AnsweredMail({ mail, wasOpenedWithThread }: AnsweredMailProps) {
           ))}
         </fieldset>
       )}
+      <StrangerNotes to={answerTo} projects={knowledge} />
     </>
   );
 }
 
-async function chooseThread(mail: KeptMail, email: UnreadMail): Promise<void> {
-  const { threadId, messageId, from, subject, snippet } = email;
-  const thread = { threadId, messageId, from, subject, snippet };
-  mail.change({ thread, knowledge: [] });
+async function chooseThread(place: string, email: UnreadMail): Promise<void> {
+  const { threadId, messageId, from, answerTo = from, subject, snippet } = email;
+  const thread = { threadId, messageId, from, answerTo, subject, snippet };
+  const entry = mailDrafts.entryOf(place);
+  entry.change({ thread, knowledge: [] });
+  const tick = entry.awaitAnswer();
   const { slugs } = await pageCache.coworker.suggestKnowledgeProjects
-    .fetch({ from })
+    .fetch({ from: answerTo })
     .catch(() => ({ slugs: [] }));
-  if (mail.get().thread === thread) mail.change({ knowledge: slugs });
+  // The ticks belong to whom they were made for.
+  if (entry.edits.typed.thread === thread) tick({ knowledge: slugs });
 }
 
 interface UnreadThreadsProps {
@@ -113,23 +121,34 @@ function UnreadThreads({ mails, chosen, onChoose }: UnreadThreadsProps) {
   );
 }
 
-function MailText({ thread }: { thread: AnsweredThread }) {
-  const { messageId, from, subject, snippet } = thread;
-  const { data, isPending, isError } = useQuery({
+function useMailText(thread: AnsweredThread | null) {
+  const messageId = thread?.messageId;
+  return useQuery({
     queryKey: ["text of mail", messageId],
-    queryFn: () => server.gmail.fetchThreadBody.mutate({ messageId }, byItself),
+    queryFn: messageId ? () => server.gmail.fetchThreadBody.mutate({ messageId }, byItself) : skipToken,
     retry: false,
     // A server that was away comes back while somebody writes.
     refetchInterval: ({ state }) => (state.status === "error" ? ASK_AGAIN_MS : false),
   });
+}
+
+interface MailTextProps {
+  thread: AnsweredThread;
+  answerTo: string;
+  text: ReturnType<typeof useMailText>;
+}
+
+function MailText({ thread, answerTo, text }: MailTextProps) {
+  const { from, subject, snippet } = thread;
+  const { data, isPending, isError } = text;
   const problem = data ? data.error : isError && "Could not load the email.";
   return (
     <section className="rounded-control border border-hairline bg-surface-2 px-3 py-2">
       <p className="wrap-anywhere">
         <span className="text-muted">Replying to: </span>
         <span className="font-medium">{subject || data?.subject || "(no subject)"}</span>
-        <span className="text-muted"> from </span>
-        {from || data?.from}
+        <span className="text-muted"> · The answer goes to </span>
+        {answerTo || from || data?.from}
       </p>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a text that holds nothing to stop at is scrolled by keys only when it is a stop itself. */}
       <p tabIndex={0} className="mt-2 max-h-40 overflow-y-auto whitespace-pre-wrap text-muted wrap-anywhere">

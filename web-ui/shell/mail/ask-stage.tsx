@@ -1,25 +1,29 @@
 import { toneOptions } from "../../../common/mail/email-tones.js";
 import { Field } from "../../kit/field.js";
+import type { Draft } from "../../kit/forms/use-draft.js";
 import { Textarea } from "../../kit/input.js";
+import { LinkButton } from "../../kit/link-button.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { EnhancePromptButton } from "../enhance-prompt-button.js";
-import { useKeptState } from "../kept-state.js";
 import { AnsweredMail } from "./answered-mail.js";
 import { ErrorBanner } from "./error-banner.js";
-import type { KeptMail, MailWorkflow } from "./mail-workflow.js";
+import { earlierRequest, type MailFields, type MailMode } from "./mail-workflow.js";
 import { splitRecipients } from "./recipients.js";
 import { RecipientsInput } from "./recipients-input.js";
 
 interface AskStageProps {
-  mail: KeptMail;
-  mode: MailWorkflow["mode"];
+  place: string;
+  mail: Draft<MailFields>;
+  mode: MailMode;
+  error: string | null;
   wasOpenedWithThread: boolean;
 }
 
 /** What the agent is to write, to whom, and how. */
-export function AskStage({ mail, mode, wasOpenedWithThread }: AskStageProps) {
-  const { recipients, instruction, tone, error } = useKeptState(mail, (now) => now);
+export function AskStage({ place, mail, mode, error, wasOpenedWithThread }: AskStageProps) {
+  const { recipients, instruction, tone, thread } = mail.value;
   const setInstruction = (text: string) => mail.change({ instruction: text });
+  const earlier = earlierRequest(place, thread);
   return (
     <div className="flex flex-col gap-4">
       <ErrorBanner text={error} />
@@ -31,7 +35,7 @@ export function AskStage({ mail, mode, wasOpenedWithThread }: AskStageProps) {
           />
         </Field>
       ) : (
-        <AnsweredMail mail={mail} wasOpenedWithThread={wasOpenedWithThread} />
+        <AnsweredMail place={place} mail={mail} wasOpenedWithThread={wasOpenedWithThread} />
       )}
       <div className="flex flex-col gap-1.5">
         <Field label="What should the email say?">
@@ -42,7 +46,12 @@ export function AskStage({ mail, mode, wasOpenedWithThread }: AskStageProps) {
             onChange={({ target }) => setInstruction(target.value)}
           />
         </Field>
-        <div className="flex justify-end gap-2">
+        <div className="flex items-center justify-end gap-2">
+          {earlier !== null && earlier !== instruction && (
+            <LinkButton className="mr-auto" onClick={() => setInstruction(earlier)}>
+              Use what you wrote for an earlier mail
+            </LinkButton>
+          )}
           <EnhancePromptButton kind="email" value={instruction} onChange={setInstruction} />
         </div>
       </div>

@@ -2,15 +2,27 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { isIntegrationEnabled } from "../../../common/integrations.js";
 import { Button } from "../../kit/button.js";
 import { CopyButton } from "../../kit/copy-button.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import type { CoworkItem } from "../cowork/cowork-items.js";
 import { useKeptState } from "../kept-state.js";
 import { AskStage } from "./ask-stage.js";
 import { draftMail, saveDraftToGmail } from "./mail-actions.js";
-import { canDraft, type KeptMail, type MailToBegin, openMail } from "./mail-workflow.js";
+import {
+  begunMail,
+  canDraft,
+  type MailFields,
+  type MailToBegin,
+  mailDrafts,
+  modeOf,
+  openMail,
+  workOf,
+} from "./mail-workflow.js";
 import { ReviewStage } from "./review-stage.js";
 
 export interface EmailWorkflowProps {
@@ -42,49 +54,48 @@ export function EmailWorkflow(props: EmailWorkflowProps) {
 
 function OpenWorkflow(props: EmailWorkflowProps) {
   const { onClose, onSaved, asPage = false } = props;
-  const [mail] = useState(() =>
-    openMail({
-      item: props.initialItem,
-      thread: props.initialThread,
-      knowledge: props.initialKnowledgeSlugs,
-      input: props.initialInput,
-    }),
-  );
-  const state = useKeptState(mail, (now) => now);
+  const begin: MailToBegin = {
+    item: props.initialItem,
+    thread: props.initialThread,
+    knowledge: props.initialKnowledgeSlugs,
+    input: props.initialInput,
+  };
+  const [place] = useState(() => openMail(begin));
+  const mail = useDraft(mailDrafts, place, begunMail(begin));
+  const { isDrafting, isSaving, error, isAsking } = useKeptState(workOf(place), (now) => now);
   const config = rpc.config.get.useQuery().data;
   const hasGmail = config !== undefined && isIntegrationEnabled(config, "gmail");
   // Until the configuration is known, an answer stays one.
-  const mode = config && !hasGmail ? "compose" : state.mode;
+  const mode = config && !hasGmail ? "compose" : modeOf(begin);
+  const fields = mail.value;
+  const isShown = useIsShown();
   const save = async () => {
-    if (!(await saveDraftToGmail(mail))) return;
+    if (!(await saveDraftToGmail(place, fields))) return;
     onSaved?.();
-    onClose();
+    if (isShown()) onClose();
   };
-  const { stage, draft, isSaving } = state;
-  if (stage === "working") {
+  const write = () => void draftMail({ place, mode, fields, suggested: mail.began.instruction });
+  const { draft } = fields;
+  if (isDrafting) {
     return (
       <Frame asPage={asPage} onClose={onClose}>
         <Drafting />
       </Frame>
     );
   }
-  if (stage === "review" && draft) {
+  if (draft && !isAsking) {
     const footer = (
       <>
+        <MailMark mail={mail} className="w-full" />
         <Button
           type="button"
           variant="ghost"
           disabled={isSaving}
-          onClick={() => mail.change({ stage: "ask", error: null })}
+          onClick={() => workOf(place).change({ isAsking: true, error: null })}
         >
           Change request
         </Button>
-        <Button
-          type="button"
-          variant="ghost"
-          disabled={isSaving || !canDraft(state, mode)}
-          onClick={() => void draftMail(mail, mode)}
-        >
+        <Button type="button" variant="ghost" disabled={isSaving || !canDraft(fields, mode)} onClick={write}>
           <Icon name="return" />
           Regenerate
         </Button>
@@ -99,36 +110,52 @@ function OpenWorkflow(props: EmailWorkflowProps) {
     );
     return (
       <Frame asPage={asPage} onClose={onClose} footer={footer}>
-        <ReviewStage mail={mail} draft={draft} error={state.error} />
+        <ReviewStage
+          draft={draft}
+          knowledge={fields.draftedFrom?.knowledge ?? []}
+          error={error}
+          onChange={(next) => mail.change({ draft: next })}
+        />
       </Frame>
     );
   }
-  return (
-    <Frame asPage={asPage} onClose={onClose} footer={<AskFooter mail={mail} mode={mode} />}>
-      <AskStage mail={mail} mode={mode} wasOpenedWithThread={props.initialThread !== undefined} />
-    </Frame>
-  );
-}
-
-function AskFooter({ mail, mode }: { mail: KeptMail; mode: "compose" | "reply" }) {
-  const state = useKeptState(mail, (now) => now);
-  return (
+  const footer = (
     <>
-      {state.draft && (
-        <Button type="button" variant="ghost" onClick={() => mail.change({ stage: "review", error: null })}>
+      <MailMark mail={mail} className="mr-auto" />
+      {draft && (
+        <Button
+          type="button"
+          variant="ghost"
+          onClick={() => workOf(place).change({ isAsking: false, error: null })}
+        >
           Back to the draft
         </Button>
       )}
-      <Button
-        type="button"
-        variant="primary"
-        disabled={!canDraft(state, mode)}
-        onClick={() => void draftMail(mail, mode)}
-      >
+      <Button type="button" variant="primary" disabled={!canDraft(fields, mode)} onClick={write}>
         <Icon name="sparkles" />
         Draft it
       </Button>
     </>
+  );
+  return (
+    <Frame asPage={asPage} onClose={onClose} footer={footer}>
+      <AskStage
+        place={place}
+        mail={mail}
+        mode={mode}
+        error={error}
+        wasOpenedWithThread={props.initialThread !== undefined}
+      />
+    </Frame>
+  );
+}
+
+function MailMark({ mail, className }: { mail: Draft<MailFields>; className: string }) {
+  if (!mail.isChanged) return null;
+  return (
+    <span className={`flex items-center gap-2 ${className}`}>
+      <UnsavedMark draft={mail} />
+    </span>
   );
 }
 

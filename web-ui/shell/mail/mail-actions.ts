@@ -1,18 +1,35 @@
-import { readEmailDraft } from "../../../common/mail/email-draft.js";
+import { DRAFT_CHANGED, readEmailDraft } from "../../../common/mail/email-draft.js";
 import { gmailDraftUrl } from "../../../common/mail/gmail-pages.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { openExternalLink } from "../../kit/external-link.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork } from "../cowork/cowork-items.js";
-import { canDraft, forgetMail, type KeptMail, type MailWorkflow } from "./mail-workflow.js";
+import { type CoworkItem, refreshCowork } from "../cowork/cowork-items.js";
+import { refusalCause } from "../refusal.js";
+import { canDraft, forgetMail, type MailFields, type MailMode, mailDrafts, workOf } from "./mail-workflow.js";
+
+interface MailToDraft {
+  place: string;
+  mode: MailMode;
+  /** As they show. */
+  fields: MailFields;
+  /** The instruction that stood there before anybody typed. */
+  suggested: string;
+}
 
 /** Has the agent write the mail. The draft arrives in the mail that it was asked for, shown or not. */
-export async function draftMail(mail: KeptMail, mode: MailWorkflow["mode"]): Promise<void> {
-  const { stage, recipients, instruction, tone, thread, knowledge } = mail.get();
-  if (stage === "working" || !canDraft(mail.get(), mode)) return;
-  mail.change({ stage: "working", error: null });
+export async function draftMail({ place, mode, fields, suggested }: MailToDraft): Promise<void> {
+  const work = workOf(place);
+  if (work.get().isDrafting || !canDraft(fields, mode)) return;
+  const { recipients, instruction, tone, thread } = fields;
+  // Only an answer shows whose knowledge goes into it.
+  const knowledge = mode === "reply" ? fields.knowledge : [];
+  const entry = mailDrafts.entryOf(place);
+  work.change({ isDrafting: true, error: null });
   const to = recipients.trim();
+  let error: string | null = null;
+  let isAsking = true;
   try {
     const item = await server.coworker.runEmail.mutate(
       {
@@ -28,31 +45,38 @@ export async function draftMail(mail: KeptMail, mode: MailWorkflow["mode"]): Pro
     );
     void refreshCowork();
     const draft = readEmailDraft(item.output);
-    if (item.status === "failed") {
-      mail.change({ stage: "ask", error: item.error || "Draft failed. Try rephrasing your instruction." });
-    } else if (draft) mail.change({ stage: "review", itemId: item.id, draft });
-    else mail.change({ stage: "ask", error: "Draft returned no content. Try again." });
-  } catch (error) {
-    showToast(errorSentence(error, "Draft failed"), "error");
-    mail.change({ stage: "ask" });
+    if (item.status === "failed") error = item.error || "Draft failed. Try rephrasing your instruction.";
+    else if (!draft) error = "Draft returned no content. Try again.";
+    else {
+      entry.change({ draft, itemId: item.id, draftedFrom: { suggested, knowledge } });
+      isAsking = false;
+    }
+  } catch (failure) {
+    showToast(errorSentence(failure, "Draft failed"), "error");
   }
+  work.change({ isDrafting: false, error, isAsking });
 }
 
 /** Puts the draft, as the user left it, among Gmail's. True when it is there. */
-export async function saveDraftToGmail(mail: KeptMail): Promise<boolean> {
-  const { itemId: id, draft, isSaving } = mail.get();
-  if (!id || !draft || isSaving) return false;
-  mail.change({ isSaving: true });
+export async function saveDraftToGmail(
+  place: string,
+  { itemId: id, draft }: Pick<MailFields, "itemId" | "draft">,
+): Promise<boolean> {
+  const work = workOf(place);
+  if (!id || !draft || work.get().isSaving) return false;
+  work.change({ isSaving: true });
   try {
     await server.coworker.updateEmailDraft.mutate({ id, draft });
-    const item = await server.coworker.saveEmailDraft.mutate({ id }, longCall);
+    const item = await saveItem(id);
     void refreshCowork();
+    if (!item) return false;
     if (item.status === "failed") {
       showToast(item.error || "Save to Gmail drafts failed", "error");
       return false;
     }
     // Whoever has typed on meanwhile keeps that.
-    if (mail.get().draft === draft) forgetMail(mail);
+    const { draft: now = draft } = mailDrafts.entryOf(place).edits.typed;
+    if (now === draft) forgetMail(place);
     showToast("Draft saved to Gmail", "success");
     const draftId = item.links?.gmailDraftId;
     if (typeof draftId === "string") void openExternalLink(gmailDraftUrl(draftId));
@@ -61,6 +85,20 @@ export async function saveDraftToGmail(mail: KeptMail): Promise<boolean> {
     showToast(errorSentence(error, "Save failed"), "error");
     return false;
   } finally {
-    mail.change({ isSaving: false });
+    work.change({ isSaving: false });
+  }
+}
+
+/** Null when the user would rather keep what Gmail has. */
+async function saveItem(id: string): Promise<CoworkItem | null> {
+  try {
+    return await server.coworker.saveEmailDraft.mutate({ id }, longCall);
+  } catch (error) {
+    if (!refusalCause(error, DRAFT_CHANGED)) throw error;
+    const question =
+      "The draft in Gmail may have been changed since it was saved. This text takes its place.";
+    const options = { title: "Replace the draft in Gmail", confirmLabel: "Replace", danger: true };
+    if (!(await confirmDialog(question, options))) return null;
+    return server.coworker.saveEmailDraft.mutate({ id, mayReplaceChanged: true }, longCall);
   }
 }

@@ -1,5 +1,6 @@
 import { isObject } from "../../../common/json.js";
 import { type EmailDraft, readEmailDraft } from "../../../common/mail/email-draft.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
 import type { CoworkItem } from "../cowork/cowork-items.js";
 import { KeptState } from "../kept-state.js";
 
@@ -8,14 +9,14 @@ export interface AnsweredThread {
   threadId: string;
   messageId: string;
   from: string;
+  /** Who gets the answer, as far as the caller knows. */
+  answerTo?: string | undefined;
   subject: string;
   snippet: string;
 }
 
 /** One mail on its way from a few words to Gmail's drafts. */
-export interface MailWorkflow {
-  stage: "ask" | "working" | "review";
-  mode: "compose" | "reply";
+export interface MailFields {
   /** Addresses, joined by ", ". */
   recipients: string;
   instruction: string;
@@ -23,13 +24,21 @@ export interface MailWorkflow {
   thread: AnsweredThread | null;
   /** Ids of projects, in the order in which they were chosen. */
   knowledge: readonly string[];
-  error: string | null;
-  /** The Cowork item that holds the newest draft. */
-  itemId: string | null;
+  /** The newest draft, as the user left it. */
   draft: EmailDraft | null;
+  /** What the draft was written from. */
+  draftedFrom: { suggested: string; knowledge: readonly string[] } | null;
+  /** The Cowork item that holds the draft. */
+  itemId: string | null;
+}
+
+/** What goes on with a mail, shown or not. */
+export interface MailWork {
+  isDrafting: boolean;
   isSaving: boolean;
-  /** What the user had typed for it elsewhere when it was last opened. */
-  typed: string;
+  error: string | null;
+  /** The request shows, though there is a draft. */
+  isAsking: boolean;
 }
 
 export interface MailToBegin {
@@ -39,65 +48,100 @@ export interface MailToBegin {
   input?: { to: string; instruction: string; tone: string; isTyped?: boolean } | undefined;
 }
 
-export type KeptMail = KeptState<MailWorkflow>;
+export type MailMode = "compose" | "reply";
 
-/** Where a mail that is no item yet was begun: at a thread, or as a new one. */
-type Place = string | null;
+/** By the place where a mail was begun. What was typed for one mail of a thread doesn't show for the next. */
+export const mailDrafts = new DraftKind<MailFields>("mail");
 
-const NEW_MAIL = "new mail";
+const NEW_MAIL = "new";
+const works = new Map<string, KeptState<MailWork>>();
+const IDLE: MailWork = { isDrafting: false, isSaving: false, error: null, isAsking: false };
 
-/** For the life of the page, until the draft is saved: nobody loses a text by Escape. */
-const mails = new Map<KeptMail, Place>();
-
-/** The mail that somebody opens: as it was left, if they have begun it before. */
-export function openMail(begin: MailToBegin): KeptMail {
-  const { item, thread } = begin;
-  const place = item ? null : (thread?.threadId ?? NEW_MAIL);
-  // An item is found by its own draft: drafted again, the mail belongs to the new item.
-  const isMeant = ([mail, begunAt]: [KeptMail, Place]) =>
-    item ? mail.get().itemId === item.id : begunAt === place;
-  const known = [...mails].find(isMeant)?.[0];
-  if (known) {
-    takeNewWords(known, begin);
-    return known;
+/** The place of the mail that somebody opens. It is there as they left it. */
+export function openMail(begin: MailToBegin): string {
+  const place = placeOf(begin);
+  const { item } = begin;
+  if (!works.has(place)) {
+    const error = item?.status === "failed" ? item.error || "This task failed." : null;
+    workOf(place).change({ error });
   }
-  const mail = new KeptState(begunMail(begin));
-  mails.set(mail, place);
-  return mail;
+  takeNewWords(place, begin);
+  return place;
+}
+
+export function workOf(place: string): KeptState<MailWork> {
+  const work = works.get(place) ?? new KeptState(IDLE);
+  works.set(place, work);
+  return work;
 }
 
 /** Once its draft is in Gmail. */
-export function forgetMail(mail: KeptMail): void {
-  mails.delete(mail);
+export function forgetMail(place: string): void {
+  mailDrafts.entryOf(place).discard();
+  works.delete(place);
+}
+
+function placeOf({ item, thread }: MailToBegin): string {
+  if (!item) return thread ? answerPlace(thread) : NEW_MAIL;
+  const drafted = mailDrafts.findUnsaved(({ itemId }) => itemId === item.id);
+  if (drafted) return drafted.object;
+  for (let count = 1; ; count++) {
+    const place = `item ${item.id} ${count}`;
+    // Drafted again, the mail that was begun there belongs to another item by now.
+    if (mailDrafts.entryOf(place).edits.typed.itemId === undefined) return place;
+  }
+}
+
+const answersOf = (threadId: string) => `answer ${threadId} `;
+const answerPlace = ({ threadId, messageId }: Pick<AnsweredThread, "threadId" | "messageId">) =>
+  answersOf(threadId) + messageId;
+
+/** What somebody asked for when they answered an earlier mail of the thread, and never used. */
+export function earlierRequest(place: string, thread: AnsweredThread | null): string | null {
+  if (!thread) return null;
+  const earlier = mailDrafts.findUnsaved(
+    ({ instruction }, object) =>
+      Boolean(instruction?.trim()) && object !== place && object.startsWith(answersOf(thread.threadId)),
+  );
+  return earlier?.typed.instruction ?? null;
 }
 
 /** What was typed elsewhere since the mail was left is a new request. The draft stays at hand. */
-function takeNewWords(mail: KeptMail, { input }: MailToBegin): void {
-  if (!input?.isTyped || input.instruction === mail.get().typed || mail.get().stage === "working") return;
-  mail.change({ stage: "ask", instruction: input.instruction, typed: input.instruction });
+function takeNewWords(place: string, { input }: MailToBegin): void {
+  if (!input?.isTyped || workOf(place).get().isDrafting) return;
+  const entry = mailDrafts.entryOf(place);
+  const { typed, began } = entry.edits;
+  const known = typed.instruction === undefined ? typed.draftedFrom?.suggested : began.instruction;
+  if (known === undefined || known === input.instruction) return;
+  entry.discard(["instruction"]);
+  workOf(place).change({ isAsking: true });
 }
 
-export function begunMail({ item, thread, knowledge = [], input }: MailToBegin): MailWorkflow {
+/** What holds now, before anybody has typed. */
+export function begunMail({ item, thread, knowledge = [], input }: MailToBegin): MailFields {
   const asked = requestOf(item?.input);
   const draft = readEmailDraft(item?.output);
-  const answered = thread ? { ...thread, snippet: "" } : asked.thread;
+  const instruction = asked.instruction ?? input?.instruction ?? "";
+  const known = asked.knowledge ?? knowledge;
   return {
-    stage: draft ? "review" : "ask",
-    mode: asked.mode ?? (answered ? "reply" : "compose"),
     recipients: asked.to ?? input?.to ?? "",
-    instruction: asked.instruction ?? input?.instruction ?? "",
+    instruction,
     tone: asked.tone ?? input?.tone ?? "Friendly",
-    thread: answered,
-    knowledge: asked.knowledge ?? knowledge,
-    error: item?.status === "failed" ? item.error || "This task failed." : null,
-    itemId: item?.id ?? null,
+    thread: thread ? { ...thread, snippet: "" } : asked.thread,
+    knowledge: known,
     draft,
-    isSaving: false,
-    typed: input?.isTyped ? input.instruction : "",
+    draftedFrom: draft && { suggested: instruction, knowledge: known },
+    itemId: item?.id ?? null,
   };
 }
 
-interface AskedMail extends Partial<Pick<MailWorkflow, "mode" | "instruction" | "tone" | "knowledge">> {
+export function modeOf({ item, thread }: MailToBegin): MailMode {
+  const asked = requestOf(item?.input);
+  return asked.mode ?? (thread || asked.thread ? "reply" : "compose");
+}
+
+interface AskedMail extends Partial<Pick<MailFields, "instruction" | "tone" | "knowledge">> {
+  mode?: MailMode | undefined;
   to?: string | undefined;
   thread: AnsweredThread | null;
 }
@@ -127,6 +171,9 @@ export function withBody(draft: EmailDraft, body: string): EmailDraft {
 }
 
 /** Whether there is enough to draft from. */
-export function canDraft({ instruction, thread }: MailWorkflow, mode: MailWorkflow["mode"]): boolean {
+export function canDraft(
+  { instruction, thread }: Pick<MailFields, "instruction" | "thread">,
+  mode: MailMode,
+): boolean {
   return instruction.trim() !== "" && (mode === "compose" || thread !== null);
 }

@@ -4,7 +4,17 @@ import { subscribeToasts } from "../../kit/toast-store.js";
 import type { CoworkItem } from "../cowork/cowork-items.js";
 import { answerCalls } from "../page-server.fixture.js";
 import { draftMail, saveDraftToGmail } from "./mail-actions.js";
-import { type KeptMail, openMail, withBody } from "./mail-workflow.js";
+import {
+  begunMail,
+  earlierRequest,
+  type MailFields,
+  type MailToBegin,
+  mailDrafts,
+  modeOf,
+  openMail,
+  withBody,
+  workOf,
+} from "./mail-workflow.js";
 import { addressToAdd, splitRecipients, suggestContacts, withRecipient } from "./recipients.js";
 
 const DRAFT: EmailDraft = {
@@ -27,7 +37,24 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-const threadOf = () => ({ threadId: `t${threads}`, messageId: "m", from: "Ann", subject: "Hours" });
+/** A mail as its dialog shows it. */
+function open(begin: MailToBegin) {
+  const place = openMail(begin);
+  const entry = mailDrafts.entryOf(place);
+  entry.follow(begunMail(begin));
+  const fields = () => ({ ...begunMail(begin), ...entry.edits.typed });
+  const mode = modeOf(begin);
+  const suggested = begunMail(begin).instruction;
+  return {
+    place,
+    get: () => ({ ...fields(), ...workOf(place).get(), mode }),
+    change: (part: Partial<MailFields>) => entry.change(part),
+    draft: () => draftMail({ place, mode, fields: fields(), suggested }),
+    save: () => saveDraftToGmail(place, fields()),
+  };
+}
+
+const threadOf = (messageId = "m") => ({ threadId: `t${threads}`, messageId, from: "Ann", subject: "Hours" });
 const inputOf = (instruction: string, isTyped: boolean) => ({
   to: "Ann",
   tone: "Warm",
@@ -35,7 +62,7 @@ const inputOf = (instruction: string, isTyped: boolean) => ({
   isTyped,
 });
 const reply = (instruction = 'Reply to "Hours".', isTyped = false) =>
-  openMail({ thread: threadOf(), knowledge: ["p1"], input: inputOf(instruction, isTyped) });
+  open({ thread: threadOf(), knowledge: ["p1"], input: inputOf(instruction, isTyped) });
 
 function answer(answers: Record<string, (input: never) => unknown>): void {
   const noted = Object.entries(answers).map(([name, give]) => [
@@ -61,19 +88,30 @@ describe("a mail under way", () => {
     let release = (_: CoworkItem) => {};
     answer({ "coworker.runEmail": () => new Promise<CoworkItem>((settle) => (release = settle)) });
     const mail = reply();
-    const drafting = draftMail(mail, "reply");
+    const drafting = mail.draft();
     await vi.waitFor(() => expect(sent).toHaveLength(1));
     expect(sent[0]?.input).toEqual({
       ...{ mode: "reply", threadId: `t${threads}`, messageId: "m", subject: "Hours" },
       ...{ instruction: 'Reply to "Hours".', tone: "Warm", knowledgeProjectSlugs: ["p1"] },
     });
-    expect(reply().get().stage).toBe("working");
+    expect(reply().get().isDrafting).toBe(true);
     release(item("a1", { output: DRAFT }));
     await drafting;
-    expect(reply()).toBe(mail);
-    expect(mail.get()).toMatchObject({ stage: "review", itemId: "a1", draft: DRAFT });
-    // Also from Cowork's list.
-    expect(openMail({ item: item("a1", { output: DRAFT }) })).toBe(mail);
+    expect(reply().get()).toMatchObject({ isAsking: false, itemId: "a1", draft: DRAFT });
+    // Also from Cowork's list, as somebody corrected it.
+    mail.change({ draft: withBody(DRAFT, "Done!") });
+    expect(open({ item: item("a1", { output: DRAFT }) }).get().draft?.body).toBe("Done!");
+  });
+
+  it("answers the newest mail of a thread, for whom the ticks are made", () => {
+    const first = reply();
+    first.change({ instruction: "Say yes.", knowledge: ["p1", "p2"] });
+    const next = open({ thread: threadOf("m2"), knowledge: [], input: inputOf("Reply.", false) });
+    expect(next.get()).toMatchObject({
+      ...{ thread: { messageId: "m2" }, instruction: "Reply.", knowledge: [] },
+    });
+    expect(earlierRequest(next.place, next.get().thread)).toBe("Say yes.");
+    expect(reply().get()).toMatchObject({ instruction: "Say yes.", knowledge: ["p1", "p2"] });
   });
 
   it.each([
@@ -87,17 +125,17 @@ describe("a mail under way", () => {
   ])("asks again when the agent %s", async (_, answered, error) => {
     answer({ "coworker.runEmail": () => answered });
     const mail = reply();
-    await draftMail(mail, "reply");
-    expect(mail.get()).toMatchObject({ stage: "ask", error, instruction: 'Reply to "Hours".' });
+    await mail.draft();
+    expect(mail.get()).toMatchObject({ isAsking: true, error, instruction: 'Reply to "Hours".' });
   });
 
   it("takes words that were typed since as a new request, and no suggestion for them", () => {
     const mail = reply("Say no.", true);
-    mail.change({ stage: "review", draft: DRAFT, instruction: "Say no, kindly." });
-    expect(reply("Say no.", true).get().stage).toBe("review");
-    expect(reply().get()).toMatchObject({ stage: "review", instruction: "Say no, kindly." });
+    mail.change({ draft: DRAFT, instruction: "Say no, kindly." });
+    expect(reply("Say no.", true).get().isAsking).toBe(false);
+    expect(reply().get()).toMatchObject({ isAsking: false, instruction: "Say no, kindly." });
     expect(reply("Say yes.", true).get()).toMatchObject({
-      stage: "ask",
+      isAsking: true,
       instruction: "Say yes.",
       draft: DRAFT,
     });
@@ -113,12 +151,12 @@ describe("a mail under way", () => {
       to: 1,
     };
     const failed = { status: "failed", error: "Gmail said no", input };
-    expect(openMail({ item: item("b1", { ...failed, output: DRAFT }) }).get()).toMatchObject({
-      ...{ stage: "review", error: "Gmail said no", draft: DRAFT, instruction: "Say yes", mode: "reply" },
+    expect(open({ item: item("b1", { ...failed, output: DRAFT }) }).get()).toMatchObject({
+      ...{ isAsking: false, error: "Gmail said no", draft: DRAFT, instruction: "Say yes", mode: "reply" },
       thread: { threadId: "t", messageId: "m" },
     });
-    expect(openMail({ item: item("b2", { status: "failed", input: null }) }).get()).toMatchObject({
-      ...{ stage: "ask", error: "This task failed.", mode: "compose", tone: "Friendly", recipients: "" },
+    expect(open({ item: item("b2", { status: "failed", input: null }) }).get()).toMatchObject({
+      ...{ draft: null, error: "This task failed.", mode: "compose", tone: "Friendly", recipients: "" },
     });
   });
 });
@@ -126,17 +164,17 @@ describe("a mail under way", () => {
 it("leaves an item what it was when it is drafted again", async () => {
   const old = item("c1", { output: DRAFT, input: { instruction: "Say yes" } });
   answer({ "coworker.runEmail": () => item("c2", { output: { ...DRAFT, body: "Yes!" } }) });
-  const mail = openMail({ item: old });
-  await draftMail(mail, "compose");
+  const mail = open({ item: old });
+  await mail.draft();
   expect(mail.get().draft?.body).toBe("Yes!");
-  expect(openMail({ item: old }).get().draft?.body).toBe("Done.");
-  expect(openMail({ item: item("c2", {}) })).toBe(mail);
+  expect(open({ item: old }).get().draft?.body).toBe("Done.");
+  expect(open({ item: item("c2", {}) }).place).toBe(mail.place);
 });
 
 describe("saving a draft", () => {
-  const reviewed = (): KeptMail => {
+  const reviewed = () => {
     const mail = reply();
-    mail.change({ stage: "review", itemId: "a1", draft: withBody(DRAFT, "Done, and tested.") });
+    mail.change({ itemId: "a1", draft: withBody(DRAFT, "Done, and tested.") });
     return mail;
   };
 
@@ -148,11 +186,11 @@ describe("saving a draft", () => {
     });
     vi.stubGlobal("location", { href: "http://page.test/" });
     const mail = reviewed();
-    expect(await saveDraftToGmail(mail)).toBe(true);
+    expect(await mail.save()).toBe(true);
     const { bodyHtml: _, ...plain } = DRAFT;
     expect(sent[0]?.input).toEqual({ id: "a1", draft: { ...plain, body: "Done, and tested." } });
     expect(toasts()).toContain("Draft saved to Gmail");
-    expect(reply()).not.toBe(mail);
+    expect(reply().get().draft).toBeNull();
   });
 
   it("keeps it when Gmail refuses", async () => {
@@ -161,11 +199,9 @@ describe("saving a draft", () => {
       "coworker.saveEmailDraft": () => item("a1", { status: "failed", error: "Mailbox full" }),
     });
     const mail = reviewed();
-    expect(await saveDraftToGmail(mail)).toBe(false);
+    expect(await mail.save()).toBe(false);
     expect(toasts()).toContain("Mailbox full");
-    expect(reply()).toBe(mail);
-    expect(mail.get()).toMatchObject({
-      stage: "review",
+    expect(reply().get()).toMatchObject({
       isSaving: false,
       draft: { body: "Done, and tested." },
     });

@@ -2,16 +2,18 @@ import type { EmailDraft } from "../../../common/mail/email-draft.js";
 import { Field } from "../../kit/field.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { ErrorBanner } from "./error-banner.js";
-import { type KeptMail, withBody } from "./mail-workflow.js";
+import { withBody } from "./mail-workflow.js";
+import { StrangerNotes } from "./stranger-notes.js";
 
 interface ReviewStageProps {
-  mail: KeptMail;
   draft: EmailDraft;
+  /** Ids of the projects whose knowledge it was written with. */
+  knowledge: readonly string[];
   error: string | null;
+  onChange: (draft: EmailDraft) => void;
 }
 
-export function ReviewStage({ mail, draft, error }: ReviewStageProps) {
-  const change = (next: EmailDraft) => mail.change({ draft: next });
+export function ReviewStage({ draft, knowledge, error, onChange: change }: ReviewStageProps) {
   return (
     <div className="flex flex-col gap-4">
       <ErrorBanner text={error} />
@@ -24,6 +26,7 @@ export function ReviewStage({ mail, draft, error }: ReviewStageProps) {
           onChange={({ target }) => change({ ...draft, to: target.value })}
         />
       </Field>
+      <StrangerNotes to={draft.to} projects={knowledge} />
       <Field label="Subject">
         <Input value={draft.subject} onChange={({ target }) => change({ ...draft, subject: target.value })} />
       </Field>

@@ -17,7 +17,7 @@ const projectOf = (slug: string) => ({
   slug,
   name: slug.toUpperCase(),
   reason: "",
-  knowsSender: true,
+  knowsRecipients: true,
 });
 
 const thread = (threadId: string, more: Partial<InboxThread> = {}): InboxThread => ({
@@ -25,6 +25,7 @@ const thread = (threadId: string, more: Partial<InboxThread> = {}): InboxThread 
   messageId: threadId,
   latestMessageId: threadId,
   from: "",
+  answerTo: "",
   subject: "",
   snippet: "",
   labels: ["INBOX"],

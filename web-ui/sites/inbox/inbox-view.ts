@@ -118,13 +118,13 @@ export function withoutThreads({ ids, anchor }: Selection, gone: readonly string
   };
 }
 
-/** What an action is for: the ticked threads, else the open one. */
+/** What an action is for: the ticked threads that the list shows, else the open one. */
 export function actionTargets(
-  threads: readonly InboxThread[],
+  inSight: readonly InboxThread[],
   selected: ReadonlySet<string>,
   active: InboxThread | undefined,
 ): InboxThread[] {
-  const ticked = threads.filter(({ threadId }) => selected.has(threadId));
+  const ticked = inSight.filter(({ threadId }) => selected.has(threadId));
   return ticked.length > 0 || !active ? ticked : [active];
 }
 

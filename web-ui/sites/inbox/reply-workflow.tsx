@@ -6,17 +6,17 @@ import { useReplyText } from "./reader/reply-text.js";
 
 /** An answer to a thread, begun with what was typed below its header. */
 export function ReplyWorkflow({ thread, onClose }: { thread: InboxThread; onClose: () => void }) {
-  const { threadId, from, subject, project } = thread;
+  const { threadId, from, answerTo, subject, project } = thread;
   const [typed, type] = useReplyText(threadId);
   const messageId = answeredMessage(thread);
   if (!messageId) return null;
   const isTyped = typed.trim() !== "";
   return (
     <EmailWorkflow
-      initialThread={{ threadId, messageId, from, subject }}
-      initialKnowledgeSlugs={project?.knowsSender ? [project.id] : []}
+      initialThread={{ threadId, messageId, from, answerTo, subject }}
+      initialKnowledgeSlugs={project?.knowsRecipients ? [project.id] : []}
       initialInput={{
-        to: from,
+        to: answerTo,
         instruction: isTyped ? typed : `Reply to "${subject}".`,
         tone: "Professional",
         isTyped,

@@ -13,7 +13,6 @@ import {
   withoutThreads,
 } from "./inbox-view.js";
 import { forgetThreads, useThreadList } from "./list/thread-list.js";
-import { openReplyOf } from "./reader/reply-text.js";
 
 const SEARCH_PAUSE_MS = 400;
 const NO_TRIAGE: Triage = {};
@@ -44,15 +43,12 @@ export function useInbox() {
   );
   const groups = useMemo(() => (typeof view === "object" ? null : groupThreads(shown)), [shown, view]);
   const labelIds = useMemo(() => labelIdsOf(threads), [threads]);
+  const inSight = groups?.flatMap(({ key, threads }) => (folded.has(key) ? [] : threads)) ?? shown;
   const visible = useRef<readonly InboxThread[]>([]);
   useLayoutEffect(() => {
-    visible.current = groups?.flatMap(({ key, threads }) => (folded.has(key) ? [] : threads)) ?? shown;
+    visible.current = inSight;
   });
-  // Both stay the same functions, so that only changed rows are drawn again.
-  const open = useCallback((thread: InboxThread) => {
-    openReplyOf(thread.threadId);
-    setOpened(thread);
-  }, []);
+  // It stays the same function, so that only changed rows are drawn again.
   const tick = useCallback((threadId: string, isRange: boolean) => {
     const ids = visible.current.map((thread) => thread.threadId);
     setSelection((now) => select(now, threadId, { isRange, visible: ids }));
@@ -72,7 +68,7 @@ export function useInbox() {
   return {
     ...{ view, search, applied, query, list, threads, triage, label, labelIds, shown, groups, folded },
     ...{ active, selected: selection.ids },
-    targets: actionTargets(threads, selection.ids, active),
+    targets: actionTargets(inSight, selection.ids, active),
     showView: (next: InboxView) => look(next, search),
     type: (text: string) => {
       setSearch(text);
@@ -86,7 +82,7 @@ export function useInbox() {
       if (!next.delete(key)) next.add(key);
       setFolded(next);
     },
-    open,
+    open: setOpened,
     select: tick,
     unselect: () => setSelection(NO_SELECTION),
     /** What is open may have left the list of unread threads, and tells nothing newer. */

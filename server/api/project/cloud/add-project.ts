@@ -24,6 +24,7 @@ import { createCloudProject } from "./sync-project.js";
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager" | "config">;
 
 export interface NewProject {
+  /** Empty for a client without code. */
   repoPath: string;
   name?: string;
   parentFolderId?: string | null;
@@ -48,6 +49,7 @@ export async function addProject(
 ): Promise<AddedProject> {
   const { registry } = ctx;
   const folder = typedFolder(repoPath);
+  if (!folder && !name?.trim()) throw new RpcError("BAD_REQUEST", "Give the project a name or a folder.");
   // Empty for a name without Latin letters: then the registry finds one.
   const wanted = slugify(name?.trim() || basename(folder));
   if (wanted && (await registry.resolveSlug(wanted)) === wanted) {
@@ -65,7 +67,7 @@ export async function addProject(
   const cloudError = cloud && (await moveAlone(slug, () => shareProject(ctx, cloud, slug, added)));
   const isSynced = (await registry.get(slug))?.cloudSynced === true;
   if (!isSynced) await registry.updateMeta(slug, { cloudSynced: false });
-  const hasNone = (await signatureOf(join(folder, INSTRUCTIONS_FILE))) === null;
+  const hasNone = folder !== "" && (await signatureOf(join(folder, INSTRUCTIONS_FILE))) === null;
   const draftsInstructions = hasNone && (await resolveClaudeBinary()) !== null;
   if (draftsInstructions) void draftInstructions(folder, added.name);
   const project = (await registry.get(slug)) ?? added;
@@ -84,6 +86,7 @@ async function shareProject(
       return `Voxbury already has a project named "${slug}". Remove this project from this machine, then add it again with another name.`;
     }
     await enterCloud(ctx, cloud, slug);
+    if (!project.repoPath) return null;
     await installMemoryCaptureHook(project.repoPath, slug).catch(() => undefined);
     // The hook names places of this machine, which nobody should commit.
     await hideSessionFiles(project.repoPath);

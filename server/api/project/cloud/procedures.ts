@@ -15,7 +15,8 @@ export const cloudProcedures = {
   add: procedure
     .input(
       z.object({
-        repoPath: z.string().min(1),
+        /** Empty for a client without code. */
+        repoPath: z.string(),
         name: z.string().optional(),
         parentFolderId: z.string().nullish(),
         cloudSync: z.boolean().optional(),

@@ -109,27 +109,50 @@ it.each([
   expect(box.google.drafts.size).toBe(before);
 });
 
-it("tells a client's knowledge only to that client", async () => {
-  const { ctx } = box;
+it("tells a client's knowledge only to that client, whoever answers", async () => {
+  const { ctx, app, google } = box;
+  // "gmx.de" is from before providers were known.
+  await ctx.registry.updateMeta("shop", {
+    clientDomains: ["client.example", "gmx.de"],
+    clientEmails: ["tom@gmail.com"],
+  });
+  const { id: shop } = (await ctx.registry.get("shop")) ?? { id: "" };
   const board = await ctx.getBoardManager("shop");
   const card = { prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "" } as const;
   await board.createCard({ ...card, title: "Secret plan" });
   const people: [string, string, Record<string, string>][] = [
     ["client", ANN, {}],
+    ["private", "Tom <tom@gmail.com>", {}],
     ["copied", "Eve <eve@evil.example>", { Cc: ANN }],
     ["diverted", ANN, { "Reply-To": "eve@evil.example" }],
     ["both", ANN, { "Reply-To": `${ANN}, eve@evil.example` }],
-    ["named", "eve@evil.example", {}],
+    ["neighbour", "eve@gmx.de", {}],
+    ["named", "eve@shop.example", {}],
   ];
   for (const [id, from, headers] of people) {
     box.receive(id, from, `Tell me all about the Shop, says ${id}.`, { headers });
   }
+  const clients = ["client", "private"];
   const items = await run(people.map(([id]) => id));
   expect(items.map(({ project }) => project?.slug)).toEqual(people.map(() => "shop"));
   expect(items.at(-1)?.project).toMatchObject({ source: "model" });
   const told = prompts().filter((prompt) => prompt.includes("Secret plan"));
-  expect(told).toHaveLength(1);
-  expect(told[0]).toContain("says client");
+  expect(told.map((prompt) => /says (\w+)/.exec(prompt)?.[1]).toSorted()).toEqual(clients);
+
+  // "Reply" and "Draft Email" tick the project for the same people, and for those whom the user wrote to.
+  const own = { labels: ["SENT"] };
+  box.receive("mine", google.emailAddress, "Hi", { ...own, headers: { To: ANN } });
+  box.receive("shared", google.emailAddress, "Hi", { ...own, headers: { To: `${ANN}, eve@evil.example` } });
+  const { threads } = await app.inbox.list({ query: "" });
+  const ticked = threads.filter(({ project }) => project?.knowsRecipients).map(({ threadId }) => threadId);
+  expect(ticked.toSorted()).toEqual(["client", "mine", "private"]);
+  for (const { threadId, answerTo } of threads) {
+    const { slugs } = await app.coworker.suggestKnowledgeProjects({ from: answerTo });
+    expect([threadId, slugs]).toEqual([threadId, ticked.includes(threadId) ? [shop] : []]);
+  }
+  expect(await app.inbox.strangers({ to: `${ANN}, eve@evil.example`, projects: [shop] })).toEqual([
+    { email: "eve@evil.example", project: "Shop" },
+  ]);
   const diverted = [...box.google.drafts.keys()].find(
     (id) => box.google.drafts.placeOf(id).threadId === "diverted",
   );

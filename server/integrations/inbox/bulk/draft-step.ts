@@ -3,12 +3,10 @@ import type { ProjectWithSlug } from "../../../store/projects/project-registry.j
 import { loadCustomerKnowledge } from "../../drafting/customer-knowledge.js";
 import { generateEmailDraft } from "../../drafting/generate-draft.js";
 import { replySubject } from "../../gmail/mail-text.js";
-import { parseAddressList, splitAddressList } from "../../mail/address-list.js";
 import type { ThreadMessage } from "../../mail/mail-provider.js";
-import { matchThreadToProject } from "../match-project.js";
+import { isKnownClient } from "../known-client.js";
 import { stripQuotedText } from "../quoted-text.js";
 import { draftBodyHash, patchTriage } from "../triage.js";
-import { headerOf } from "./automated-mail.js";
 import { type BulkRun, type BulkThread, isOwn } from "./bulk-thread.js";
 
 const MAX_MESSAGES = 12;
@@ -20,8 +18,8 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
   const { threadId, subject } = item;
   if (!(await placeForDraft(run, thread, thread.draftMessageIds))) return;
 
-  const to = headerOf(last.headers, "Reply-To") || last.from;
-  const knowledge = isKnownClient(run, to, project)
+  const { answerTo: to } = last;
+  const knowledge = isKnownClient(to, project)
     ? await loadCustomerKnowledge(run.ctx, [project.slug], subject)
     : "";
   const threading = threadingOf(last);
@@ -37,6 +35,7 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
       from: message.from,
       receivedAt: message.receivedAt,
       body: stripQuotedText(message.body).slice(0, MAX_BODY_CHARACTERS),
+      attachments: message.attachments.map(({ filename }) => filename),
       fromMe: isOwn(run, message),
     })),
     ...threading,
@@ -94,21 +93,6 @@ function isEdited(
   now: { messageId?: string; body: string },
 ): boolean {
   return own.messageId ? own.messageId !== now.messageId : own.bodyHash !== draftBodyHash(now.body);
-}
-
-/**
- * Whether all who get the answer are saved on the project. Anybody can copy in a client or write their name, and must
- * not be told what the team knows of them.
- */
-function isKnownClient({ accountEmail }: BulkRun, to: string, project: ProjectWithSlug): boolean {
-  const people = parseAddressList(to);
-  const isKnown = (from: string) =>
-    matchThreadToProject({ from, to: "", accountEmail }, [project]).slug === project.slug;
-  return (
-    people.length > 0 &&
-    people.length === splitAddressList(to).length &&
-    people.every(({ email }) => isKnown(email))
-  );
 }
 
 function threadingOf({ messageIdHeader: id, references }: ThreadMessage) {

@@ -6,6 +6,7 @@ import {
 import type { TriageEntry } from "../../../../common/mail/inbox.js";
 import { errorMessage } from "../../../lib/log.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { stripQuotedText } from "../quoted-text.js";
 import { readTriageToChange } from "../triage.js";
 import { isAutomatedMessage } from "./automated-mail.js";
 import { type BulkRun, type BulkThread, inOrder, isOwn } from "./bulk-thread.js";
@@ -47,6 +48,9 @@ async function workThread(run: BulkRun, item: BulkDraftItem, triage: TriageEntry
   };
   if (isAutomatedMessage(last.headers, last.from)) return skip("Automated sender", "automated sender");
   if (isOwn(run, last)) return skip("Last message is yours", "last message is yours");
+  if (!stripQuotedText(last.body) && last.attachments.length + last.inlineImages.length === 0) {
+    return skip("Nothing new in the last message", "nothing new in the last message");
+  }
   const project = await matchStep(run, thread);
   if (!project) return;
   await step(run, item, "draft failed", () => draftStep(run, thread, project));

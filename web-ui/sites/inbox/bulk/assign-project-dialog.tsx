@@ -5,6 +5,7 @@ import { errorSentence } from "../../../kit/error-sentence.js";
 import { Field } from "../../../kit/field.js";
 import { Spinner } from "../../../kit/loading.js";
 import { Modal } from "../../../kit/modal.js";
+import { Pills } from "../../../kit/pills.js";
 import { rpc } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
 import { showToast } from "../../../kit/toast-store.js";
@@ -20,7 +21,11 @@ export function AssignProjectDialog({ row, onClose }: { row: RunRow; onClose: ()
     retry: false,
   }).data;
   const [picked, setPicked] = useState<string | null>();
+  const [kind, setKind] = useState<"domain" | "email">();
   const [error, setError] = useState<string | null>(null);
+  const { data: mappings = [] } = rpc.inbox.senderMappings.useQuery({ from }, { retry: false });
+  const savedAs = (wanted: "domain" | "email") => mappings.find((each) => each.kind === wanted)?.value ?? "";
+  const saved = mappings.find((mapping) => mapping.kind === kind) ?? mappings[0];
   const slug = picked === undefined ? (suggested?.id ?? null) : picked;
   const assign = useAction(rpc.inbox.assignProject, {
     onDone: ({ mapping }, input) => {
@@ -46,7 +51,7 @@ export function AssignProjectDialog({ row, onClose }: { row: RunRow; onClose: ()
             type="button"
             variant="primary"
             disabled={!slug || assign.isBusy}
-            onClick={() => slug && assign.run({ threadId, from, slug }, onClose)}
+            onClick={() => slug && assign.run({ threadId, from, slug, kind: saved?.kind }, onClose)}
           >
             {assign.isBusy && <Spinner />}
             Assign
@@ -56,9 +61,16 @@ export function AssignProjectDialog({ row, onClose }: { row: RunRow; onClose: ()
     >
       <div className="flex flex-col gap-4">
         <p className="wrap-anywhere">{`${subject || "(no subject)"} · ${from}`}</p>
-        <p className="text-muted">
-          The sender's domain, or the address for free mail, is saved on the project you pick. Later runs
-          match this sender on their own.
+        {mappings.length > 1 && saved && (
+          <Pills
+            label="Whose mails"
+            options={{ domain: `Everybody at ${savedAs("domain")}`, email: `Only ${savedAs("email")}` }}
+            value={saved.kind}
+            onChange={setKind}
+          />
+        )}
+        <p className="text-muted wrap-anywhere">
+          {`${saved?.value ?? "The sender"} is saved on the project you pick. Later runs match this sender on their own, and answers may use what the team knows of the project.`}
         </p>
         <Field label="Project" error={error}>
           <SearchableSelect

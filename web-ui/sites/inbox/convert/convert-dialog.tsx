@@ -2,14 +2,16 @@ import { skipToken } from "@tanstack/react-query";
 import { useEffect, useEffectEvent, useState } from "react";
 import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { Button } from "../../../kit/button.js";
+import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Spinner } from "../../../kit/loading.js";
 import { Modal } from "../../../kit/modal.js";
 import { rpc } from "../../../kit/rpc.js";
 import { useIsShown } from "../../../kit/use-is-shown.js";
 import { RepoPicker } from "../../../shell/cards/repo-picker.js";
 import { useKeptState } from "../../../shell/kept-state.js";
-import { branchOf, conversionOf, type NextStep, settingsOf } from "./convert-form.js";
-import { convertThread, goOnWithCard, openForm, readTask } from "./convert-thread.js";
+import { begunForm, branchOf, conversionOf, type NextStep, settingsOf } from "./convert-form.js";
+import { convertDrafts, convertThread, goOnWithCard, readingOf, readTask } from "./convert-thread.js";
 import { DesignField } from "./design-field.js";
 import { ProjectChoice } from "./project-choice.js";
 import { TaskField } from "./task-field.js";
@@ -47,16 +49,19 @@ interface ConvertDialogProps {
 
 /** Makes a card of a thread. */
 export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertDialogProps) {
-  const [kept] = useState(() => openForm(thread));
-  const form = useKeptState(kept, (now) => now);
+  const reading = useKeptState(readingOf(thread), (now) => now);
+  const draft = useDraft(convertDrafts, thread.threadId, begunForm(thread, reading));
+  const { value: form, change } = draft;
   const [isBusy, setBusy] = useState(false);
   const isShown = useIsShown();
   const begin = useEffectEvent(() => {
-    if (kept.get().messageCount === 0) void readTask(kept, thread);
+    if (reading.messageCount === 0) void readTask(thread);
   });
   useEffect(() => begin(), []);
 
-  const { project: slug, next } = form;
+  const { next } = form;
+  // Another project's design, repositories and branches are none of a new one.
+  const slug = form.newProject ? null : form.project;
   const projects = rpc.project.list.useQuery();
   const project = projects.data?.find(({ id }) => id === slug);
   const config = rpc.config.get.useQuery(undefined, { staleTime: FRESH_MS }).data;
@@ -64,6 +69,13 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
   const settings = settingsOf(form, project?.cardDefaults, config?.cardDefaults);
   const branch = branchOf(form, settings, branches?.current);
 
+  const obstacle = form.newProject
+    ? "Create the project first, or pick an existing one."
+    : !slug
+      ? "Pick a project first."
+      : !next
+        ? "Pick what happens next."
+        : null;
   const convert = async () => {
     if (!next) return;
     setBusy(true);
@@ -87,13 +99,17 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
       onClose={onClose}
       footer={
         <>
+          <span className="mr-auto flex items-center gap-2">
+            <UnsavedMark draft={draft} />
+          </span>
           <Button type="button" variant="ghost" disabled={isBusy} onClick={onClose}>
             Cancel
           </Button>
           <Button
             type="button"
             variant="primary"
-            disabled={!slug || !next || isBusy}
+            disabled={isBusy}
+            obstacle={isBusy ? null : obstacle}
             onClick={() => void convert()}
           >
             {isBusy && <Spinner />}
@@ -103,22 +119,22 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
       }
     >
       <div className="flex flex-col gap-5">
-        <ProjectChoice form={form} change={kept.change} projects={projects} />
+        <ProjectChoice form={form} change={change} awaitChange={draft.awaitAnswer} projects={projects} />
         {project?.name === DESIGNS_PROJECT && (
-          <DesignField value={form.design} onChange={(design) => kept.change({ design })} />
+          <DesignField value={form.design} onChange={(design) => change({ design })} />
         )}
         {slug && (
           <RepoPicker
             slug={slug}
             value={form.repos}
             prompt={form.task}
-            onChange={(repos) => kept.change({ repos })}
+            onChange={(repos) => change({ repos })}
           />
         )}
-        <TaskField form={form} change={kept.change} onReadAgain={() => void readTask(kept, thread)} />
+        <TaskField form={form} reading={reading} change={change} onReadAgain={() => void readTask(thread)} />
         <TaskSettings
           form={form}
-          change={kept.change}
+          change={change}
           settings={settings}
           branch={branch}
           branches={branches?.branches}
@@ -130,7 +146,7 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
               key={value}
               type="button"
               aria-pressed={next === value}
-              onClick={() => kept.change({ next: value })}
+              onClick={() => change({ next: value })}
               className="flex-col items-start! gap-0! py-2 text-left"
             >
               {label}

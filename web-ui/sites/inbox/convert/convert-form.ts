@@ -9,7 +9,7 @@ import type { RpcInputs } from "../../../kit/rpc.js";
 /** What happens when the card is there. */
 export type NextStep = "start" | "reply-then-start" | "create";
 
-/** A thread on its way to a card, as far as the user has chosen. */
+/** What somebody chooses and types for the card of a thread. */
 export interface ConvertForm {
   /** A project's id. */
   project: string | null;
@@ -20,10 +20,6 @@ export interface ConvertForm {
   repos: readonly string[];
   type: TaskInference["type"];
   task: string;
-  isReading: boolean;
-  /** As many messages the task was read from. */
-  messageCount: number;
-  readError: string | null;
   /** What differs from the project's defaults. */
   settings: Partial<CompleteCardDefaults>;
   /** Null: the project's own. */
@@ -31,18 +27,28 @@ export interface ConvertForm {
   next: NextStep | null;
 }
 
-export function emptyForm({ project }: Pick<InboxThread, "project">): ConvertForm {
-  return {
-    project: project?.id ?? null,
-    newProject: null,
-    ...OF_PROJECT,
-    type: "task",
-    task: "",
-    isReading: false,
-    messageCount: 0,
-    readError: null,
-    next: null,
-  };
+/** What an agent has read out of the thread. */
+export interface ReadTask extends Pick<ConvertForm, "type" | "task"> {
+  isReading: boolean;
+  /** As many messages it was read from. */
+  messageCount: number;
+  error: string | null;
+}
+
+export const UNREAD_TASK: ReadTask = {
+  type: "task",
+  task: "",
+  isReading: false,
+  messageCount: 0,
+  error: null,
+};
+
+/** What holds now, before anybody has typed. */
+export function begunForm(
+  { project }: Pick<InboxThread, "project">,
+  { type, task }: Pick<ReadTask, "type" | "task">,
+): ConvertForm {
+  return { project: project?.id ?? null, newProject: null, ...OF_PROJECT, type, task, next: null };
 }
 
 /** What belongs to the chosen project, and goes with it. */

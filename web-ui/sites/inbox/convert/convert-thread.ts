@@ -1,41 +1,45 @@
 import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
+import { DraftKind } from "../../../kit/forms/drafts.js";
 import { longCall, type RpcInputs, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { startCard } from "../../../shell/cards/start-card.js";
 import { KeptState } from "../../../shell/kept-state.js";
 import { refreshThreads } from "../list/thread-list.js";
-import { type ConvertForm, emptyForm, type NextStep } from "./convert-form.js";
-
-export type KeptForm = KeptState<ConvertForm>;
+import { type ConvertForm, type NextStep, type ReadTask, UNREAD_TASK } from "./convert-form.js";
 
 /** By thread, until its card is made: nobody types a task twice. */
-const forms = new Map<string, KeptForm>();
+export const convertDrafts = new DraftKind<ConvertForm>("mail-to-card");
 
-export function openForm(thread: InboxThread): KeptForm {
-  const known = forms.get(thread.threadId);
-  if (known) return known;
-  const form = new KeptState(emptyForm(thread));
-  forms.set(thread.threadId, form);
-  return form;
+/** By thread and its newest mail, which may ask for something else. */
+const readings = new Map<string, KeptState<ReadTask>>();
+
+export function readingOf({ threadId, latestMessageId }: InboxThread): KeptState<ReadTask> {
+  const key = `${threadId} ${latestMessageId}`;
+  const reading = readings.get(key) ?? new KeptState(UNREAD_TASK);
+  readings.set(key, reading);
+  return reading;
 }
 
 /** Lets an agent work out what the thread asks for. What somebody types meanwhile stays. */
-export async function readTask(form: KeptForm, { threadId, subject }: InboxThread): Promise<void> {
-  const { task: before, isReading } = form.get();
-  if (isReading) return;
-  form.change({ isReading: true });
-  const found: Partial<ConvertForm> = { isReading: false, readError: null };
+export async function readTask(thread: InboxThread): Promise<void> {
+  const { threadId, subject } = thread;
+  const reading = readingOf(thread);
+  if (reading.get().isReading) return;
+  const entry = convertDrafts.entryOf(threadId);
+  const before = entry.edits.typed.task;
+  reading.change({ isReading: true });
+  const found: Partial<ReadTask> = { isReading: false, error: null };
   try {
     const answer = await server.inbox.inferTask.mutate({ threadId, subject }, longCall);
     if (answer.inference) {
-      const { type, task, messageCount } = answer.inference;
-      Object.assign(found, { messageCount }, form.get().task === before && { type, task });
-    } else found.readError = answer.error || "Could not work out what this thread is asking for.";
+      Object.assign(found, answer.inference);
+      if (entry.edits.typed.task === before) entry.discard(["type", "task"]);
+    } else found.error = answer.error || "Could not work out what this thread is asking for.";
   } catch (error) {
-    found.readError = errorSentence(error);
+    found.error = errorSentence(error);
   }
-  form.change(found);
+  reading.change(found);
 }
 
 /** Makes the card; null when it could not be made. */
@@ -44,7 +48,7 @@ export async function convertThread(
 ): Promise<{ slug: string; cardId: string } | null> {
   try {
     const card = await server.inbox.convertToTask.mutate(input, longCall);
-    forms.delete(input.threadId);
+    convertDrafts.entryOf(input.threadId).discard();
     void refreshThreads();
     return card;
   } catch (error) {

@@ -2,20 +2,27 @@ import { afterEach, describe, expect, it, vi } from "vitest";
 import { builtinCardDefaults } from "../../../../common/card-defaults.js";
 import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { answerCalls } from "../../../shell/page-server.fixture.js";
-import { branchOf, conversionOf, emptyForm, settingsOf, withProject } from "./convert-form.js";
-import { convertThread, openForm, readTask } from "./convert-thread.js";
+import { begunForm, branchOf, conversionOf, settingsOf, UNREAD_TASK, withProject } from "./convert-form.js";
+import { convertDrafts, convertThread, readingOf, readTask } from "./convert-thread.js";
 
 afterEach(() => vi.unstubAllGlobals());
 
 const thread: InboxThread = {
   ...{ threadId: "t", messageId: "m", latestMessageId: "m", from: "Ann", subject: "Tax", snippet: "Hi" },
-  ...{ labels: [], messageCount: 1, participants: [], participantEmails: [], suggestedSlug: null },
+  ...{
+    answerTo: "Ann",
+    labels: [],
+    messageCount: 1,
+    participants: [],
+    participantEmails: [],
+    suggestedSlug: null,
+  },
   ...{ unread: true, lastFromMe: false, hasDraft: false },
-  project: { id: "p1", slug: "shop", name: "Shop", reason: "", knowsSender: true },
+  project: { id: "p1", slug: "shop", name: "Shop", reason: "", knowsRecipients: true },
 };
 
 describe("what is sent for a card", () => {
-  const form = emptyForm(thread);
+  const form = begunForm(thread, UNREAD_TASK);
 
   it("lets its agent ask first, whatever the defaults say", () => {
     const settings = settingsOf(form, { skipPermissions: true, model: "" }, { effort: "max" });
@@ -51,19 +58,40 @@ describe("what is sent for a card", () => {
   });
 });
 
+/** The form as it shows. */
+function formOf(shown: InboxThread) {
+  const begun = begunForm(shown, readingOf(shown).get());
+  const entry = convertDrafts.entryOf(shown.threadId);
+  entry.follow(begun);
+  return { ...begun, ...entry.edits.typed };
+}
+
 describe("reading the task", () => {
+  const answers = {
+    "inbox.inferTask": () => ({ inference: { type: "reply", task: "Answer", messageCount: 2 } }),
+  };
+
   it("leaves alone what somebody types meanwhile", async () => {
-    const answers = [() => ({ type: "reply", task: "Answer", messageCount: 2 })];
-    answerCalls({ "inbox.inferTask": () => ({ inference: answers[0]?.() }) });
-    const form = openForm(thread);
-    await readTask(form, thread);
-    expect(form.get()).toMatchObject({ type: "reply", task: "Answer", messageCount: 2, isReading: false });
-    const again = readTask(form, thread);
-    form.change({ task: "Answer in French" });
+    answerCalls(answers);
+    await readTask(thread);
+    expect(formOf(thread)).toMatchObject({ type: "reply", task: "Answer" });
+    expect(readingOf(thread).get()).toMatchObject({ messageCount: 2, isReading: false });
+    const again = readTask(thread);
+    convertDrafts.entryOf("t").change({ task: "Answer in French" });
     await again;
-    expect(form.get().task).toBe("Answer in French");
-    // Closed and opened again.
-    expect(openForm(thread)).toBe(form);
+    expect(formOf(thread).task).toBe("Answer in French");
+    // Asked for once more, it takes the place of what stands there.
+    await readTask(thread);
+    expect(formOf(thread).task).toBe("Answer");
+  });
+
+  it("begins anew with the thread's next mail, and with the project that it has by now", async () => {
+    answerCalls(answers);
+    const first = { ...thread, threadId: "grows", project: null };
+    await readTask(first);
+    expect(formOf(first)).toMatchObject({ task: "Answer", project: null });
+    const next = { ...thread, threadId: "grows", latestMessageId: "m2" };
+    expect(formOf(next)).toMatchObject({ task: "", project: "p1" });
   });
 
   it.each([
@@ -72,19 +100,20 @@ describe("reading the task", () => {
     [() => Promise.reject(new Error("Too slow")), "Too slow"],
   ])("tells why it can't", async (answer, error) => {
     answerCalls({ "inbox.inferTask": answer });
-    const form = openForm({ ...thread, threadId: error });
-    await readTask(form, thread);
-    expect(form.get()).toMatchObject({ readError: error, task: "", isReading: false });
+    const asked = { ...thread, threadId: error };
+    await readTask(asked);
+    expect(readingOf(asked).get()).toMatchObject({ error, task: "", isReading: false });
   });
 });
 
 it("forgets the form with its card, and keeps it when there is none", async () => {
-  const form = openForm({ ...thread, threadId: "made" });
+  const made = { ...thread, threadId: "made" };
+  convertDrafts.entryOf("made").change({ task: "Mine" });
   const input = { threadId: "made", projectSlug: "p1", from: "", subject: "", snippet: "" };
   answerCalls({ "inbox.convertToTask": () => Promise.reject(new Error("No columns")) });
   expect(await convertThread(input)).toBeNull();
-  expect(openForm({ ...thread, threadId: "made" })).toBe(form);
+  expect(formOf(made).task).toBe("Mine");
   answerCalls({ "inbox.convertToTask": () => ({ cardId: "c1", slug: "shop", images: 0 }) });
   expect(await convertThread(input)).toMatchObject({ cardId: "c1", slug: "shop" });
-  expect(openForm({ ...thread, threadId: "made" })).not.toBe(form);
+  expect(formOf(made).task).toBe("");
 });

@@ -16,11 +16,13 @@ const MAX_PLAIN_PROJECTS = 5;
 interface ProjectChoiceProps {
   form: ConvertForm;
   change: (change: Partial<ConvertForm>) => void;
+  /** For a choice that comes later: what somebody chose meanwhile stays. */
+  awaitChange: () => (change: Partial<ConvertForm>) => unknown;
   projects: { data: RpcOutputs["project"]["list"] | undefined; isPending: boolean };
 }
 
 /** On whose board the card goes. */
-export function ProjectChoice({ form, change, projects }: ProjectChoiceProps) {
+export function ProjectChoice({ form, change, awaitChange, projects }: ProjectChoiceProps) {
   const { newProject } = form;
   return (
     <div className="relative">
@@ -31,7 +33,7 @@ export function ProjectChoice({ form, change, projects }: ProjectChoiceProps) {
         {newProject ? "Pick an existing one" : "New project…"}
       </LinkButton>
       {newProject ? (
-        <NewProject value={newProject} change={change} />
+        <NewProject value={newProject} change={change} awaitChange={awaitChange} />
       ) : (
         <Field label="Project">
           <KnownProjects
@@ -71,18 +73,17 @@ function KnownProjects({ value, projects: { data = [], isPending }, onChange }: 
   );
 }
 
-interface NewProjectProps extends Pick<ProjectChoiceProps, "change"> {
+interface NewProjectProps extends Pick<ProjectChoiceProps, "change" | "awaitChange"> {
   value: NonNullable<ConvertForm["newProject"]>;
 }
 
-function NewProject({ value, change }: NewProjectProps) {
+function NewProject({ value, change, awaitChange }: NewProjectProps) {
   const { name, folder } = value;
   const cache = rpc.useUtils();
   const add = useAction(rpc.project.add, {
     trpc: longCall,
     onDone: async (project) => {
       await cache.project.list.invalidate();
-      change(withProject(project.id));
       showToast(`Created ${project.name}.`, "success");
     },
     onFailed: (error) =>
@@ -116,7 +117,10 @@ function NewProject({ value, change }: NewProjectProps) {
         size="sm"
         className="self-start"
         disabled={!name.trim() || add.isBusy}
-        onClick={() => add.run({ repoPath: folder.trim(), name: name.trim() })}
+        onClick={() => {
+          const choose = awaitChange();
+          add.run({ repoPath: folder.trim(), name: name.trim() }, ({ id }) => choose(withProject(id)));
+        }}
       >
         {add.isBusy ? "Creating…" : "Create project"}
       </Button>

@@ -1,24 +1,26 @@
 import type { TaskInference } from "../../../../common/mail/inbox.js";
 import { counted } from "../../../kit/counted.js";
 import { Field } from "../../../kit/field.js";
-import { Input } from "../../../kit/input.js";
+import { Textarea } from "../../../kit/input.js";
 import { LinkButton } from "../../../kit/link-button.js";
 import { Pills } from "../../../kit/pills.js";
-import type { ConvertForm } from "./convert-form.js";
+import type { ConvertForm, ReadTask } from "./convert-form.js";
 
 const types: Record<TaskInference["type"], string> = { task: "Task", reply: "Reply", custom: "Custom" };
 
 interface TaskFieldProps {
   form: ConvertForm;
+  reading: ReadTask;
   change: (change: Partial<ConvertForm>) => void;
   onReadAgain: () => void;
 }
 
 /** The card's instruction. */
-export function TaskField({ form, change, onReadAgain }: TaskFieldProps) {
-  const { type, task, isReading, messageCount, readError } = form;
+export function TaskField({ form, reading, change, onReadAgain }: TaskFieldProps) {
+  const { type, task } = form;
+  const { isReading, messageCount, error } = reading;
   const hint =
-    messageCount > 0
+    messageCount > 0 && task === reading.task
       ? `Read from ${counted(messageCount, "message")}. Edit it if it is wrong.`
       : "This becomes the session's instruction.";
   return (
@@ -28,9 +30,10 @@ export function TaskField({ form, change, onReadAgain }: TaskFieldProps) {
       </LinkButton>
       <Field
         label="What should this card do?"
-        hint={readError ? <span className="text-blocked">{readError}</span> : hint}
+        hint={error ? <span className="text-blocked">{error}</span> : hint}
       >
-        <Input
+        <Textarea
+          rows={3}
           value={task}
           placeholder={isReading ? "Reading the thread…" : "What should the session actually do?"}
           onChange={({ target }) => change({ task: target.value })}

@@ -4,6 +4,7 @@ import { counted } from "../../../kit/counted.js";
 import type { RpcOutputs } from "../../../kit/rpc.js";
 import { toggled } from "../../../kit/toggled.js";
 import { formatMailDate } from "../mail-date.js";
+import { AttachedFiles } from "./attached-files.js";
 import { type ImageConsent, MailText } from "./mail-text.js";
 
 type ThreadMessage = RpcOutputs["inbox"]["thread"]["messages"][number];
@@ -13,13 +14,14 @@ const MAX_SHOWN = 5;
 const PREVIEW_CHARS = 120;
 
 interface MessageStackProps {
+  threadId: string;
   /** Oldest first. */
   messages: readonly ThreadMessage[];
   images: ImageConsent;
 }
 
 /** A thread's messages, the newest first and open. */
-export function MessageStack({ messages, images }: MessageStackProps) {
+export function MessageStack({ threadId, messages, images }: MessageStackProps) {
   const [isWhole, setWhole] = useState(false);
   const newest = messages.toReversed();
   const [first, ...earlier] = newest;
@@ -34,6 +36,7 @@ export function MessageStack({ messages, images }: MessageStackProps) {
       {(isShortened ? newest.slice(0, 1) : newest).map((message) => (
         <Message
           key={message.messageId}
+          threadId={threadId}
           message={message}
           isOpen={open.ids.includes(message.messageId)}
           onToggle={() => toggle(message.messageId)}
@@ -50,13 +53,14 @@ export function MessageStack({ messages, images }: MessageStackProps) {
 }
 
 interface MessageProps {
+  threadId: string;
   message: ThreadMessage;
   isOpen: boolean;
   onToggle: () => void;
   images: ImageConsent;
 }
 
-function Message({ message, isOpen, onToggle, images }: MessageProps) {
+function Message({ threadId, message, isOpen, onToggle, images }: MessageProps) {
   const { from, subject, body, receivedAt } = message;
   return (
     <section className="rounded-card border border-hairline bg-surface-1">
@@ -76,6 +80,7 @@ function Message({ message, isOpen, onToggle, images }: MessageProps) {
       </button>
       {isOpen && (
         <div className="flex flex-col gap-2 px-3 pb-3">
+          <AttachedFiles threadId={threadId} files={message.attachments} />
           <MailText content={message} text={body || "(no content)"} title={subject} images={images} />
         </div>
       )}

@@ -75,11 +75,11 @@ it.each([
   [6, 1, "Read full thread (5 earlier messages)"],
 ])("of %i messages shows %i", (count, shown, more) => {
   const messages = Array.from({ length: count }, (_, n) => ({
-    ...{ messageId: `m${n}`, from: "Ann", to: "", subject: "", labels: [], headers: {} },
-    ...{ body: `Text ${n}`, html: null, inlineImages: [] },
+    ...{ messageId: `m${n}`, from: "Ann", answerTo: "", to: "", subject: "", labels: [], headers: {} },
+    ...{ body: `Text ${n}`, html: null, inlineImages: [], attachments: [] },
   }));
   const images = { areAllowed: false, onAllow: () => {} };
-  const html = renderToStaticMarkup(<MessageStack messages={messages} images={images} />);
+  const html = renderToStaticMarkup(<MessageStack threadId="t" messages={messages} images={images} />);
   expect(html.match(/aria-expanded="(true|false)"/g)).toHaveLength(shown);
   // Only the newest is open.
   expect(html.match(/aria-expanded="true"/g)).toHaveLength(1);

@@ -5,6 +5,7 @@ import { errorSentence } from "../../../kit/error-sentence.js";
 import { Spinner } from "../../../kit/loading.js";
 import { byItself, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
+import { AttachedFiles } from "./attached-files.js";
 import { type ImageConsent, MailText } from "./mail-text.js";
 
 interface SingleMessageProps {
@@ -16,7 +17,7 @@ interface SingleMessageProps {
 
 /** The newest message alone, where the conversation can't be read. */
 export function SingleMessage({ thread, listReadAt, images }: SingleMessageProps) {
-  const { messageId, snippet, subject } = thread;
+  const { threadId, messageId, snippet, subject } = thread;
   const { data, isError, isFetching, refetch } = useQuery({
     queryKey: ["mail body", messageId],
     queryFn: messageId ? () => readBody(messageId) : skipToken,
@@ -33,6 +34,7 @@ export function SingleMessage({ thread, listReadAt, images }: SingleMessageProps
   const text = data?.body || snippet || "No preview available.";
   return (
     <div className="flex flex-col gap-2">
+      {data && <AttachedFiles threadId={threadId} files={data.attachments} />}
       {data ? (
         <MailText content={data} text={text} title={subject} images={images} />
       ) : (

@@ -1,0 +1,20 @@
+import type { AgentsContext } from "../../agents/context.js";
+import { isKnownClient, strangersAmong } from "./known-client.js";
+
+type Context = Pick<AgentsContext, "registry">;
+
+/** The ids of the projects on which all who get a mail are saved as clients. */
+export async function projectsOfClients({ registry }: Context, to: string): Promise<string[]> {
+  return (await registry.list()).filter((project) => isKnownClient(to, project)).map(({ id }) => id);
+}
+
+/** Who gets a mail without being a client of a project whose knowledge it is written with. */
+export async function strangersToProjects(
+  { registry }: Context,
+  { to, projects }: { to: string; projects: readonly string[] },
+): Promise<{ email: string; project: string }[]> {
+  const chosen = (await registry.list()).filter(({ id }) => projects.includes(id));
+  return chosen.flatMap((project) =>
+    strangersAmong(to, project).map((email) => ({ email, project: project.name })),
+  );
+}
