@@ -6,6 +6,7 @@ import {
   removableProjectSettings,
 } from "../../../common/records/project.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
+import { cleanAddresses, separateAddresses } from "./client-addresses.js";
 
 /** The last one is no setting, and changes all the same. */
 type Plain = keyof typeof projectSettings | "cloudSynced";
@@ -30,15 +31,6 @@ export function applyMetaPatch(meta: ProjectMeta, patch: ProjectMetaPatch): void
   separateAddresses(meta);
 }
 
-/** People also type addresses among the domains of their clients. There they would match nobody. */
-export function separateAddresses(meta: Pick<ProjectMeta, "clientDomains" | "clientEmails">): void {
-  const { clientDomains = [], clientEmails = [] } = meta;
-  const addresses = clientDomains.filter((domain) => domain.includes("@"));
-  if (addresses.length === 0) return;
-  meta.clientDomains = clientDomains.filter((domain) => !addresses.includes(domain));
-  meta.clientEmails = cleanAddresses([...clientEmails, ...addresses]);
-}
-
 /** The patch of a form that began with other values than the project has by now. */
 export async function mergeMetaPatch(
   meta: ProjectMeta,
@@ -56,9 +48,4 @@ function setField<Field extends Plain | Removable>(
 ): void {
   if (value === null) delete meta[field];
   else if (value !== undefined) meta[field] = value;
-}
-
-function cleanAddresses(addresses: readonly string[]): string[] {
-  const cleaned = addresses.map((address) => address.trim().toLowerCase());
-  return [...new Set(cleaned.filter((address) => address.includes("@")))];
 }

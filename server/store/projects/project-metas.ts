@@ -7,7 +7,7 @@ import { isMissing } from "../../lib/file-error.js";
 import { SharedRuns } from "../../lib/shared-runs.js";
 import { readJsonFile } from "../json-file.js";
 import { getProjectDir, getProjectMetaPath, getProjectsDir } from "../paths.js";
-import { separateAddresses } from "./meta-patch.js";
+import { separateAddresses } from "./client-addresses.js";
 import { updateProjectFile } from "./project-file.js";
 
 export type ProjectWithSlug = ProjectMeta & { slug: string };

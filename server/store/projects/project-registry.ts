@@ -18,7 +18,7 @@ import {
 } from "../paths.js";
 import { isBoundToBrain, normalizeWorkersUrl } from "./cloud-binding.js";
 import { firstColumns } from "./first-columns.js";
-import { applyMetaPatch, mergeMetaPatch, type ProjectMetaPatch } from "./meta-patch.js";
+import type { ProjectMetaPatch } from "./meta-patch.js";
 import { inOrder, nextPosition } from "./order.js";
 import {
   changeMeta,
@@ -202,6 +202,8 @@ export class ProjectRegistry {
   /** With `began`, what a form's fields held when their editing began, what others changed since stays. */
   async updateMeta(key: string, patch: ProjectMetaPatch, began?: object): Promise<ProjectMeta> {
     const slug = await slugForChange(key);
+    // Loaded here, since it brings a library of schemas, and the agents' hooks load this file.
+    const { applyMetaPatch, mergeMetaPatch } = await import("./meta-patch.js");
     const workersUrl = patch.cloudSynced ? await this.getWorkersUrl() : null;
     return changeMeta(slug, async (meta) => {
       applyMetaPatch(meta, began ? await mergeMetaPatch(meta, patch, began) : patch);

@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { build, stop } from "esbuild";
+import { build, type Metafile, stop } from "esbuild";
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { filePlace } from "../../../test/bench/index.js";
 import { CoworkerStore } from "../cowork/coworker-store.js";
@@ -40,6 +40,16 @@ const WRITER = `
 const program = join(filePlace().root, "writer.mjs");
 let modules: string[];
 
+/** Without what loads only when a function asks for it. */
+function loadedAtStart({ inputs }: Metafile): string[] {
+  const loaded = new Set(["<stdin>"]);
+  for (const file of loaded) {
+    const imports = inputs[file]?.imports ?? [];
+    for (const { path, kind } of imports) if (kind !== "dynamic-import") loaded.add(path);
+  }
+  return [...loaded];
+}
+
 beforeAll(async () => {
   const result = await build({
     stdin: { contents: WRITER, resolveDir: process.cwd() },
@@ -50,7 +60,7 @@ beforeAll(async () => {
     metafile: true,
     logLevel: "error",
   });
-  modules = Object.keys(result.metafile.inputs);
+  modules = loadedAtStart(result.metafile);
   await stop();
 });
 
@@ -98,5 +108,6 @@ describe("processes that write at once", () => {
 });
 
 it("a hook command loads no package for the stores", () => {
+  expect(modules.length).toBeGreaterThan(10);
   expect(modules.filter((module) => module.includes("node_modules"))).toEqual([]);
 });

@@ -1,0 +1,15 @@
+import type { ProjectMeta } from "../../../common/records/project.js";
+
+/** People also type addresses among the domains of their clients. There they would match nobody. */
+export function separateAddresses(meta: Pick<ProjectMeta, "clientDomains" | "clientEmails">): void {
+  const { clientDomains = [], clientEmails = [] } = meta;
+  const addresses = clientDomains.filter((domain) => domain.includes("@"));
+  if (addresses.length === 0) return;
+  meta.clientDomains = clientDomains.filter((domain) => !addresses.includes(domain));
+  meta.clientEmails = cleanAddresses([...clientEmails, ...addresses]);
+}
+
+export function cleanAddresses(addresses: readonly string[]): string[] {
+  const cleaned = addresses.map((address) => address.trim().toLowerCase());
+  return [...new Set(cleaned.filter((address) => address.includes("@")))];
+}
