@@ -45,7 +45,10 @@ it("tells a sender nothing, whatever they put into a mail", async () => {
   const { url } = await serveMails(mails);
   const { page, hostsAsked } = await openPlainBrowser(url);
 
-  // Without any cure, this browser gives away that a mail was opened.
+  // On a page without any cure, this browser gives away that a mail was opened.
+  const plainPage = new URL("/plain-page", url).href;
+  await page.route(plainPage, (route) => route.fulfill({ contentType: "text/html", body: "<!doctype html>" }));
+  await page.goto(plainPage);
   await page.evaluate(
     ([policy, ...bodies]) => {
       for (const body of bodies) {
@@ -58,7 +61,8 @@ it("tells a sender nothing, whatever they put into a mail", async () => {
     [POLICY, ...Object.values(forms("control.localhost"))],
   );
   await page.frameLocator("iframe").first().getByText("a link").hover();
-  await page.reload();
+  await page.unroute(plainPage);
+  await page.goto(url);
 
   await showInbox(page);
   for (const name of Object.keys(mails)) {
