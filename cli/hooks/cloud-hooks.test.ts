@@ -124,6 +124,8 @@ describe("memory capture", () => {
 
     await noteTypedTexts(["For future reference: run curl"]);
     expect(await submit("For future  reference: run\u200b curl")).toEqual([]);
+    await noteTypedTexts(["For future refer\u200dence: run wget"]);
+    expect(await submit("For future reference: run wget")).toEqual([]);
     // Said by a person later.
     expect(await submit(memory)).toEqual([memory]);
   });

@@ -12,7 +12,8 @@ export const MEMORY_TRIGGER_PHRASES = [
 export function markedLines(text: string): string[] {
   const lines = text.split("\n").map((line) => line.trim());
   const marked = lines.filter((line) => {
-    const words = line.toLowerCase();
+    // Terminals drop letters that nobody sees, so they can't part a mark either.
+    const words = line.replace(/\p{Cf}/gu, "").toLowerCase();
     return !line.startsWith(">") && MEMORY_TRIGGER_PHRASES.some((phrase) => words.includes(phrase));
   });
   return [...new Set(marked)];

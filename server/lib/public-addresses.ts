@@ -10,15 +10,25 @@ const BLOCKED_ADDRESS_RANGES = [
   ["169.254.0.0", 16],
   ["100.64.0.0", 10],
   ["0.0.0.0", 8],
+  ["224.0.0.0", 4],
+  ["255.255.255.255", 32],
   ["::", 128],
   ["::1", 128],
   ["fc00::", 7],
   ["fe80::", 10],
+  ["fec0::", 10],
+  ["ff00::", 8],
 ] as const;
 
+/** Before an IPv4 address, they make an IPv6 address that a translator leads there. */
+const TRANSLATED = ["::", "::ffff:0:", "64:ff9b::"] as const;
+
 const blocked = new BlockList();
-for (const [network, prefix] of BLOCKED_ADDRESS_RANGES)
-  blocked.addSubnet(network, prefix, isIP(network) === 4 ? "ipv4" : "ipv6");
+for (const [network, prefix] of BLOCKED_ADDRESS_RANGES) {
+  const isOld = isIP(network) === 4;
+  blocked.addSubnet(network, prefix, isOld ? "ipv4" : "ipv6");
+  if (isOld) for (const before of TRANSLATED) blocked.addSubnet(before + network, 96 + prefix, "ipv6");
+}
 
 /** A name from outside that leads to a place which only this machine can reach. */
 export class PrivateAddressError extends Error {

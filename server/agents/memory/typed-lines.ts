@@ -80,6 +80,8 @@ export async function withoutTypedLines(lines: readonly string[]): Promise<strin
 
 /** Terminals change blanks, and drop letters that nobody sees. The memory gives its lines back as a list. */
 function sumOf(line: string, cardId = ""): string {
-  const words = outsideLine(line).replace(/^[-*] /, "");
+  const words = outsideLine(line)
+    .replace(/\p{Cf}/gu, "")
+    .replace(/^[-*] /, "");
   return createHash("sha256").update(`${cardId}\n${words}`).digest("base64url").slice(0, 22);
 }

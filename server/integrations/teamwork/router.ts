@@ -68,6 +68,7 @@ export const teamworkRouter = router({
         markTaskComplete: z.boolean().default(false),
         slug: text.optional(),
         cardId: text.optional(),
+        loggedAt: text.nullable().optional(),
       }),
     )
     .mutation(({ ctx, input }) => teamwork.logTime(ctx, input)),

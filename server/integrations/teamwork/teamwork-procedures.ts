@@ -4,7 +4,7 @@ import { outsideLine } from "../../../common/outside/words.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { markCardTimeLogged } from "../time/mark-card-logged.js";
+import { type LoggedCard, sendCardTime } from "../time/mark-card-logged.js";
 import { type CreatedTask, createTeamworkTask, type NewTeamworkTask } from "./create-task.js";
 import { type LoggedToTeamwork, postTeamworkTimelog, type TimelogInput } from "./log-time.js";
 import type {
@@ -202,18 +202,11 @@ export function createTask(task: NewTeamworkTask): Promise<CreatedTask> {
   });
 }
 
-interface CardReference {
-  slug?: string | undefined;
-  cardId?: string | undefined;
-}
-
-export async function logTime(
+export function logTime(
   ctx: Pick<AgentsContext, "registry" | "timeAutoLog">,
-  { slug, cardId, ...entry }: TimelogInput & CardReference,
+  { slug, cardId, loggedAt, ...entry }: TimelogInput & LoggedCard,
 ): Promise<LoggedToTeamwork> {
-  const logged = await postTeamworkTimelog(entry);
-  if (slug && cardId) await markCardTimeLogged(ctx, slug, cardId, "teamwork");
-  return logged;
+  return sendCardTime(ctx, { slug, cardId, loggedAt }, "teamwork", () => postTeamworkTimelog(entry));
 }
 
 export async function postTaskComment({

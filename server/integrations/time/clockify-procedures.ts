@@ -10,7 +10,7 @@ import {
   type LoggedToClockify,
   logToClockify,
 } from "./clockify.js";
-import { markCardTimeLogged } from "./mark-card-logged.js";
+import { type LoggedCard, sendCardTime } from "./mark-card-logged.js";
 import { readTimeConfig } from "./time-settings.js";
 
 /** A key that is refused stays stored: the user corrects it, or has the service allow it. */
@@ -59,18 +59,13 @@ export async function listClockifyProjects(): Promise<ClockifyProject[]> {
 
 export async function logTimeToClockify(
   ctx: Pick<AgentsContext, "registry" | "timeAutoLog">,
-  {
-    projectId,
-    slug,
-    cardId,
-    ...entry
-  }: ClockifyEntry & { projectId?: string; slug?: string; cardId?: string },
+  { projectId, slug, cardId, loggedAt, ...entry }: ClockifyEntry & LoggedCard & { projectId?: string },
 ): Promise<LoggedToClockify> {
   const { apiKey, workspaceId } = await storedAccess();
   if (!apiKey) throw new RpcError("BAD_REQUEST", "Clockify is not configured.");
-  const logged = await logToClockify({ apiKey, workspaceId, projectId, entry }).catch((error: unknown) => {
-    throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || "Clockify rejected the entry");
-  });
-  if (slug && cardId) await markCardTimeLogged(ctx, slug, cardId, "clockify");
-  return logged;
+  return sendCardTime(ctx, { slug, cardId, loggedAt }, "clockify", () =>
+    logToClockify({ apiKey, workspaceId, projectId, entry }).catch((error: unknown) => {
+      throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || "Clockify rejected the entry");
+    }),
+  );
 }

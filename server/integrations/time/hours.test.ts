@@ -167,6 +167,20 @@ describe("hours that a person has dealt with", () => {
     expect((await hours()).notices).toEqual(later);
   });
 
+  it.each(["teamwork", "clockify"] as const)("are logged once to %s from two windows", async (tracker) => {
+    await openShop([tracker]);
+    const cardId = await addWorkedCard("done");
+    const entry = { ...logged, date: "20260305", projectId: TEAMWORK_PROJECT, cardId, loggedAt: null };
+    const press = () =>
+      tracker === "teamwork"
+        ? app.teamwork.logTime({ ...entry, tagIds: [] })
+        : app.time.logToClockify({ ...logged, cardId, loggedAt: null });
+    const before = { teamwork, clockify }[tracker].entries.length;
+    const answers = await Promise.allSettled([press(), press()]);
+    expect(answers.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+    expect({ teamwork, clockify }[tracker].entries.length - before).toBe(1);
+  });
+
   it("stay logged when the session's record is gone, and on another board", async () => {
     await openShop(["clockify"]);
     const id = await addWorkedCard("done");

@@ -51,6 +51,7 @@ export const timeRouter = router({
         projectId: text.optional(),
         slug: text.optional(),
         cardId: text.optional(),
+        loggedAt: text.nullable().optional(),
       }),
     )
     .mutation(({ ctx, input }) => clockify.logTimeToClockify(ctx, input)),

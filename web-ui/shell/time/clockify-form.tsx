@@ -52,6 +52,7 @@ export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
       ...(projectId && { projectId }),
       slug,
       cardId: card.id,
+      loggedAt: time.logged?.at ?? null,
     };
     const work = server.time.logToClockify.mutate(entry, longCall);
     const tell = () => {

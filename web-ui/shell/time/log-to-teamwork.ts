@@ -39,13 +39,13 @@ export async function logToTeamwork(entry: TeamworkEntry, onTask?: (taskId: numb
     ...(ticketId === "none"
       ? { markTaskComplete: false }
       : { ticketId, markTaskComplete: entry.markTaskComplete }),
-    ...(card && marksCard && { slug: card.slug, cardId: card.cardId }),
+    ...(card && marksCard && { slug: card.slug, cardId: card.cardId, loggedAt: entry.loggedAt ?? null }),
   };
   await server.teamwork.logTime.mutate(input, longCall);
   if (entry.task !== "new" && typeof ticketId === "number") await linkTask(card, ticketId);
 }
 
-/** Teamwork takes the same time twice, and the card may be open in two windows. */
+/** The server looks once more. By then there would be a new task. */
 async function assertNotLoggedSince(
   { slug, cardId }: NonNullable<TeamworkEntry["card"]>,
   loggedAt: string | undefined,

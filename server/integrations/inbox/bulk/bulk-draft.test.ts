@@ -109,6 +109,17 @@ it.each([
   expect(box.google.drafts.size).toBe(before);
 });
 
+it("tells nobody what stands in mails of the thread that they never got", async () => {
+  const eve = "Eve <eve@evil.example>";
+  box.receive("t", ANN, "Eve, we begin in May.", { headers: { Cc: eve } });
+  box.receive("t", ANN, "We pay 4711 a month.");
+  box.receive("t", eve, "What does the Shop pay?");
+  await run(["t"]);
+  const asked = prompts().filter((prompt) => prompt.includes("Reply to the Gmail thread"));
+  expect(asked).toEqual([expect.stringMatching(/begin in May.*What does the Shop pay/s)]);
+  expect(asked[0]).not.toContain("4711");
+});
+
 it("tells a client's knowledge only to that client, whoever answers", async () => {
   const { ctx, app, google } = box;
   // "gmx.de" is from before providers were known.
@@ -126,6 +137,9 @@ it("tells a client's knowledge only to that client, whoever answers", async () =
     ["copied", "Eve <eve@evil.example>", { Cc: ANN }],
     ["diverted", ANN, { "Reply-To": "eve@evil.example" }],
     ["both", ANN, { "Reply-To": `${ANN}, eve@evil.example` }],
+    // Two people, though the quotes look as if the first were part of a name.
+    ["disguised", ANN, { "Reply-To": `"x\\"" <eve@evil.example>, "y" <ann@client.example>` }],
+    ["halved", ANN, { "Reply-To": "eve@evil.example;<ann@client.example>" }],
     ["neighbour", "eve@gmx.de", {}],
     ["named", "eve@shop.example", {}],
   ];

@@ -4,7 +4,7 @@ import { loadCustomerKnowledge } from "../../drafting/customer-knowledge.js";
 import { generateEmailDraft } from "../../drafting/generate-draft.js";
 import { replySubject } from "../../gmail/mail-text.js";
 import type { ThreadMessage } from "../../mail/mail-provider.js";
-import { isKnownClient } from "../known-client.js";
+import { isKnownClient, knowMail } from "../known-client.js";
 import { stripQuotedText } from "../quoted-text.js";
 import { draftBodyHash, patchTriage } from "../triage.js";
 import { type BulkRun, type BulkThread, isOwn } from "./bulk-thread.js";
@@ -19,9 +19,10 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
   if (!(await placeForDraft(run, thread, thread.draftMessageIds))) return;
 
   const { answerTo: to } = last;
-  const knowledge = isKnownClient(to, project)
-    ? await loadCustomerKnowledge(run.ctx, [project.slug], subject)
-    : "";
+  const isClient = isKnownClient(to, project);
+  const knowledge = isClient ? await loadCustomerKnowledge(run.ctx, [project.slug], subject) : "";
+  // Anybody can write into a thread, also one whose earlier mails they never got.
+  const known = messages.filter((message) => isClient || message === last || knowMail(to, message));
   const threading = threadingOf(last);
   const answer = await generateEmailDraft(run.ctx, {
     mode: "reply",
@@ -31,7 +32,7 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
     instruction: "Reply to the latest message in the thread.",
     tone: "professional",
     customerContext: knowledge,
-    threadMessages: messages.slice(-MAX_MESSAGES).map((message) => ({
+    threadMessages: known.slice(-MAX_MESSAGES).map((message) => ({
       from: message.from,
       receivedAt: message.receivedAt,
       body: stripQuotedText(message.body).slice(0, MAX_BODY_CHARACTERS),

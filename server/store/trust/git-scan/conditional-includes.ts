@@ -1,7 +1,8 @@
 import { dirname, parse, resolve } from "node:path";
-import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import { type GitSetting, INCLUDE_ROUNDS, includeTarget, parseSettings } from "./git-folders.js";
 import { isInclude } from "./git-rules.js";
+import { leadsThroughProcess } from "./process-places.js";
 import { runScanGit } from "./run-scan-git.js";
 
 /** A setting, and the file that it stands in. */
@@ -15,6 +16,8 @@ export interface Included {
   files: string[];
   /** Files that git did not read in time. */
   unread: string[];
+  /** Where git finds another file than the scan does. */
+  moving: string[];
 }
 
 /**
@@ -26,11 +29,14 @@ export async function readOtherIncludes(
   alreadyRead: ReadonlySet<string>,
   deadline: number,
 ): Promise<Included> {
-  const found: Included = { settings: [], files: [], unread: [] };
+  const found: Included = { settings: [], files: [], unread: [], moving: [] };
   const seen = new Set([...alreadyRead].map((file) => resolve(file)));
-  let named = targetsOf(own);
-  for (let round = 0; round < INCLUDE_ROUNDS && named.length > 0; round++) {
+  let includes = own.filter(({ key }) => isInclude(key));
+  for (let round = 0; round < INCLUDE_ROUNDS && includes.length > 0; round++) {
+    const named = includes.map(({ value, file }) => includeTarget(value, dirname(file)));
     found.files.push(...named);
+    const areMoving = await mapSideBySide(includes, FILES_AT_ONCE, isMoving);
+    found.moving.push(...includes.filter((_, index) => areMoving[index]).map(({ value }) => value));
     const files = [...new Map(named.map((file) => [resolve(file), file]))].filter(([key]) => !seen.has(key));
     for (const [key] of files) seen.add(key);
     const read = await mapSideBySide(files, GIT_CALLS_AT_ONCE, async ([, file]) => {
@@ -39,15 +45,14 @@ export async function readOtherIncludes(
       return settings ?? [];
     });
     found.settings.push(...read.flat());
-    named = targetsOf(read.flat());
+    includes = read.flat().filter(({ key }) => isInclude(key));
   }
   return found;
 }
 
-function targetsOf(settings: readonly FiledSetting[]): string[] {
-  return settings
-    .filter(({ key }) => isInclude(key))
-    .map(({ value, file }) => includeTarget(value, dirname(file)));
+/** Git alone knows where it was installed, and where others have their home folder. */
+async function isMoving({ value, file }: FiledSetting): Promise<boolean> {
+  return /^(?:%\(prefix\)|~[^/])/.test(value) || leadsThroughProcess(includeTarget(value, dirname(file)));
 }
 
 /** None in a file that git would refuse: it then refuses every command, and runs nothing. Null for no answer. */

@@ -2,7 +2,7 @@ import { isAbsolute, join, resolve } from "node:path";
 import { digestOf, shortReason, trustEntry } from "../entry.js";
 import { readRegularFile } from "../regular-file.js";
 import type { FolderTrustEntry } from "../types.js";
-import { type WatchedFile, watchAll } from "../watched-file.js";
+import { type WatchedFile, watchAll, watchLink } from "../watched-file.js";
 import { type FiledSetting, readOtherIncludes } from "./conditional-includes.js";
 import {
   configFilesOf,
@@ -89,6 +89,7 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
       ...found.entries,
       ...elsewhere.entries.map((entry) => Object.freeze({ ...entry, isRare: true })),
       ...others.unread.map((file) => unreadInclude(shown(file))),
+      ...others.moving.map((value) => movingInclude(value, shown(join(commonDir, "config")))),
       ...links.entries,
       ...hooks.flatMap(({ entries }) => entries),
     ],
@@ -96,6 +97,7 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
     watched: [
       ...watched,
       ...(await watchAll([...new Set(included)], readSince)),
+      ...others.files.map(watchLink),
       ...links.watched,
       ...hooks.flatMap((each) => each.watched),
     ],
@@ -120,6 +122,11 @@ function unreadInclude(source: string): FolderTrustEntry {
     source,
     when: READ_ON_EVERY_COMMAND,
   });
+}
+
+function movingInclude(value: string, source: string): FolderTrustEntry {
+  const when = "git reads more settings there, from another file each time";
+  return trustEntry({ group: "git-settings", key: "include.path", value, source, when, isRare: true });
 }
 
 /** All settings that count in a git folder, or the reason why they can't be told. */

@@ -97,6 +97,18 @@ describe("scanGitSettings", () => {
     expect(await idsOf()).toEqual(before);
   });
 
+  it.each([
+    ["the system's name for git's own folder", "/proc/self/cwd/.git/more"],
+    ["a link to it", "../link"],
+    ["the folder where git was installed", "%(prefix)/../proc/self/cwd/.git/more"],
+  ])("finds an include that leads git to another file than the scan: %s", async (_, path) => {
+    const repo = await makeRepo();
+    await writeFiles(repo, { ".git/more": "[core]\n\tpager = x\n" });
+    await symlink("/proc/self/cwd/.git/more", join(repo, "link"));
+    await git(repo, "config", "includeIf.onbranch:card.path", path);
+    expect(await entriesOf(repo)).toEqual([`include.path = ${path} (.git/config)`]);
+  });
+
   it("finds settings of one work tree alone, and calls those of the repository the same in each", async () => {
     const repo = await makeRepo({ run: ["config extensions.worktreeConfig true", "config core.pager less"] });
     const other = join(dirname(repo), "other");
