@@ -47,7 +47,9 @@ it("tells a sender nothing, whatever they put into a mail", async () => {
 
   // On a page without any cure, this browser gives away that a mail was opened.
   const plainPage = new URL("/plain-page", url).href;
-  await page.route(plainPage, (route) => route.fulfill({ contentType: "text/html", body: "<!doctype html>" }));
+  await page.route(plainPage, (route) =>
+    route.fulfill({ contentType: "text/html", body: "<!doctype html>" }),
+  );
   await page.goto(plainPage);
   await page.evaluate(
     ([policy, ...bodies]) => {
