@@ -1,6 +1,6 @@
+import { compareVersions } from "../../server/agents/agent/versions.js";
 import { tmuxSocket } from "../../server/agents/terminal/tmux.js";
 import type { ListedCard } from "../../server/api/board/card-view.js";
-import { compareVersions } from "../../server/api/machine/claude-update/versions.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { ServerRpcError } from "../../server/lib/loopback-rpc.js";
 import { RpcError } from "../../server/lib/rpc-error.js";

@@ -1,10 +1,7 @@
 import { DOCUMENT_FAMILIES } from "../../common/cowork/chip-package.js";
 import type { AppConfig } from "../../common/records/config.js";
 import { getCapabilityClient } from "../../server/cowork/chips/registry/clients.js";
-import {
-  proposalsCatalog,
-  stageVendoredMarketingPlan,
-} from "../../server/cowork/chips/seed/collect-skills.js";
+import { stageProposals, stageVendoredMarketingPlan } from "../../server/cowork/chips/seed/collect-skills.js";
 import {
   explainRegistryFailure,
   type SeedReport,
@@ -30,14 +27,17 @@ export async function seedRegistry(
   } catch (error) {
     return fail(explainRegistryFailure(errorMessage(error)));
   }
-  const { catalog, dispose } = await stageVendoredMarketingPlan();
+  const staged = [await stageVendoredMarketingPlan()];
   try {
-    const catalogs = [catalog, proposalsCatalog()].filter((one) => !family || one.family === family);
+    staged.push(await stageProposals());
+    const catalogs = staged
+      .map(({ catalog }) => catalog)
+      .filter((catalog) => !family || catalog.family === family);
     report(await seedCapabilities({ apply, client, catalogs }), apply);
   } catch (error) {
     fail(explainRegistryFailure(errorMessage(error)));
   } finally {
-    await dispose();
+    await Promise.all(staged.map(({ dispose }) => dispose()));
   }
 }
 

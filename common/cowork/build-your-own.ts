@@ -26,9 +26,19 @@ export interface DraftTestRun {
 /** What a run has written so far, or the sentence that says what is wrong with it. */
 export type DraftPackage = { ok: true; pkg: ChipPackage } | { ok: false; problem: string };
 
+/** What the registry says of a chip on its way to being published. */
+export interface ChipReview {
+  /** "submitted" while reviewers have it, "rejected" when they sent it back. Null when no version is under way. */
+  status: string | null;
+  /** Why it was sent back. */
+  note: string | null;
+  /** Null for a chip that was never published. */
+  publishedVersion: number | null;
+}
+
 export type DraftState = DraftPackage & {
   /** Oldest first. */
   testRuns: DraftTestRun[];
-  /** What the registry says of the chip: "submitted" while it is under review. Null when it doesn't know it. */
-  reviewStatus: string | null;
+  /** Null when the registry doesn't know the chip, or nobody could be asked. */
+  review: ChipReview | null;
 };

@@ -8,5 +8,5 @@ export interface LinkedCard {
 /** The card that does an item's work. */
 export function linkedCard(links: CoworkerLinks | undefined): LinkedCard | null {
   const { boardProjectSlug: slug, boardCardId: cardId } = links ?? {};
-  return typeof slug === "string" && slug && typeof cardId === "string" && cardId ? { slug, cardId } : null;
+  return slug && cardId ? { slug, cardId } : null;
 }

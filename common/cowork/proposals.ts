@@ -1,3 +1,6 @@
+/** The skill that writes all of them. */
+export const PROPOSAL_SKILL = "project-architect";
+
 /** The documents of a proposal, in the groups in which people choose them. */
 export const PROPOSALS_CATALOG = [
   {

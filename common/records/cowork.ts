@@ -1,5 +1,12 @@
 /** What is connected to an item: its card, mail thread, exports and the like. */
-export type CoworkerLinks = Record<string, unknown>;
+export interface CoworkerLinks {
+  boardCardId?: string | undefined;
+  boardProjectSlug?: string | undefined;
+  gmailDraftId?: string | undefined;
+  gmailThreadId?: string | undefined;
+  exports?: { kind?: string | undefined; ref?: string | undefined }[] | undefined;
+  [other: string]: unknown;
+}
 
 /** One request for work that is not code, such as a mail or a marketing plan. */
 export interface CoworkerItem {
@@ -16,6 +23,8 @@ export interface CoworkerItem {
   error?: string;
   pinned?: boolean;
   archived?: boolean;
+  /** Its run has ended, and nobody has looked at what came of it. */
+  isUnseen?: boolean;
   /** Absent in the main list. */
   projectId?: string;
   createdAt: string;

@@ -5,7 +5,7 @@ import { forgetRefusedRuns } from "../cloud/brain-load/backfill.js";
 import { forgetRefusedSetups } from "../cloud/brain-load/scheduler.js";
 import { registerOrganizationSwitcher } from "../cloud/identity/organization-switcher.js";
 import { forgetScopeStates } from "../cloud/scope/scope-states.js";
-import { forgetReviewStatuses } from "../cowork/chips/build/review-status.js";
+import { forgetReviews } from "../cowork/chips/build/review-status.js";
 import { forgetAppSkills } from "../cowork/chips/skills/run-options.js";
 import { forgetReviewSamples } from "../cowork/chips/unattended/review-sample.js";
 import { forgetCardColumns } from "../cowork/items/linked-card-status.js";
@@ -34,7 +34,7 @@ export async function forgetUser(): Promise<void> {
   forgetRefusedSetups();
   forgetReviewSamples();
   forgetCardColumns();
-  forgetReviewStatuses();
+  forgetReviews();
   forgetAppSkills();
   forgetMailAccount();
   forgetSites();

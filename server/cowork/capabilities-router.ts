@@ -3,6 +3,7 @@ import { CHIP_FAMILIES, CHIP_ID, RESULT_CONTENT_TYPES } from "../../common/cowor
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { orgPagesUrl, withoutTrailingSlashes } from "../store/cloud/platform-cloud-config.js";
+import { missingAppWorkflows } from "./chips/app-workflows.js";
 import { groupCatalog } from "./chips/catalog.js";
 import { listFeatures } from "./chips/features.js";
 import type { CapabilityClient } from "./chips/registry/capability-client.js";
@@ -88,7 +89,12 @@ export const capabilitiesRouter = router({
     .query(async ({ ctx, input: { family } }) => {
       const client = (family === "department" ? getOrgCapabilityClient : getCapabilityClient)(ctx.config);
       const chips = await client?.list(family).catch(() => null);
-      return { groups: groupCatalog(chips ?? []), available: Boolean(chips) };
+      const own = family === "marketing" ? missingAppWorkflows(chips ?? []) : [];
+      return {
+        groups: [...groupCatalog(chips ?? []), ...own],
+        available: Boolean(chips),
+        hasCloud: client !== null,
+      };
     }),
   runDepartmentChip: procedure
     .input(z.object({ id: words, question }))

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { TEST_REQUEST_MAX_BYTES } from "../../common/cowork/build-your-own.js";
 import { BUILD_TYPES, EXAMPLE_MODES, PALETTE_INTENTS } from "../../common/designs/brief.js";
 import { isObject } from "../../common/json.js";
+import { answerPrompt } from "../agents/terminal/answer-prompt.js";
 import { enhanceCoworkPrompt } from "../agents/text-jobs/enhance-cowork-prompt.js";
 import { errorMessage } from "../lib/log.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
@@ -37,7 +38,13 @@ import { linkedCardStatus } from "./items/linked-card-status.js";
 import { planProcedures } from "./marketing/procedures.js";
 import { runGscReview } from "./search-review/run-review.js";
 import { startSiteUpdate } from "./sites/start-site-update.js";
-import { downloadSessionFile, sessionStatus, sessionTranscript } from "./transcript/session-procedures.js";
+import {
+  downloadSessionFile,
+  sendReply,
+  sessionPrompt,
+  sessionStatus,
+  sessionTranscript,
+} from "./transcript/session-procedures.js";
 
 const { router, procedure } = createProcedureKit<CoworkContext>();
 
@@ -72,6 +79,10 @@ export const coworkerRouter = router({
     .mutation(async ({ ctx, input }) =>
       (await ctx.getCoworkerStore()).update(input.id, { pinned: input.pinned }),
     ),
+  seeItem: procedure.input(id).mutation(async ({ ctx, input }) => {
+    await (await ctx.getCoworkerStore()).see(input.id);
+    return { ok: true } as const;
+  }),
   deleteItem: procedure.input(id).mutation(async ({ ctx, input }) => {
     await (await ctx.getCoworkerStore()).remove(input.id);
     return { ok: true } as const;
@@ -221,6 +232,15 @@ export const coworkerRouter = router({
     .input(session.extend({ offset: z.number().min(0).default(0), file: z.string().optional() }))
     .query(({ ctx, input }) => sessionTranscript(ctx, input)),
   sessionStatus: procedure.input(session).query(({ ctx, input }) => sessionStatus(ctx, input)),
+  sessionPrompt: procedure
+    .input(session.pick({ cardId: true }))
+    .query(({ ctx, input }) => sessionPrompt(ctx, input)),
+  answerPrompt: procedure
+    .input(session.pick({ cardId: true }).extend({ menuId: z.string(), index: z.number().int().min(0) }))
+    .mutation(({ ctx, input }) => answerPrompt(ctx.terminalManager, input.cardId, input.menuId, input.index)),
+  sendReply: procedure
+    .input(session.extend({ text: name }))
+    .mutation(({ ctx, input }) => sendReply(ctx, input)),
   downloadSessionFile: procedure
     .input(session.extend({ path: z.string(), asPage: z.boolean().optional() }))
     .query(({ ctx, input }) => downloadSessionFile(ctx, input)),

@@ -49,6 +49,8 @@ export const getDesignDnaRepoDir = () => below("design-dna-repo");
 export const getDesignUploadsDir = () => below("design-uploads");
 /** The input of chips, a folder for each run. */
 export const getChipRunsDir = () => below("chip-runs");
+/** The chips whose preview this machine is making. */
+export const getPreviewClaimsPath = () => below("preview-claims.json");
 /** Documents that stand in for ones that could not be made in the user's Google Drive. */
 export const getDocumentExportsDir = () => below("gdoc-exports");
 /** What was last read of the user's Google Ads accounts, and what the agents there are given. */

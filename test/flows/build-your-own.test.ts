@@ -108,6 +108,6 @@ it("makes a chip of a card's session, tries it, and hands it to the reviewers ov
       ],
     },
   ]);
-  expect(await state()).toMatchObject({ reviewStatus: "submitted" });
+  expect(await state()).toMatchObject({ review: { status: "submitted" } });
   expect(await submit()).toBe("");
 });

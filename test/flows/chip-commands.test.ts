@@ -2,6 +2,8 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
+import { CapabilityClient } from "../../server/cowork/chips/registry/capability-client.js";
+import { findChip } from "../../server/cowork/chips/run/chip.js";
 import { ensureCoworkerSkills } from "../../server/cowork/chips/skills/run-options.js";
 import { openPlace, openTeamCloud, runProgram } from "../bench/index.js";
 
@@ -21,15 +23,11 @@ it("fills an empty registry with the skills that ship with the app, and only whe
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
   await run("config", "set", "cloud", JSON.stringify(settings));
 
-  expect(await run("capabilities-seed")).toEqual([
-    1,
-    "marketing: 1 captured, 0 published\n(dry run: nothing published. Re-run with --apply.)",
-    expect.stringMatching(/^proposals: REFUSED\. No installed skills found under/),
-  ]);
+  // On a machine where no agent has written anything yet, and where one has.
+  const both = /^marketing: 1 captured, 0.*\nproposals: 11 captured, 0/;
+  expect(await run("capabilities-seed")).toEqual([0, expect.stringMatching(both), ""]);
   await ensureCoworkerSkills(defaultConfig());
-  expect((await run("capabilities-seed"))[1]).toMatch(
-    /^marketing: 1 captured, 0.*\nproposals: 11 captured, 0/,
-  );
+  expect((await run("capabilities-seed"))[1]).toMatch(both);
   expect(registry.chips).toEqual([]);
   expect(await run("capabilities-seed", "--apply")).toEqual([
     0,
@@ -38,6 +36,11 @@ it("fills an empty registry with the skills that ship with the app, and only whe
   ]);
   expect(registry.versions.get("project-architect@1")).toMatchObject([{ path: "SKILL.md" }]);
   expect(registry.chips).toHaveLength(12);
+  // A document has no skill of its own, and is written with the one of its family.
+  const shared = [{ id: "project-architect", version: 1 }];
+  expect(await findChip(new CapabilityClient(cloud.url, cloud.token), "sow")).toMatchObject({
+    dependsOn: shared,
+  });
 
   expect((await run("capabilities-seed", "--family", "security"))[2]).toMatch(/^Unknown family "security"/);
   const undeployed = cloud.replace("GET /api/capabilities", { status: 404 });

@@ -93,12 +93,13 @@ it("runs a chip in a folder of its own, shut in, and takes its result to Google 
     printAnswers: [{ answer: { docUrl: "https://docs.google.com.evil.test/1" } }],
   });
   const local = await api.coworker.deliverRunResult.mutate({ itemId });
-  expect(local).toEqual({ kind: "docx", path: join(place.dataDir, "gdoc-exports/plan.docx") });
+  expect(local).toEqual({ kind: "docx", path: join(place.worktreeDir, first.cardId, "output/plan.docx") });
 
   // The next client's run must begin with nothing of this one.
   const before = await api.coworker.sessionTranscript.query(first);
   await api.session.approve.mutate({ slug: first.slug, taskId: first.cardId });
-  expect(existsSync(runDir)).toBe(false);
+  // What it was given stays beside its result, for whoever goes on with it.
+  expect(existsSync(runDir)).toBe(true);
   publish(site, { briefGuidance: "run: ls -R > listing.txt\nreply: Looked." });
   const second = await api.coworker.runChip.mutate(request("Bob"));
   await eventually(async () => (await status(second)).files.map(({ name }) => name)).toContain("listing.txt");
@@ -173,4 +174,14 @@ it("makes a chip's preview on one machine, and leaves nothing of the run", async
   await server.stop();
   expect(registry.failedPreviews).toEqual(["plan"]);
   expect(readdirSync(join(place.dataDir, "chip-runs"))).toEqual([]);
+
+  // One that is killed can't, so the next one does.
+  const killed = await site.serve();
+  await killed.api.capabilities.makePreview.mutate({ id: "plan" });
+  await eventually(() => agentLog(place.agentDir).filter(({ verb }) => verb === "until")).toHaveLength(3);
+  await killed.kill();
+  releaseAgent(place.agentDir, "never");
+  expect(registry.claims.has("plan")).toBe(true);
+  await site.serve();
+  await eventually(() => registry.claims.has("plan")).toBe(false);
 });

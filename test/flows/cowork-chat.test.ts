@@ -61,13 +61,17 @@ it("follows a conversation through questions, pauses and a restart of the server
   await expect.poll(() => words(page), LIMIT).toEqual([...first, ...second]);
 
   await say(page, "ask: Which one? | Red | Blue\nreply: Third answer");
-  await page.getByText("Claude has a question in its terminal.").waitFor(LIMIT);
-  await button(page, "Show terminal").click();
-  await page.locator(".xterm-helper-textarea").waitFor(LIMIT);
-  await page.keyboard.press("2");
+  const question = page.getByRole("region", { name: "Claude's question" });
+  await question.waitFor(LIMIT);
+  await page.getByRole("complementary", { name: "Recent work" }).getByText("Needs you").last().waitFor(LIMIT);
+  // It would come to Claude as a request of its own, after the answer.
+  await say(page, "Blue, please");
+  await page.getByText("Claude waits for an answer to its question. Choose one above first.").waitFor(LIMIT);
+  await expect.poll(() => reply(page).inputValue(), LIMIT).toBe("Blue, please");
+  await reply(page).fill("");
+  await question.getByRole("button", { name: /Blue/ }).click();
   expect(await agentEvent(place.agentDir, "answer", undefined, AGENT_LIMIT)).toMatchObject({ label: "Blue" });
-  await button(page, "Transcript").click();
-  const third = ["ask: Which one? | Red | Blue\nreply: Third answer", "AskUserQuestion", "Third answer"];
+  const third = ["ask: Which one? | Red | Blue\nreply: Third answer", "Question: Which one?", "Third answer"];
   const all = [...first, ...second, ...third];
   await expect.poll(() => words(page), LIMIT).toEqual(all);
 

@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent, useRef } from "react";
-import { isObject } from "../../common/json.js";
 import { switchedOffScreen } from "../shell/app-modes.js";
 import { useCoworkItems } from "../shell/cowork/cowork-items.js";
 import { useFeatures } from "../shell/use-features.js";
@@ -12,7 +11,10 @@ export function useChipRunRedirect({ card, cardId }: OpenCard, onBack: () => voi
   const chipId = hasCowork ? card?.chipId : undefined;
   const items = useCoworkItems({ isWanted: Boolean(chipId) }).data;
   const run = items?.find(
-    ({ links, input }) => links?.boardCardId === cardId && isObject(input) && input.chipId === chipId,
+    ({ links, kind, input }) =>
+      links?.boardCardId === cardId &&
+      (kind === "chip-run" || kind === "chip-builder") &&
+      input.chipId === chipId,
   );
   const itemId = chipId ? run?.id : undefined;
   const opened = useRef<string>(undefined);

@@ -25,6 +25,8 @@ export interface WorkflowOffer {
   proposals: Catalog | undefined;
   department: Catalog | undefined;
   isRirorazReady: boolean;
+  /** Whether a project's board is one that other people see too. */
+  hasSharedProject: boolean;
 }
 
 export interface Workflow {
@@ -95,6 +97,15 @@ export const workflows: readonly Workflow[] = [
     icon: "sparkles",
     isOffered: ({ hasFeature }) => hasFeature("studio"),
     Dialog: dialogOnDemand(() => import("./designs/studio-dialog.js").then((file) => file.StudioWorkflow)),
+  },
+  {
+    key: "dev-request",
+    label: "Ask the developers",
+    icon: "wrench",
+    isOffered: ({ hasSharedProject }) => hasSharedProject,
+    Dialog: dialogOnDemand(() =>
+      import("./requests/dev-request-dialog.js").then((file) => file.DevRequestDialog),
+    ),
   },
 ];
 

@@ -170,6 +170,9 @@ it.each([
 });
 
 describe("coworkItemStatus", () => {
+  it("has a run that ended wait until somebody has looked at it", () => {
+    expect(coworkItemStatus({ status: "done", isUnseen: true })).toBe("needs-you");
+  });
   it.each([
     ["failed", { columnId: "done" }, "failed"],
     ["handed-off", { columnId: "done" }, "done"],

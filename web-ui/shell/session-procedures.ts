@@ -1,3 +1,4 @@
+import { useEffect, useRef } from "react";
 import { longCall, type RpcInputs, rpc, server } from "../kit/rpc.js";
 import { useAction } from "../kit/use-action.js";
 import { refreshCowork } from "./cowork/cowork-items.js";
@@ -15,12 +16,29 @@ export function useCompletionClient() {
   return completionClient;
 }
 
-export function useCanTurnIntoSkill(slug: string, cardId: string, enabled = true): boolean {
-  const query = rpc.coworker.canTurnIntoSkill.useQuery(
+interface SkillQuestion {
+  /** Of the session. Its conversation, which a skill is made of, comes with one of the changes. */
+  state: string | undefined;
+  isWanted?: boolean;
+}
+
+export function useCanTurnIntoSkill(
+  slug: string,
+  cardId: string,
+  { state, isWanted = true }: SkillQuestion,
+): boolean {
+  const isAsked = isWanted && slug !== "" && cardId !== "";
+  const { data, refetch } = rpc.coworker.canTurnIntoSkill.useQuery(
     { slug, cardId },
-    { enabled: enabled && slug !== "" && cardId !== "", staleTime: FRESH_MS },
+    { enabled: isAsked, staleTime: FRESH_MS },
   );
-  return query.data === true;
+  const seen = useRef(state);
+  useEffect(() => {
+    if (!isAsked || seen.current === state) return;
+    seen.current = state;
+    void refetch();
+  }, [isAsked, state, refetch]);
+  return data === true;
 }
 
 /** Opens the new Cowork item, unless told otherwise. */

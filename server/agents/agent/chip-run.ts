@@ -5,6 +5,7 @@ import { isMissing } from "../../lib/file-error.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { getDataDir } from "../../store/paths.js";
 import { agentHooksSettings, type HookTarget } from "./agent-hooks.js";
+import { chipClaudeProblem } from "./chip-claude.js";
 import {
   ACCOUNT_TOOLS,
   ALLOWED_CHIP_TOOLS,
@@ -42,7 +43,7 @@ export async function chipRunProblem(card: ChipCard): Promise<string | null> {
   if (isolation !== "worktree" || repos.length > 0) {
     return "A chip run has to start in a worktree of its own.";
   }
-  return null;
+  return chipClaudeProblem();
 }
 
 /** The flags that confine the agent of a chip's card; null for a card that is no chip. */
@@ -67,6 +68,8 @@ export async function chipPrintArgs(
     throw new Error("An unattended chip run can't use a tool that acts on an account.");
   }
   if (!isChipRunDir(runFolder)) throw new Error("This chip run's folder isn't valid.");
+  const problem = await chipClaudeProblem();
+  if (problem) throw new Error(problem);
   return restrictedFlags(runId, await writeChipSettings(runId), tools, [runFolder]);
 }
 

@@ -3,6 +3,7 @@ import { inBackground } from "../../lib/in-background.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
+import { isCoworkCard } from "../../store/cowork/cowork-cards.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import { sweepBrowsersSoon } from "../agent/sweep-browsers.js";
 import { removeTaskMcpConfig } from "../agent/task-mcp-config.js";
@@ -56,7 +57,11 @@ export async function closeCard(
   await ctx.terminalManager.cleanBufferFromDisk(cardId);
   await removeTaskMcpConfig(cardId);
   if (card) {
-    await removeChipFiles(ctx, card).catch((error: unknown) => {
+    // What a run of Cowork was given stays beside its result, so that somebody can go on with it.
+    const removal = isCoworkCard(project, card)
+      ? ctx.chips.removeChipRunFiles(card, null)
+      : removeChipFiles(ctx, card);
+    await removal.catch((error: unknown) => {
       logFailure("approve", `the run's files of ${cardId} stay`, error);
     });
   }

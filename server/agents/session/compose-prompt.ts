@@ -1,5 +1,6 @@
 import { cardDesignLink } from "../../../common/design-link.js";
 import { logFailure } from "../../lib/log.js";
+import { isCoworkCard } from "../../store/cowork/cowork-cards.js";
 import { marrowbyCredentials } from "../../store/tokens/marrowby.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
@@ -122,8 +123,10 @@ async function taskBlocks(
 
 function projectBlocks(ctx: AgentsContext, { project, card }: CardSession): string[] {
   const isPlainClaude = getAgentDescriptor(card.agent).id === "claude" && !card.tools;
+  // What Cowork is asked for is no ticket, and its repository has no remote to look one up by.
+  const hasTicket = isPlainClaude && !isCoworkCard(project, card);
   return [
-    isPlainClaude && marrowbyCredentials(ctx.config) ? ticketBlock(card) : "",
+    hasTicket && marrowbyCredentials(ctx.config) ? ticketBlock(card) : "",
     ctx.getCloudConfig() ? docsBlock(project.context7Keywords ?? []) : "",
   ];
 }

@@ -1,14 +1,18 @@
+import { counted } from "../../../common/counted.js";
+import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { removeTaskMcpConfig } from "../../agents/agent/task-mcp-config.js";
 import { projectRuns } from "../../agents/dev-server/dev-server-runs.js";
 import { logFailure } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
+import { isOwnRepo } from "../../store/cowork/cowork-cards.js";
 import { unknownProject } from "../../store/projects/require-project.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
 import type { ServerContext } from "../context.js";
 
 type Context = Pick<
   ServerContext,
-  "registry" | "terminalManager" | "getSessionManager" | "evictBoardManager"
+  "registry" | "terminalManager" | "getSessionManager" | "evictBoardManager" | "getCoworkerStore"
 >;
 
 const TERMINALS_AT_ONCE = 8;
@@ -19,13 +23,27 @@ export async function removeProject(ctx: Context, { slug: key }: { slug: string 
   // A project whose meta can't be read has no other name than that of its folder.
   const slug = (await registry.resolveSlug(key)) ?? (registry.slugsInUse().includes(key) ? key : null);
   if (slug === null) throw unknownProject(key);
-  const id = (await registry.get(slug))?.id;
+  const project = await registry.get(slug);
+  const id = project?.id;
+  if (project && isOwnRepo(project.repoPath)) await assertNothingInCowork(ctx, project.name, slug);
   // First, since they would go on working for nobody.
   await Promise.all([endAgents(ctx, slug), projectRuns.stop(slug)]);
   await registry.remove(slug);
   await ctx.evictBoardManager(slug);
   if (id !== undefined) invalidateActiveSessionCards(id);
   return { ok: true } as const;
+}
+
+/** Conversations and results of Cowork lie on the cards of such a project, which nobody made by hand. */
+async function assertNothingInCowork(ctx: Context, name: string, slug: string): Promise<void> {
+  const items = await (await ctx.getCoworkerStore()).readAll();
+  const count = items.filter(({ links }) => linkedCard(links)?.slug === slug).length;
+  if (count === 0) return;
+  const work = counted(count, "piece of work", "pieces of work");
+  throw new RpcError(
+    "CONFLICT",
+    `"${name}" holds ${work} of Cowork, archived ones included. Removing it would take them away.`,
+  );
 }
 
 /** Also ends agents that a command started, or that outlived an earlier server. */

@@ -6,13 +6,19 @@ import { sweepStaleEmulators } from "../../agents/session/emulator.js";
 import { listAllCards } from "../../agents/session/list-all-cards.js";
 import type { ServerContext } from "../../api/context.js";
 import { sweepStaleChipRuns } from "../../cowork/chip-files.js";
+import { entryExists } from "../../lib/file-there.js";
 import { sweepDeployCredentials } from "../../sites/wordpress/deploy-credentials.js";
 import { readOwnCards } from "../../store/board/read-own-cards.js";
+import { isCoworkCard } from "../../store/cowork/cowork-cards.js";
+import { getProjectBoardPath } from "../../store/paths.js";
+import type { ProjectWithSlug } from "../../store/projects/project-metas.js";
 import { listAllProjects } from "./own-board.js";
 import type { Pass } from "./pass.js";
 
 interface Work {
   cards: readonly Readonly<Card>[];
+  /** Those among them whose results stay for as long as the card does. */
+  coworkIds: readonly string[];
   sessions: readonly Readonly<SessionRecord>[];
 }
 
@@ -28,19 +34,27 @@ async function readAllWork(ctx: ServerContext): Promise<Work | null> {
   const projects = await listAllProjects(ctx);
   if (!projects) return null;
   const parts = await Promise.all(
-    projects.map(async ({ slug }): Promise<Work | null> => {
+    projects.map(async (project): Promise<Work | null> => {
+      const { slug } = project;
       const cards = await readOwnCards(ctx, slug);
       const sessions = Object.values(await (await ctx.getSessionManager(slug)).list());
-      const isWhole = cards && (cards.length > 0 || sessions.length === 0);
-      return isWhole ? { cards, sessions } : null;
+      if (!cards || (cards.length === 0 && sessions.length > 0 && !(await isEmptied(project)))) return null;
+      const coworkIds = cards.filter((card) => isCoworkCard(project, card)).map(({ id }) => id);
+      return { cards, coworkIds, sessions };
     }),
   );
   const known = parts.filter((part) => part !== null);
   if (known.length < parts.length) return null;
   return {
     cards: known.flatMap(({ cards }) => cards),
+    coworkIds: known.flatMap(({ coworkIds }) => coworkIds),
     sessions: known.flatMap(({ sessions }) => sessions),
   };
+}
+
+/** Whether a board without cards is one that people have cleared, and not one whose file is missing. */
+async function isEmptied({ slug, cloudSynced }: ProjectWithSlug): Promise<boolean> {
+  return cloudSynced === true || (await entryExists(getProjectBoardPath(slug)));
 }
 
 const isOpen = ({ columnId }: Readonly<Card>) => !isClosed(columnId);
@@ -50,12 +64,14 @@ async function sweepEmulators({ cards, sessions }: Work): Promise<void> {
   await sweepStaleEmulators(sessions.map(({ taskId }) => taskId).filter((id) => open.has(id)));
 }
 
-async function pruneFilesOfCards(ctx: ServerContext, { sessions }: Work): Promise<void> {
+async function pruneFilesOfCards(ctx: ServerContext, { sessions, coworkIds }: Work): Promise<void> {
   const now = Date.now();
   const atWork = new Set(
     sessions.filter(({ state }) => state !== "completed" && state !== "failed").map(({ taskId }) => taskId),
   );
+  const withResults = new Set(coworkIds);
   const isLive = (card: Readonly<Card>) =>
+    withResults.has(card.id) ||
     isOpen(card) ||
     atWork.has(card.id) ||
     ctx.terminalManager.isAlive(card.id) ||

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it } from "vitest";
 import type { ChipDraft } from "../../../common/cowork/chip-package.js";
 import { openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
 import { findChipId } from "./build/check-package.js";
-import { askReviewStatuses, reviewStatusOf } from "./build/review-status.js";
+import { askReviews, reviewOf } from "./build/review-status.js";
 import { CapabilityClient } from "./registry/capability-client.js";
 import { saveDraft } from "./save-draft.js";
 
@@ -60,12 +60,20 @@ describe("the id of a new chip", () => {
   });
 });
 
-it("keeps the last review status known while the cloud is silent", async () => {
-  await client.saveDraft("plan", draftOf("one"));
+it("tells an author what became of a chip, also while the cloud is silent", async () => {
+  const review = (patienceMs?: number) => reviewOf("plan", askReviews(client), patienceMs);
+  const { reviewHash } = await client.saveDraft("plan", draftOf("one"));
   await client.submit("plan");
-  expect(await reviewStatusOf("plan", askReviewStatuses(client))).toBe("submitted");
+  expect(await review()).toEqual({ status: "submitted", note: null, publishedVersion: null });
+  await client.reject("plan", "Too long.", reviewHash);
+  expect(await review()).toEqual({ status: "rejected", note: "Too long.", publishedVersion: null });
+  await client.submit("plan");
+  await client.publishVersion("plan", reviewHash);
+  const published = { status: null, note: null, publishedVersion: 1 };
+  expect(await review()).toEqual(published);
+  const asked = cloud.requestsTo("GET /api/capabilities/submissions").length;
   cloud.replace("GET /api/capabilities/submissions", { silent: true });
-  expect(await reviewStatusOf("plan", askReviewStatuses(client), 10)).toBe("submitted");
-  void askReviewStatuses(client);
-  expect(cloud.requestsTo("GET /api/capabilities/submissions")).toHaveLength(2);
+  expect(await review(10)).toEqual(published);
+  void askReviews(client);
+  await expect.poll(() => cloud.requestsTo("GET /api/capabilities/submissions")).toHaveLength(asked + 1);
 });

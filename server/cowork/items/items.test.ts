@@ -6,6 +6,7 @@ import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { devRequestNotificationPlan } from "./dev-requests.js";
 import { repairItems } from "./repairs.js";
+import { startTrackedRun } from "./tracked-run.js";
 
 let ctx: OpenedContext;
 let app: ReturnType<typeof createAppCaller>["coworker"];
@@ -74,6 +75,16 @@ it("says no longer that an item exports when its server was killed", async () =>
   await repairItems(ctx, start);
   expect((await items.get(left))?.links).toEqual({ exportingGdoc: false, kept: 1 });
   expect((await items.get(current))?.links).toMatchObject({ exportingGdoc: true });
+});
+
+it("has a run that ended wait until somebody has opened its result, where it stands in the list", async () => {
+  const run = { type: "seo", title: "A", input: {}, work: async () => "found" };
+  const { itemId: id } = await startTrackedRun(ctx, run);
+  const item = async () => (await ctx.getCoworkerStore()).get(id);
+  await expect.poll(item).toMatchObject({ status: "done", isUnseen: true, output: "found" });
+  const before = await item();
+  await app.seeItem({ id });
+  expect(await item()).toEqual({ ...before, isUnseen: undefined });
 });
 
 it("says of runs that a restart has cut off what to do, and of a build where to look first", async () => {

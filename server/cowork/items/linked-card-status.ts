@@ -44,6 +44,7 @@ async function statusesOf(ctx: Context, slug: string, ids: string[]): Promise<[s
   boards.set(slug, known);
   return [...(await known.of(board, ids))].map(([id, columnId]) => {
     const session = Object.hasOwn(sessions, id) ? sessions[id] : undefined;
-    return [id, { columnId, ...(session && { sessionState: shownState(ctx, session) }) }];
+    const state = session && (ctx.terminalManager.needsInput(id) ? "review" : shownState(ctx, session));
+    return [id, { columnId, ...(state && { sessionState: state }) }];
   });
 }

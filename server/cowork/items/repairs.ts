@@ -1,12 +1,13 @@
 import { mayHaveCreated } from "../../../common/ads/build-result.js";
 import { isObject } from "../../../common/json.js";
 import type { CoworkerItem, Patch } from "../../../common/records/cowork.js";
+import type { CoworkItem } from "../../../common/records/cowork-items.js";
+import { releaseLeftClaims } from "../chips/unattended/preview-claims.js";
 import type { CoworkContext } from "../context.js";
-import { isPlanRequest } from "../marketing/plan-item.js";
 import { linkCutOffUpdates } from "../sites/cut-off-updates.js";
 
 /** What the work of a server that was killed still says of an item. */
-const REPAIRS: readonly ((item: Readonly<CoworkerItem>) => Patch<CoworkerItem> | null)[] = [
+const REPAIRS: readonly ((item: Readonly<CoworkItem>) => Patch<CoworkerItem> | null)[] = [
   ({ type, status }) =>
     type === "email" && status === "working"
       ? {
@@ -36,26 +37,22 @@ const REPAIRS: readonly ((item: Readonly<CoworkerItem>) => Patch<CoworkerItem> |
         }
       : null,
   ({ links }) => (links?.exportingGdoc === true ? { links: { ...links, exportingGdoc: false } } : null),
-  ({ type, status, input }) =>
-    type === "marketing" && status === "working" && isObject(input) && typeof input.url === "string"
+  ({ kind, status }) =>
+    kind === "search-review" && status === "working"
       ? { status: "failed", error: "The server restarted during this review. Start it again." }
       : null,
-  ({ type, status, input }) =>
-    (type === "seo" || type === "ads") && status === "working"
-      ? { status: "failed", error: cutRun(isObject(input) ? input : {}) }
-      : null,
-  ({ type, status, input }) =>
-    type === "marketing-plan" && status === "working" && isPlanRequest(input)
+  ({ kind, status, input }) =>
+    kind === "tracked-run" && status === "working" ? { status: "failed", error: cutRun(input) } : null,
+  ({ kind, status }) =>
+    kind === "marketing-plan" && status === "working"
       ? { status: "failed", error: "The server restarted while this plan was being written. Start it again." }
       : null,
   ({ type, output }) => (type === "marketing-plan" ? failedMedia(output) : null),
 ];
 
 /** Nobody is told to repeat what may have been done. */
-const cutRun = ({ kind, accountId }: Record<string, unknown>) =>
-  kind === "ads-build"
-    ? mayHaveCreated(typeof accountId === "string" ? accountId : "")
-    : "The server restarted during this run. Start it again.";
+const cutRun = ({ kind, accountId = "" }: { kind?: string | undefined; accountId?: string | undefined }) =>
+  kind === "ads-build" ? mayHaveCreated(accountId) : "The server restarted during this run. Start it again.";
 
 /** Pictures and films that a server was making do not come any more. */
 function failedMedia(output: unknown): Patch<CoworkerItem> | null {
@@ -67,7 +64,7 @@ function failedMedia(output: unknown): Patch<CoworkerItem> | null {
 
 /** The page is open by now, so only items count that nobody has changed since this server started. */
 export async function repairItems(
-  ctx: Pick<CoworkContext, "getCoworkerStore" | "clientSites">,
+  ctx: Pick<CoworkContext, "getCoworkerStore" | "clientSites" | "config">,
   serverStart: Date,
 ): Promise<void> {
   await linkCutOffUpdates(ctx, serverStart);
@@ -75,4 +72,5 @@ export async function repairItems(
   for (const repair of REPAIRS) {
     await items.repair((item) => (Date.parse(item.updatedAt) < serverStart.getTime() ? repair(item) : null));
   }
+  await releaseLeftClaims(ctx.config, serverStart);
 }

@@ -44,7 +44,9 @@ export async function startTrackedRun<T>(
       try {
         await items.update(
           itemId,
-          failure ? { status: "failed", error: failure, ...output } : { status: "done", ...output },
+          failure
+            ? { status: "failed", error: failure, ...output }
+            : { status: "done", isUnseen: true, ...output },
         );
       } catch (failed) {
         logFailure("cowork", `could not keep the result of "${title}"`, failed);

@@ -1,4 +1,3 @@
-import { isObject } from "../../../common/json.js";
 import { logFailure } from "../../lib/log.js";
 import type { CoworkContext } from "../context.js";
 
@@ -13,11 +12,11 @@ export async function linkCutOffUpdates(
   const items = await ctx.getCoworkerStore();
   const all = await items.readAll();
   const linked = new Set(all.map(({ links }) => links?.boardCardId));
-  for (const { id, type, status, title, input, links, createdAt, updatedAt } of all) {
-    const isCutOff = type === "site-update" && status === "working" && !links?.boardCardId;
-    if (!isCutOff || Date.parse(updatedAt) >= serverStart.getTime() || !isObject(input)) continue;
-    const { siteId, instructions } = input;
-    if (typeof siteId !== "string" || typeof instructions !== "string") continue;
+  for (const item of all) {
+    const { id, status, title, links, createdAt, updatedAt } = item;
+    if (item.kind !== "site-update" || status !== "working" || links?.boardCardId) continue;
+    const { siteId, instructions } = item.input;
+    if (Date.parse(updatedAt) >= serverStart.getTime() || !siteId || !instructions) continue;
     const request = { siteId, title, instructions, begun: new Date(createdAt), killed: serverStart };
     const found = await ctx.clientSites.takeUpCutOff(request).catch((error: unknown) => {
       logFailure("cowork", `the card of ${id} could not be looked for`, error);

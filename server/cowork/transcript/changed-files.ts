@@ -6,14 +6,13 @@ export interface ChangedFile {
   path: string;
 }
 
-const MAX_FILES = 50;
 /** Git then doesn't look through them either. */
 const WITHOUT_PACKAGES = ["--", ".", ":(exclude,glob)**/node_modules/**"];
 
 /** The files that differ from a commit, and those that git does not know yet. Empty when git can't say. */
 export async function listChangedFiles(
   workspace: string,
-  { limit = MAX_FILES, since = "HEAD" } = {},
+  { limit = Number.POSITIVE_INFINITY, since = "HEAD" } = {},
 ): Promise<ChangedFile[]> {
   try {
     const changed = ["diff", "--name-only", "--relative", "-z", "--no-renames", "--diff-filter=d", since];

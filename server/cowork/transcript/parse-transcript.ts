@@ -1,4 +1,4 @@
-import { type JsonObject, textOf } from "../../../common/json.js";
+import { isObject, type JsonObject, textOf } from "../../../common/json.js";
 import type { ConversationEntry, EntryPart } from "../../agents/conversation/entry.js";
 
 export type TurnBlock = { kind: "text"; text: string } | { kind: "tool"; label: string };
@@ -28,8 +28,8 @@ const MAX_COMMAND_CHARACTERS = 40;
 
 /** Entries that hold something else than a turn are left out. `base` makes the ids of those without one. */
 export function turnsOf(entries: readonly ConversationEntry[], base: number): Turn[] {
-  return entries.flatMap(({ id, speaker, parts, isSidechain }, index) => {
-    if (!speaker || isSidechain) return [];
+  return entries.flatMap(({ id, speaker, parts, isMeta, isSummary, isSidechain }, index) => {
+    if (!speaker || isMeta || isSummary || isSidechain) return [];
     const blocks = (parts ?? []).flatMap((part) => blocksOf(part, speaker));
     return blocks.length === 0 ? [] : [{ id: id || `${base}:${index}`, role: speaker, blocks }];
   });
@@ -59,7 +59,15 @@ function withoutReminders(text: string): string {
   }
 }
 
+/** What the agent asked of its user by a tool, which says nothing by its name. */
+function questionsIn({ questions }: JsonObject): string {
+  if (!Array.isArray(questions)) return "";
+  return questions.flatMap((each) => (isObject(each) && textOf(each.question)) || []).join(" ");
+}
+
 function toolLabel(name: string, given: JsonObject): string {
+  const question = questionsIn(given);
+  if (question) return `Question: ${question}`;
   const tool = name || "tool";
   const detail =
     textOf(given.command).split("\n")[0]?.slice(0, MAX_COMMAND_CHARACTERS) ||

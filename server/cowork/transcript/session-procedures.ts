@@ -1,18 +1,22 @@
 import { basename } from "node:path";
-import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
 import type { SessionRecord, SessionState } from "../../../common/records/session.js";
 import { agentTranscriptPath } from "../../agents/conversation/find-conversation.js";
 import { isCardInTurn } from "../../agents/session/card-queue.js";
 import { mayBeFound, shownState } from "../../agents/session/shown-state.js";
+import { sendText } from "../../agents/session/terminal-procedures.js";
+import { currentPrompt } from "../../agents/terminal/answer-prompt.js";
+import type { ScreenPrompt } from "../../agents/terminal/screen-prompt.js";
+import { entryExists } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
+import { isOwnRepo } from "../../store/cowork/cowork-cards.js";
 import type { CoworkContext } from "../context.js";
 import { dressedPage } from "../delivery/page-style.js";
-import { type ChangedFile, listChangedFiles } from "./changed-files.js";
 import { type ChipStatusItem, readChipStatus } from "./chip-status.js";
+import { readFromBranch } from "./kept-branch.js";
 import { type Turn, turnsOf } from "./parse-transcript.js";
 import { readTranscriptTail } from "./read-transcript-tail.js";
 import { guardWorkspacePath, readRunFile } from "./run-files.js";
+import { type SessionFiles, sessionFiles } from "./session-files.js";
 
 interface CardOf {
   slug: string;
@@ -55,14 +59,13 @@ export async function sessionTranscript(
   }
 }
 
-export interface CoworkSessionStatus {
+export interface CoworkSessionStatus extends SessionFiles {
   /** "starting" while nobody can say yet whether an agent comes. */
   status: SessionState | "none" | "starting";
   /** Whether an agent is there: a text reaches it then, also between its turns. */
   alive: boolean;
   /** It asks something in its terminal, and hears nothing else until that is answered. */
   needsInput: boolean;
-  files: ChangedFile[];
   todos: ChipStatusItem[] | null;
 }
 
@@ -75,18 +78,15 @@ export async function sessionStatus(
     alive: false,
     needsInput: false,
     files: [],
+    fileCount: 0,
     todos: null,
   };
   try {
     const session = await (await ctx.getSessionManager(slug)).get(cardId);
     if (!session) return { ...nothing, status: isCardInTurn(cardId) ? "starting" : "none" };
-    const { workspacePath } = session;
-    const project = await ctx.registry.get(slug);
-    // What the agent committed is its work as well.
-    const since = project && isCoworkRepo(project.repoPath) ? `refs/heads/${COWORK_BASE_REF}` : "HEAD";
-    const [files, todos] = await Promise.all([
-      listChangedFiles(workspacePath, { since }),
-      readChipStatus(workspacePath),
+    const [made, todos] = await Promise.all([
+      sessionFiles(ctx, slug, session).catch(() => ({ files: [], fileCount: 0 })),
+      readChipStatus(session.workspacePath),
     ]);
     const { terminalManager } = ctx;
     const alive = terminalManager.isAlive(cardId);
@@ -94,7 +94,7 @@ export async function sessionStatus(
       status: !alive && mayStillCome(ctx, session) ? "starting" : shownState(ctx, session),
       alive,
       needsInput: alive && terminalManager.needsInput(cardId),
-      files,
+      ...made,
       todos,
     };
   } catch {
@@ -106,6 +106,19 @@ function mayStillCome(ctx: CoworkContext, session: Readonly<SessionRecord>): boo
   return session.state === "idle" ? isCardInTurn(session.taskId) : mayBeFound(ctx, session);
 }
 
+/** Null while the session's folder is there. */
+async function fromBranch(
+  { registry }: CoworkContext,
+  slug: string,
+  workspace: string,
+  file: string,
+): Promise<Buffer | null> {
+  if (await entryExists(workspace)) return null;
+  const project = await registry.get(slug);
+  if (!project || !isOwnRepo(project.repoPath)) return null;
+  return readFromBranch(project.repoPath, workspace, file, MAX_DOWNLOAD_BYTES);
+}
+
 export async function downloadSessionFile(
   ctx: CoworkContext,
   { slug, cardId, path, asPage }: CardOf & { path: string; asPage?: boolean | undefined },
@@ -113,7 +126,31 @@ export async function downloadSessionFile(
   const session = await (await ctx.getSessionManager(slug)).get(cardId);
   if (!session) throw new RpcError("NOT_FOUND", "Session not found");
   const file = guardWorkspacePath(session.workspacePath, path);
-  const bytes = await readRunFile(session.workspacePath, file, MAX_DOWNLOAD_BYTES);
+  const bytes =
+    (await fromBranch(ctx, slug, session.workspacePath, file)) ??
+    (await readRunFile(session.workspacePath, file, MAX_DOWNLOAD_BYTES));
   const shown = asPage ? Buffer.from(dressedPage(bytes.toString("utf8"))) : bytes;
   return { filename: basename(file), base64: shown.toString("base64") };
+}
+
+/** The question that the agent of a chat asks in its terminal; null when it can't be read there. */
+export function sessionPrompt(
+  { terminalManager }: CoworkContext,
+  { cardId }: Pick<CardOf, "cardId">,
+): ScreenPrompt | null {
+  return terminalManager.isAlive(cardId) ? currentPrompt(terminalManager, cardId) : null;
+}
+
+/** Says something to the agent of a chat. While it asks something, that would be taken for a request of its own later. */
+export async function sendReply(
+  ctx: CoworkContext,
+  { slug, cardId, text }: CardOf & { text: string },
+): Promise<{ delivered: boolean }> {
+  if (ctx.terminalManager.needsInput(cardId)) {
+    const how = sessionPrompt(ctx, { cardId })
+      ? "Choose one above first."
+      : "Press Show terminal and answer it there first.";
+    throw new RpcError("PRECONDITION_FAILED", `Claude waits for an answer to its question. ${how}`);
+  }
+  return sendText(ctx, { slug, taskId: cardId, text });
 }

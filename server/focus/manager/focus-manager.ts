@@ -1,9 +1,9 @@
 import type { FocusSession } from "../../../common/records/focus-session.js";
+import { answerPrompt, currentPrompt } from "../../agents/terminal/answer-prompt.js";
 import type { ScreenPrompt } from "../../agents/terminal/screen-prompt.js";
 import { type ChatAnswer, createChats } from "../chats/chats.js";
 import { composeInjectionText, injectText } from "../running/inject-text.js";
 import { listPreviews, type PreviewPort } from "../running/previews.js";
-import { answerPrompt, currentPrompt } from "../running/screen-prompts.js";
 import { closeShell, liveShells, spawnShell } from "../running/shells.js";
 import { FocusUpkeep } from "../running/time-upkeep.js";
 import { type FocusUsage, FocusUsageTally } from "../running/usage-tally.js";
@@ -137,11 +137,11 @@ export class FocusManager {
   }
 
   currentPrompt(sessionId: string): ScreenPrompt | null {
-    return currentPrompt(this.needs.terminal, sessionId);
+    return currentPrompt(this.needs.terminal, focusTerminalId(sessionId));
   }
 
   answerPrompt(sessionId: string, menuId: string, index: number): Promise<{ freeText: boolean }> {
-    return answerPrompt(this.needs.terminal, sessionId, menuId, index);
+    return answerPrompt(this.needs.terminal, focusTerminalId(sessionId), menuId, index);
   }
 
   injectText(sessionId: string, text: string): Promise<void> {

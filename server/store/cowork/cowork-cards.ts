@@ -1,7 +1,7 @@
 import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
 import type { Card } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
-import { getCoworkRepoDir, getWordpressDeploysRepoDir } from "../paths.js";
+import { getCoworkRepoDir, getDesignDnaRepoDir, getWordpressDeploysRepoDir } from "../paths.js";
 
 /** Whether a project's folder is the repository that Cowork keeps for itself, whatever the project is called. */
 export function isCoworkRepo(repoPath: string): boolean {
@@ -27,4 +27,9 @@ export function hasNothingToLand(
   card: Pick<Card, "baseRef"> | null,
 ): boolean {
   return isCoworkCard(project, card) || isWordpressDeploysRepo(project.repoPath);
+}
+
+/** Whether a project's folder is one that the program keeps for what Cowork asks for. */
+export function isOwnRepo(repoPath: string): boolean {
+  return [getCoworkRepoDir(), getDesignDnaRepoDir(), getWordpressDeploysRepoDir()].includes(repoPath);
 }

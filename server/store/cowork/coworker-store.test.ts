@@ -24,6 +24,7 @@ describe("CoworkerStore", () => {
     expect(item).toEqual({
       id: expect.stringMatching(/^[0-9a-f]{8}$/),
       type: "chat",
+      kind: "chat",
       title: "One",
       input: { prompt: "One" },
       status: "working",
@@ -38,7 +39,9 @@ describe("CoworkerStore", () => {
       links: { a: 1 },
     });
     expect(other).toMatchObject({ status: "ready", links: { a: 1 } });
-    expect(JSON.parse(readFileSync(file(), "utf8"))).toStrictEqual([item, other]);
+    // Of which kind it is, each reading finds out anew.
+    const stored = [item, other].map(({ kind: _, ...rest }) => rest);
+    expect(JSON.parse(readFileSync(file(), "utf8"))).toStrictEqual(stored);
   });
 
   it("lists the newest first, and of one moment the one added later", async () => {

@@ -1,12 +1,25 @@
 import { join } from "node:path";
 import { archiveSearchSnippets, matchesQuery } from "../../../common/cowork/search.js";
 import type { ArchivedItemRow, CoworkerItem, Patch } from "../../../common/records/cowork.js";
+import { type CoworkItem, readItem } from "../../../common/records/cowork-items.js";
+import { frozen } from "../state-cache.js";
 import { planProjectRemoval, planProjectRestore } from "./project-removal.js";
 import { type PatchOf, RecordList } from "./record-list.js";
 
 type NewItem = Pick<CoworkerItem, "type" | "title" | "input" | "links" | "output"> & { status?: string };
 
-/** The requests that agents work on outside of boards. */
+/** Each as it was read: the list is asked for every few seconds, and changes seldom. */
+const given = new WeakMap<Readonly<CoworkerItem>, Readonly<CoworkItem>>();
+
+function give(stored: Readonly<CoworkerItem>): Readonly<CoworkItem> {
+  const known = given.get(stored);
+  if (known) return known;
+  const item = frozen(readItem(stored));
+  given.set(stored, item);
+  return item;
+}
+
+/** The requests that agents work on outside of boards. What it gives out says of which kind it is. */
 export class CoworkerStore {
   private readonly items: RecordList<CoworkerItem>;
 
@@ -14,19 +27,19 @@ export class CoworkerStore {
     this.items = new RecordList(join(dataDir, "coworker", "items.json"), "CoworkerItem");
   }
 
-  readAll(): Promise<readonly Readonly<CoworkerItem>[]> {
-    return this.items.readAll();
+  async readAll(): Promise<readonly Readonly<CoworkItem>[]> {
+    return (await this.items.readAll()).map(give);
   }
 
-  create({
+  async create({
     type,
     title,
     input,
     status = "working",
     links,
     output,
-  }: NewItem): Promise<Readonly<CoworkerItem>> {
-    return this.items.append(({ id, createdAt, updatedAt }) => ({
+  }: NewItem): Promise<Readonly<CoworkItem>> {
+    const made = await this.items.append(({ id, createdAt, updatedAt }) => ({
       id,
       type,
       title,
@@ -37,10 +50,11 @@ export class CoworkerStore {
       createdAt,
       updatedAt,
     }));
+    return give(made);
   }
 
-  async list({ includeArchived = false } = {}): Promise<Readonly<CoworkerItem>[]> {
-    const items = await this.items.newestFirst();
+  async list({ includeArchived = false } = {}): Promise<Readonly<CoworkItem>[]> {
+    const items = (await this.items.newestFirst()).map(give);
     return includeArchived ? items : items.filter((item) => !item.archived);
   }
 
@@ -55,13 +69,19 @@ export class CoworkerStore {
       });
   }
 
-  get(id: string): Promise<Readonly<CoworkerItem> | null> {
-    return this.items.get(id);
+  async get(id: string): Promise<Readonly<CoworkItem> | null> {
+    const item = await this.items.get(id);
+    return item && give(item);
   }
 
-  /** Goes one level deep: `links` and `output` are replaced whole. */
-  update(id: string, patch: PatchOf<CoworkerItem>): Promise<Readonly<CoworkerItem>> {
-    return this.items.update(id, patch);
+  /** Goes one level deep: `links` and `output` are replaced whole. A function gets the item as it is stored. */
+  async update(id: string, patch: PatchOf<CoworkerItem>): Promise<Readonly<CoworkItem>> {
+    return give(await this.items.update(id, patch));
+  }
+
+  /** Somebody has looked at its result. It stays where it is in the list: they may look at the next one then. */
+  async see(id: string): Promise<void> {
+    await this.items.update(id, { isUnseen: undefined }, { isQuiet: true });
   }
 
   /** Moves a project's items out of it or into the archive, all in one write. */
@@ -81,10 +101,10 @@ export class CoworkerStore {
   }
 
   /** Mends what a server left half done that did not live to end it. */
-  async repair(mend: (item: Readonly<CoworkerItem>) => Patch<CoworkerItem> | null): Promise<void> {
+  async repair(mend: (item: Readonly<CoworkItem>) => Patch<CoworkerItem> | null): Promise<void> {
     await this.items.updateAll((items) =>
       items.flatMap((item) => {
-        const patch = mend(item);
+        const patch = mend(give(item));
         return patch ? [{ id: item.id, patch }] : [];
       }),
     );

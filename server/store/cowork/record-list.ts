@@ -46,12 +46,14 @@ export class RecordList<Item extends Identity> {
     return frozen(item);
   }
 
-  async update(id: string, patch: PatchOf<Item>): Promise<Readonly<Item>> {
+  /** With `isQuiet`, the record keeps the time of its last change. */
+  async update(id: string, patch: PatchOf<Item>, { isQuiet = false } = {}): Promise<Readonly<Item>> {
     const items = await this.change((stored) => {
       const item = this.existing(stored, id);
       const { createdAt } = item;
+      const updatedAt = isQuiet ? item.updatedAt : new Date().toISOString();
       const changes = typeof patch === "function" ? patch(item) : patch;
-      const next = asStored({ ...item, ...changes, id, createdAt, updatedAt: new Date().toISOString() });
+      const next = asStored({ ...item, ...changes, id, createdAt, updatedAt });
       return stored.map((other) => (other === item ? next : other));
     });
     return frozen(this.existing(items, id));

@@ -5,7 +5,7 @@ import { join } from "node:path";
 
 /** How the stand-in behaves while no test says otherwise. */
 const DEFAULTS = {
-  version: "2.1.50",
+  version: "2.1.300",
   signedIn: true,
   startDelayMs: 50,
   replyDelayMs: 150,

@@ -27,6 +27,7 @@ import {
   withoutFile,
 } from "./editor-state.js";
 import { type ChipTarget, findLostSave, findOpenDraft, readChip, type Submission } from "./read-chip.js";
+import { keepDetails } from "./saved-details.js";
 
 /** Chips whose review sample was being made when this page last heard of it. */
 const makingSamples = new Set<string>();
@@ -220,7 +221,10 @@ export class ChipEditing extends KeptState<EditorState> {
     const { id, ...draft } = draftToSave(state, text, this.canPlatformChips);
     const saved = { id, text, ...(await this.send(id, draft)) };
     this.change(afterSave(this.get(), saved));
+    keepDetails(saved.reviewHash, text);
     void pageCache.capabilities.submissions.invalidate();
+    // It lists a new chip from now on.
+    void pageCache.capabilities.library.invalidate();
     return saved;
   }
 

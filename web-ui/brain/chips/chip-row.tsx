@@ -2,13 +2,15 @@ import { useRef, useState } from "react";
 import { Badge, MonoText } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
-import { confirmDialog } from "../../kit/dialog-queue.js";
+import { confirmDialog, promptDialog } from "../../kit/dialog-queue.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
+import { showToast } from "../../kit/toast-store.js";
 import { rowFocusKeeper } from "../../shell/row-focus.js";
-import { changeRegistry } from "./change-registry.js";
+import { forgetSentText, keepUnsentText, unsentText } from "../../shell/unsent-text.js";
+import { changeRegistry, refreshRegistry } from "./change-registry.js";
 import type { LibraryChip } from "./read-chip.js";
 
 interface ChipRowProps {
@@ -55,6 +57,7 @@ export function ChipRow({ chip, isAdmin, canManage, isFirst, isLast, onMove, onE
             <Button type="button" size="sm" onClick={onEdit}>
               Edit
             </Button>
+            {orgId && <OfferButton chip={chip} />}
             <RemoveButton chip={chip} />
           </>
         )}
@@ -105,6 +108,31 @@ function EnabledButton({ id, isDisabled }: { id: string; isDisabled: boolean }) 
   return (
     <Button type="button" variant="ghost" size="sm" {...control} onClick={() => void change()}>
       {isDisabled ? "Enable" : "Disable"}
+    </Button>
+  );
+}
+
+/** Those who look after every organization's chips decide about it. */
+function OfferButton({ chip: { id, label } }: { chip: LibraryChip }) {
+  const place = `chip-share:${id}`;
+  const offer = async () => {
+    const note = await promptDialog(`Offer "${label}" to every organization? Say what it is good for.`, {
+      title: "Offer to everyone",
+      confirmLabel: "Offer",
+      initialValue: unsentText(place),
+      async tryAnswer(text) {
+        keepUnsentText(place, text);
+        await server.capabilities.requestShare.mutate({ id, note: text }, longCall);
+        forgetSentText(place, text);
+      },
+    });
+    if (note === null) return;
+    showToast(`"${label}" is offered. Until somebody decides, it stays your organization's own.`, "success");
+    await refreshRegistry();
+  };
+  return (
+    <Button type="button" variant="ghost" size="sm" onClick={() => void offer()}>
+      Offer to everyone
     </Button>
   );
 }

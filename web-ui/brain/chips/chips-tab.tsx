@@ -46,7 +46,11 @@ export function ChipsTab() {
         </Button>
         <span className="ml-auto text-label text-muted">{query.isPending ? <Spinner /> : sumOf(rows)}</span>
       </div>
-      <ChipSubmissions isAdmin={isAdmin} canPlatformChips={canPlatformChips} />
+      <ChipSubmissions
+        isAdmin={isAdmin}
+        canPlatformChips={canPlatformChips}
+        onEdit={(target) => openEditor({ target })}
+      />
       {rows.length === 0 && !query.isPending && (
         <p className="text-muted">
           No chips in this family. If that is unexpected, the registry is unreachable rather than empty: check

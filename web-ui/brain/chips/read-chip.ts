@@ -1,8 +1,9 @@
-import type { ChipDraft, ChipFamily } from "../../../common/cowork/chip-package.js";
+import { CHIP_FAMILIES, type ChipDraft, type ChipFamily } from "../../../common/cowork/chip-package.js";
 import { holdsDraft } from "../../../common/cowork/saved-draft.js";
 import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
 import { EMPTY_CHIP, inputText, shownFiles } from "./chip-text.js";
 import type { SavedChip } from "./editor-state.js";
+import { detailsOf } from "./saved-details.js";
 
 export type Submission = RpcOutputs["capabilities"]["submissions"]["submissions"][number];
 
@@ -51,6 +52,7 @@ export async function readChip(target: ChipTarget): Promise<{ saved: SavedChip; 
     family: listed.family,
     groupId: listed.groupId ?? "",
     description: listed.description ?? "",
+    ...(draft && detailsOf(draft.reviewHash)),
     files: shownFiles(stored.files),
     summary: sample?.summary ?? "",
     input: inputText(sample?.input),
@@ -65,6 +67,19 @@ async function readTarget(target: ChipTarget): Promise<ChipTarget> {
   const { capabilities } = await server.capabilities.library.query({ family: target.family }, longCall);
   const listed = capabilities.find(({ id }) => id === target.id);
   return listed ? targetOf(listed, target.family) : target;
+}
+
+/** A chip as its author finds it among the drafts, which don't say to which family it belongs. */
+export async function targetOfDraft(draft: Submission): Promise<ChipTarget> {
+  const { capabilityId: id, label, version, tools = null, dependsOn } = draft;
+  for (const { id: family } of CHIP_FAMILIES) {
+    const { capabilities } = await server.capabilities.library.query({ family }, longCall);
+    const listed = capabilities.find((chip) => chip.id === id);
+    if (listed) return targetOf(listed, family);
+  }
+  const [{ id: family }] = CHIP_FAMILIES;
+  const parts = { groupId: null, description: null, tools, dependsOn: dependsOn ?? [] };
+  return { id, label: label || id, family, version, ...parts };
 }
 
 export function targetOf(chip: LibraryChip, family: ChipFamily): ChipTarget {

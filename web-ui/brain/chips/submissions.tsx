@@ -1,19 +1,23 @@
 import { useState } from "react";
 import { Badge, MonoText } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
 import { Spinner } from "../../kit/loading.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
 import { ReadState } from "../../shell/read-state.js";
-import type { Submission } from "./read-chip.js";
+import { type ChipTarget, type Submission, targetOfDraft } from "./read-chip.js";
 import { SubmissionPane } from "./submission-pane.js";
 
 interface ChipSubmissionsProps {
   isAdmin: boolean;
   canPlatformChips: boolean;
+  /** Opens the viewer's own chip. */
+  onEdit: (target: ChipTarget) => void;
 }
 
 /** Chips on their way to being published: the reviewer's own list, or the author's drafts. */
-export function ChipSubmissions({ isAdmin, canPlatformChips }: ChipSubmissionsProps) {
+export function ChipSubmissions({ isAdmin, canPlatformChips, onEdit }: ChipSubmissionsProps) {
   const query = rpc.capabilities.submissions.useQuery(undefined, cloudRead);
   const [opened, open] = useState<{ key: string; hash: string } | null>(null);
   const canReview = ({ orgId }: Submission) => isAdmin || (orgId === null && canPlatformChips);
@@ -40,6 +44,7 @@ export function ChipSubmissions({ isAdmin, canPlatformChips }: ChipSubmissionsPr
                     openedHash={key === opened?.key ? opened.hash : null}
                     onToggle={() => open(key === opened?.key ? null : { key, hash: row.reviewHash })}
                     onDecided={() => open(null)}
+                    onEdit={row.mine ? onEdit : undefined}
                   />
                 );
               })}
@@ -60,6 +65,14 @@ function sumOf(submissions: readonly Submission[], isReviewer: boolean): string 
   return `${waiting} awaiting review, ${submissions.length} open in total.`;
 }
 
+async function edit(row: Submission, onEdit: (target: ChipTarget) => void): Promise<void> {
+  try {
+    onEdit(await targetOfDraft(row));
+  } catch (error) {
+    showToast(errorSentence(error, "The chip couldn't be opened."), "error");
+  }
+}
+
 interface SubmissionRowProps {
   row: Submission;
   canReview: boolean;
@@ -68,10 +81,11 @@ interface SubmissionRowProps {
   openedHash: string | null;
   onToggle: () => void;
   onDecided: () => void;
+  onEdit: ((target: ChipTarget) => void) | undefined;
 }
 
 function SubmissionRow(props: SubmissionRowProps) {
-  const { row, canReview, isListLoading, openedHash, onToggle, onDecided } = props;
+  const { row, canReview, isListLoading, openedHash, onToggle, onDecided, onEdit } = props;
   const { capabilityId, label, version, status, orgId, reviewNote } = row;
   const isOpen = openedHash !== null;
   return (
@@ -82,16 +96,16 @@ function SubmissionRow(props: SubmissionRowProps) {
         <span className="text-label text-muted">v{version}</span>
         <Badge tone={status === "rejected" ? "warn" : "neutral"}>{status}</Badge>
         {orgId === null && <Badge tone="accent">Every organization</Badge>}
-        <Button
-          type="button"
-          variant="ghost"
-          size="sm"
-          aria-expanded={isOpen}
-          onClick={onToggle}
-          className="ml-auto"
-        >
-          {isOpen ? "Hide" : "Read"}
-        </Button>
+        <span className="ml-auto flex gap-1">
+          {onEdit && (
+            <Button type="button" variant="ghost" size="sm" onClick={() => void edit(row, onEdit)}>
+              Edit
+            </Button>
+          )}
+          <Button type="button" variant="ghost" size="sm" aria-expanded={isOpen} onClick={onToggle}>
+            {isOpen ? "Hide" : "Read"}
+          </Button>
+        </span>
       </div>
       {reviewNote && <p className="text-warn wrap-anywhere">Sent back: {reviewNote}</p>}
       {isOpen && (

@@ -31,7 +31,10 @@ export function useMoreItems(open: OpenCard, { onBack, onSelectTask, design }: M
   const cardItems = useCardItems(open, leave, (id) => isShown() && onSelectTask(id));
 
   const mayHaveSkill = !!open.session && open.columnId !== TRASH_COLUMN;
-  const canTurnIntoSkill = useCanTurnIntoSkill(slug, cardId, mayHaveSkill);
+  const canTurnIntoSkill = useCanTurnIntoSkill(slug, cardId, {
+    state: open.session?.state,
+    isWanted: mayHaveSkill,
+  });
   const build = useStartBuildYourOwn();
   const items: MenuItem[] = [];
   if (mayHaveSkill && canTurnIntoSkill) {

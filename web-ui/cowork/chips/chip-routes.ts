@@ -35,6 +35,7 @@ const CATEGORY_LABELS: Readonly<Record<string, string>> = {
   sales: "Sales & GTM",
   strategy: "Strategy",
   other: "Your chips",
+  app: "Built in",
 };
 
 export function categoryLabel(id: string): string {

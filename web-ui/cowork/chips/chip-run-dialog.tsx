@@ -1,30 +1,47 @@
+import { type ReactNode, useId } from "react";
+import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Modal } from "../../kit/modal.js";
 import { ChipPreviewLayout } from "./chip-preview-layout.js";
 import type { ChipSkill } from "./chip-routes.js";
-import { ChipRunForm } from "./chip-run-form.js";
+import { ChipRunForm, useChipRun } from "./chip-run-form.js";
 
 interface ChipRunDialogProps {
   skill: ChipSkill;
+  family: "marketing" | "proposals";
+  /** Stands over the form. */
+  intro?: ReactNode;
   onBack: () => void;
   onClose: () => void;
   onStarted: (itemId: string) => void;
 }
 
-export function ChipRunDialog({ skill, onBack, onClose, onStarted }: ChipRunDialogProps) {
-  const { id, label, sampleSummary, inputs, result } = skill;
+export function ChipRunDialog(props: ChipRunDialogProps) {
+  const { skill, family, intro, onBack, onClose, onStarted } = props;
+  const { id: chipId, label, sampleSummary: placeholder, inputs, result } = skill;
+  const chip = { chipId, family, label, placeholder, inputs, result };
+  const state = useChipRun(chip, onStarted);
+  const formId = useId();
+  const footer = (
+    <DialogFooter onBack={onBack}>
+      <Button
+        type="submit"
+        form={formId}
+        variant="primary"
+        obstacle={state.obstacle}
+        disabled={!state.isReady && !state.obstacle}
+      >
+        {state.isStarting ? "Starting…" : "Run"}
+      </Button>
+    </DialogFooter>
+  );
   return (
-    <Modal open title={label} size="xl" onClose={onClose} footer={<DialogFooter onBack={onBack} />}>
-      <ChipPreviewLayout chipId={id}>
-        <ChipRunForm
-          chipId={id}
-          family="marketing"
-          label={label}
-          placeholder={sampleSummary}
-          inputs={inputs}
-          result={result}
-          onStarted={onStarted}
-        />
+    <Modal open title={label} size="xl" onClose={onClose} footer={footer}>
+      <ChipPreviewLayout chipId={chipId}>
+        <div className="flex flex-col gap-4">
+          {intro}
+          <ChipRunForm id={formId} chip={chip} state={state} />
+        </div>
       </ChipPreviewLayout>
     </Modal>
   );

@@ -1,7 +1,7 @@
 import { useRef } from "react";
+import { offeredFormats } from "../../../common/cowork/results.js";
 import { ownValue } from "../../../common/json.js";
 import { base64OfFile } from "../../kit/base64.js";
-import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
 import { Textarea } from "../../kit/input.js";
 import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
@@ -14,31 +14,35 @@ import { type FilledForm, inputValueForRun, isFilled } from "./form-values.js";
 import { clearKeptForm, type KeptForm, useKeptForm } from "./kept-forms.js";
 import { ResultChoicePicker } from "./result-choice-picker.js";
 
-interface ChipRunFormProps {
+export interface ChipToRun {
   chipId: string;
   family: string;
   label: string;
   placeholder: string;
   inputs: ChipSkill["inputs"];
   result: ChipSkill["result"];
-  onStarted: (itemId: string) => void;
 }
 
 type RunInput = RpcInputs["coworker"]["runChip"];
 
-/** Asks for what a chip needs, and runs it. What was filled in stays until a run has begun. */
-export function ChipRunForm(props: ChipRunFormProps) {
-  const { chipId, inputs, result, onStarted } = props;
+const NOWHERE =
+  "This chip's result has nowhere to go. Whoever looks after the chip has to choose where it may.";
+
+/** A chip's form and its run. What was filled in stays until a run has begun. */
+export function useChipRun({ chipId, inputs, result }: ChipToRun, onStarted: (itemId: string) => void) {
   const element = useRef<HTMLFormElement>(null);
   const place = `chip ${chipId}`;
   const isStarting = useStartPlace(place, element, onStarted);
   const kept = useKeptForm(chipId, { inputs, result });
-  const { form, fill } = kept;
-  const isReady =
+  const { form } = kept;
+  const obstacle = result && offeredFormats(result).length === 0 ? NOWHERE : null;
+  const isFilledIn =
     inputs.length > 0
       ? inputs.every((input) => !input.required || isFilled(input, form))
       : form.request.trim() !== "";
+  const isReady = isFilledIn && obstacle === null && !isStarting;
   const run = async () => {
+    if (!isReady) return;
     const hasStarted = await startItem({
       place,
       failureText: "Couldn't start the run",
@@ -48,20 +52,36 @@ export function ChipRunForm(props: ChipRunFormProps) {
     // It may have been refused for a field that the chip has no longer.
     else void pageCache.capabilities.catalog.invalidate();
   };
+  return { element, kept, isStarting, isReady, obstacle, run };
+}
+
+interface ChipRunFormProps {
+  /** The button that sends it stands elsewhere, and names it. */
+  id: string;
+  chip: ChipToRun;
+  state: ReturnType<typeof useChipRun>;
+}
+
+/** Asks for what a chip needs. */
+export function ChipRunForm({ id, chip, state }: ChipRunFormProps) {
+  const { inputs, result } = chip;
+  const { element, kept, isStarting, run } = state;
+  const { form, fill } = kept;
   return (
     <form
+      id={id}
       ref={element}
       className="min-w-0"
       onSubmit={(event) => {
         event.preventDefault();
-        if (isReady && !isStarting) void run();
+        void run();
       }}
     >
       <fieldset disabled={isStarting} className="flex min-w-0 flex-col gap-4">
         {inputs.length > 0 ? (
           <DeclaredFields inputs={inputs} kept={kept} />
         ) : (
-          <RequestField {...props} kept={kept} />
+          <RequestField {...chip} kept={kept} />
         )}
         {result && (
           <ResultChoicePicker
@@ -75,15 +95,12 @@ export function ChipRunForm(props: ChipRunFormProps) {
             <Textarea rows={3} value={form.note} onChange={({ target }) => fill({ note: target.value })} />
           </Field>
         )}
-        <Button type="submit" variant="primary" className="self-end" disabled={!isReady}>
-          {isStarting ? "Starting…" : "Run"}
-        </Button>
       </fieldset>
     </form>
   );
 }
 
-function RequestField({ label, family, placeholder, kept }: ChipRunFormProps & { kept: KeptForm }) {
+function RequestField({ label, family, placeholder, kept }: ChipToRun & { kept: KeptForm }) {
   const { form, fill } = kept;
   const change = (request: string) => fill({ request });
   return (

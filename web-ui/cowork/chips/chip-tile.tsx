@@ -7,18 +7,20 @@ interface ChipTileProps {
   description?: string;
   meta?: string | undefined;
   selected?: boolean;
-  onClick: () => void;
+  disabled?: boolean;
+  onClick?: () => void;
   trailing?: ReactNode;
 }
 
-export function ChipTile({ label, description, meta, selected, onClick, trailing }: ChipTileProps) {
+export function ChipTile({ label, description, meta, selected, disabled, onClick, trailing }: ChipTileProps) {
   return (
     <button
       type="button"
       aria-pressed={selected}
+      disabled={disabled}
       onClick={onClick}
       className={classNames(
-        "flex min-h-16 min-w-0 flex-col gap-1 rounded-card border p-3 text-start transition-colors hover:bg-accent-soft",
+        "flex min-h-16 min-w-0 flex-col gap-1 rounded-card border p-3 text-start transition-colors hover:bg-accent-soft disabled:pointer-events-none",
         selected ? "border-accent" : "border-hairline",
       )}
     >
@@ -32,9 +34,24 @@ export function ChipTile({ label, description, meta, selected, onClick, trailing
   );
 }
 
+interface BuildYourOwnTileProps {
+  /** Also while it can't be reached. */
+  hasCloud: boolean;
+  onStarted: (itemId: string) => void;
+}
+
 /** Begins a chip of the user's own, in a chat. */
-export function BuildYourOwnTile({ onStarted }: { onStarted: (itemId: string) => void }) {
+export function BuildYourOwnTile({ hasCloud, onStarted }: BuildYourOwnTileProps) {
   const build = useStartBuildYourOwn(onStarted);
+  if (!hasCloud) {
+    return (
+      <ChipTile
+        label="Build Your Own"
+        description="Chips are kept in a team cloud, so this needs one."
+        disabled
+      />
+    );
+  }
   return (
     <ChipTile
       label="Build Your Own"

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { LinkButton } from "../../kit/link-button.js";
 import { Modal } from "../../kit/modal.js";
+import type { RpcOutputs } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { type ChipCategory, type ChipTarget, categoryLabel } from "./chip-routes.js";
 import { BuildYourOwnTile, ChipTile } from "./chip-tile.js";
@@ -9,7 +10,8 @@ import { favouriteChipIds, MAX_FAVOURITE_CHIPS, saveFavouriteChips, toggleFavour
 
 interface MarketingChipsDialogProps {
   categories: readonly ChipCategory[];
-  isLoading: boolean;
+  /** Missing until it is read. */
+  catalog: RpcOutputs["capabilities"]["catalog"] | undefined;
   onOpen: (target: ChipTarget) => void;
   onCategory: (category: ChipCategory) => void;
   onClose: () => void;
@@ -18,7 +20,7 @@ interface MarketingChipsDialogProps {
 
 /** All marketing chips: the pinned ones first, the others by category. */
 export function MarketingChipsDialog(props: MarketingChipsDialogProps) {
-  const { categories, isLoading, onOpen, onCategory, onClose, onStarted } = props;
+  const { categories, catalog, onOpen, onCategory, onClose, onStarted } = props;
   return (
     <Modal open title="Marketing" size="lg" onClose={onClose} footer={<DialogFooter onCancel={onClose} />}>
       <div className="flex flex-col gap-6">
@@ -27,15 +29,15 @@ export function MarketingChipsDialog(props: MarketingChipsDialogProps) {
           <h3 id="chips-else" className="font-semibold">
             Everything else
           </h3>
-          {categories.length > 0 ? (
-            <div className="grid gap-3 sm:grid-cols-2">
-              {categories.map((category) => (
-                <CategoryTile key={category.id} category={category} onOpen={onOpen} onCategory={onCategory} />
-              ))}
-            </div>
-          ) : (
+          <div className="grid gap-3 empty:hidden sm:grid-cols-2">
+            {categories.map((category) => (
+              <CategoryTile key={category.id} category={category} onOpen={onOpen} onCategory={onCategory} />
+            ))}
+          </div>
+          {/* Without a cloud there is none, and nothing is missing. */}
+          {catalog?.available !== true && catalog?.hasCloud !== false && (
             <p className="text-muted">
-              {isLoading ? "Loading chip catalog…" : "The chip catalog is unavailable right now."}
+              {catalog ? "The chip catalog is unavailable right now." : "Loading chip catalog…"}
             </p>
           )}
         </section>
@@ -43,7 +45,7 @@ export function MarketingChipsDialog(props: MarketingChipsDialogProps) {
           <h3 id="chips-own" className="font-semibold">
             Make your own
           </h3>
-          <BuildYourOwnTile onStarted={onStarted} />
+          <BuildYourOwnTile hasCloud={catalog?.hasCloud !== false} onStarted={onStarted} />
         </section>
       </div>
     </Modal>

@@ -29,7 +29,15 @@ export function MarketingHub({ onClose, onStarted, opened }: WorkflowProps) {
     // As it is now: somebody may publish it anew while its form is open.
     const skills = catalog.data?.groups.flatMap((group) => group.skills);
     const skill = skills?.find(({ id }) => id === view.skill.id) ?? view.skill;
-    return <ChipRunDialog skill={skill} onBack={onBack} onClose={onClose} onStarted={onStarted} />;
+    return (
+      <ChipRunDialog
+        family="marketing"
+        skill={skill}
+        onBack={onBack}
+        onClose={onClose}
+        onStarted={onStarted}
+      />
+    );
   }
   if (view.kind === "category") {
     return <ChipCategoryDialog category={view.category} onOpen={show} onBack={onBack} onClose={onClose} />;
@@ -37,7 +45,7 @@ export function MarketingHub({ onClose, onStarted, opened }: WorkflowProps) {
   return (
     <MarketingChipsDialog
       categories={routeCatalogGroups(catalog.data?.groups ?? [], hasScreen)}
-      isLoading={catalog.isPending}
+      catalog={catalog.data}
       onOpen={show}
       onCategory={(category) => show({ kind: "category", category })}
       onClose={onClose}

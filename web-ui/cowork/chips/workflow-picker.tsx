@@ -35,11 +35,13 @@ function useWorkflowOffer(): WorkflowOffer {
   const proposals = rpc.capabilities.catalog.useQuery({ family: "proposals" }, FRESH).data;
   const department = rpc.capabilities.catalog.useQuery({ family: "department" }, FRESH).data;
   const isRirorazReady = useIsRirorazReady();
+  const projects = rpc.project.list.useQuery().data ?? [];
   return {
     hasFeature: (id) => isFeatureEnabled(features, id),
     marketing,
     proposals,
     department,
     isRirorazReady,
+    hasSharedProject: projects.some(({ cloudSynced }) => cloudSynced),
   };
 }

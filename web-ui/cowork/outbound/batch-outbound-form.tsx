@@ -48,7 +48,7 @@ export function BatchOutboundForm({ onBack, onClose }: ChipScreenProps) {
   );
   return (
     <Modal open title="Batch outbound" size="xl" onClose={onClose} footer={footer}>
-      <ChipPreviewLayout chipId="outreach">
+      <ChipPreviewLayout chipId="outreach" isWide>
         <div ref={element} className="flex flex-wrap items-start gap-6">
           <div className="flex min-w-0 flex-1 basis-96 flex-col gap-4">
             <AnswerFields

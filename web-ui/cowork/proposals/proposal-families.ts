@@ -1,3 +1,4 @@
+import { PROPOSAL_SKILL } from "../../../common/cowork/proposals.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 
 type Group = RpcOutputs["capabilities"]["catalog"]["groups"][number];
@@ -9,12 +10,9 @@ export interface ProposalFamily {
   deliverables: readonly Deliverable[];
 }
 
-/** Writes all of them, and is none itself. */
-const ARCHITECT = "project-architect";
-
 export function proposalFamilies(groups: readonly Group[]): ProposalFamily[] {
   return groups
-    .map(({ id, skills }) => ({ id, deliverables: skills.filter((skill) => skill.id !== ARCHITECT) }))
+    .map(({ id, skills }) => ({ id, deliverables: skills.filter((skill) => skill.id !== PROPOSAL_SKILL) }))
     .filter(({ deliverables }) => deliverables.length > 0);
 }
 

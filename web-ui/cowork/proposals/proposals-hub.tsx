@@ -2,11 +2,13 @@ import { useState } from "react";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
-import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
-import { ChipRunForm } from "../chips/chip-run-form.js";
+import { chipScreens } from "../chip-screens.js";
+import { ChipRunDialog } from "../chips/chip-run-dialog.js";
 import { BuildYourOwnTile, ChipTile } from "../chips/chip-tile.js";
 import type { WorkflowProps } from "../workflows.js";
 import { type Deliverable, familyLabel, type ProposalFamily, proposalFamilies } from "./proposal-families.js";
+
+const Intake = chipScreens["proposal-wizard"];
 
 type HubProps = Pick<WorkflowProps, "onClose" | "onStarted">;
 
@@ -15,9 +17,26 @@ export function ProposalsHub({ onClose, onStarted }: HubProps) {
   const catalog = rpc.capabilities.catalog.useQuery({ family: "proposals" });
   const [family, showFamily] = useState<ProposalFamily | null>(null);
   const [deliverable, showDeliverable] = useState<Deliverable | null>(null);
+  const [isIntake, showIntake] = useState(false);
+  if (isIntake && Intake) {
+    return <Intake onBack={() => showIntake(false)} onClose={onClose} onStarted={onStarted} />;
+  }
   if (family && deliverable) {
     const onBack = () => showDeliverable(null);
-    return <ProposalDeliverableRun {...{ family, deliverable, onBack, onClose, onStarted }} />;
+    return (
+      <ChipRunDialog
+        family="proposals"
+        skill={deliverable}
+        intro={
+          <p className="text-muted">
+            {familyLabel(family)} / {deliverable.label}
+          </p>
+        }
+        onBack={onBack}
+        onClose={onClose}
+        onStarted={onStarted}
+      />
+    );
   }
   if (family) {
     const onBack = () => showFamily(null);
@@ -27,6 +46,8 @@ export function ProposalsHub({ onClose, onStarted }: HubProps) {
     <ProposalFamilies
       families={proposalFamilies(catalog.data?.groups ?? [])}
       isLoading={catalog.isPending}
+      hasCloud={catalog.data?.hasCloud !== false}
+      onIntake={() => showIntake(true)}
       onFamily={showFamily}
       onClose={onClose}
       onStarted={onStarted}
@@ -37,10 +58,16 @@ export function ProposalsHub({ onClose, onStarted }: HubProps) {
 interface ProposalFamiliesProps extends HubProps {
   families: readonly ProposalFamily[];
   isLoading: boolean;
+  hasCloud: boolean;
+  onIntake: () => void;
   onFamily: (family: ProposalFamily) => void;
 }
 
-function ProposalFamilies({ families, isLoading, onFamily, onClose, onStarted }: ProposalFamiliesProps) {
+function ProposalFamilies(props: ProposalFamiliesProps) {
+  const { families, isLoading, hasCloud, onIntake, onFamily, onClose, onStarted } = props;
+  const missing = hasCloud
+    ? "The chip catalog is unavailable right now."
+    : "These documents come with a team cloud.";
   return (
     <Modal open title="Proposals" size="lg" onClose={onClose} footer={<DialogFooter onCancel={onClose} />}>
       <div className="flex flex-col gap-4">
@@ -59,11 +86,16 @@ function ProposalFamilies({ families, isLoading, onFamily, onClose, onStarted }:
             ))}
           </div>
         ) : (
-          <p className="text-muted">
-            {isLoading ? "Loading chip catalog…" : "The chip catalog is unavailable right now."}
-          </p>
+          <p className="text-muted">{isLoading ? "Loading chip catalog…" : missing}</p>
         )}
-        <BuildYourOwnTile onStarted={onStarted} />
+        {!hasCloud && (
+          <ChipTile
+            label="Proposal intake"
+            description="What a client needs, as a page that they can approve."
+            onClick={onIntake}
+          />
+        )}
+        <BuildYourOwnTile hasCloud={hasCloud} onStarted={onStarted} />
       </div>
     </Modal>
   );
@@ -90,37 +122,6 @@ function ProposalDeliverables({ family, onSelect, onBack, onClose }: ProposalDel
           />
         ))}
       </div>
-    </Modal>
-  );
-}
-
-interface ProposalDeliverableRunProps extends HubProps {
-  family: ProposalFamily;
-  deliverable: Deliverable;
-  onBack: () => void;
-}
-
-function ProposalDeliverableRun(props: ProposalDeliverableRunProps) {
-  const { family, deliverable, onBack, onClose, onStarted } = props;
-  const { id, label, sampleSummary, inputs, result } = deliverable;
-  return (
-    <Modal open title={label} size="xl" onClose={onClose} footer={<DialogFooter onBack={onBack} />}>
-      <ChipPreviewLayout chipId={id}>
-        <div className="flex flex-col gap-4">
-          <p className="text-muted">
-            {familyLabel(family)} / {label}
-          </p>
-          <ChipRunForm
-            chipId={id}
-            family="proposals"
-            label={label}
-            placeholder={sampleSummary}
-            inputs={inputs}
-            result={result}
-            onStarted={onStarted}
-          />
-        </div>
-      </ChipPreviewLayout>
     </Modal>
   );
 }

@@ -15,7 +15,7 @@ import {
   togglePin,
 } from "./cowork-changes.js";
 import { StatusMark } from "./status-mark.js";
-import { displayTitle, itemTypeIcon } from "./titles.js";
+import { displayTitle, firstAnswer, itemTypeIcon } from "./titles.js";
 
 type Projects = readonly Readonly<CoworkerProject>[];
 
@@ -36,6 +36,7 @@ interface RecentWorkRowProps {
 export const RecentWorkRow = memo(function RecentWorkRow(props: RecentWorkRowProps) {
   const { item, status, snippet, request, projects, isOpen, onOpen } = props;
   const row = useRef<HTMLLIElement>(null);
+  const about = request ?? (snippet ? null : firstAnswer(item));
   /** The row may go with what is done, and takes the focus along. */
   const leaving = async (work: Promise<boolean>) => {
     const button = row.current?.querySelector<HTMLElement>("[aria-haspopup]");
@@ -62,9 +63,7 @@ export const RecentWorkRow = memo(function RecentWorkRow(props: RecentWorkRowPro
             status={status}
             className="group-hover/row:invisible group-has-focus-visible/row:invisible group-data-open/row:invisible"
           />
-          {request && (
-            <span className="col-span-2 col-start-2 truncate text-label text-muted">{request}</span>
-          )}
+          {about && <span className="col-span-2 col-start-2 truncate text-label text-muted">{about}</span>}
           {/* On two lines, since the found word stands in its middle. */}
           {snippet && (
             <span className="col-span-2 col-start-2 line-clamp-2 text-label text-muted wrap-anywhere">

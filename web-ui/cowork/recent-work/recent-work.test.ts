@@ -1,20 +1,22 @@
 import { describe, expect, it } from "vitest";
-import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import type { CoworkerItem } from "../../../common/records/cowork.js";
+import { readItem } from "../../../common/records/cowork-items.js";
 import { groupRecentWork, itemsInScope, parseCollapsedSections } from "./group-items.js";
 import { highlighted } from "./highlight-matches.js";
 import { displayTitle, formatShortDate, itemTypeIcon } from "./titles.js";
 import { countByWorkFilter, workFilterFrom } from "./work-filters.js";
 
-const item = (id: string, more: Partial<CoworkItem> = {}): CoworkItem => ({
-  id,
-  type: "chat",
-  title: id,
-  input: null,
-  status: "done",
-  createdAt: "2026-01-01",
-  updatedAt: "2026-01-01",
-  ...more,
-});
+const item = (id: string, more: Partial<CoworkerItem> = {}) =>
+  readItem({
+    id,
+    type: "chat",
+    title: id,
+    input: null,
+    status: "done",
+    createdAt: "2026-01-01",
+    updatedAt: "2026-01-01",
+    ...more,
+  });
 
 const project = (id: string, archived = false) => ({
   id,

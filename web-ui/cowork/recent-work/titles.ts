@@ -1,4 +1,5 @@
 import type { IconName } from "../../kit/icon.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 
 const icons: Partial<Record<string, IconName>> = {
   email: "envelope",
@@ -34,6 +35,11 @@ const ADDRESS = /^https?:\/\/(?:www\.)?(\S+?)\/*$/i;
 export function displayTitle(title: string): string {
   const text = title.trim().replace(LEADING_PICTURES, "");
   return (ADDRESS.exec(text)?.[1] ?? text) || title;
+}
+
+/** What was filled in first for a chip: all runs of one have its name. Null for what names itself. */
+export function firstAnswer(item: CoworkItem): string | null {
+  return (item.kind === "chip-run" && item.input.prompt?.trim().split("\n", 1)[0]) || null;
 }
 
 /** "Mar 4, 2026", as the user's country writes it; empty for what is no time. */

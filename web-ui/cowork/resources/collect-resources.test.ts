@@ -1,23 +1,25 @@
 import { expect, it } from "vitest";
-import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import type { CoworkerItem } from "../../../common/records/cowork.js";
+import { readItem } from "../../../common/records/cowork-items.js";
 import { collectResources } from "./collect-resources.js";
 
-const item = (more: Partial<CoworkItem>): CoworkItem => ({
-  id: "i",
-  type: "research",
-  title: "Rivals",
-  input: null,
-  status: "ready",
-  createdAt: "",
-  updatedAt: "",
-  ...more,
-});
+const item = (more: Partial<CoworkerItem>) =>
+  readItem({
+    id: "i",
+    type: "research",
+    title: "Rivals",
+    input: null,
+    status: "ready",
+    createdAt: "",
+    updatedAt: "",
+    ...more,
+  });
 
 it("gathers what an item has made and points to", () => {
   const links = {
     gmailDraftId: "d1",
     boardCardId: "c1",
-    exports: [{ kind: "docx", ref: "a.docx" }, { kind: "gdoc", ref: "x" }, { kind: "markdown" }, null],
+    exports: [{ kind: "docx", ref: "a.docx" }, { kind: "gdoc", ref: "x" }, { kind: "markdown" }, {}],
   };
   const output = {
     body: "Text",

@@ -34,7 +34,7 @@ export function collectResources(items: readonly CoworkItem[]): Resource[] {
 
 function resourcesOf(item: CoworkItem): Resource[] {
   const { id: itemId, title, links, output } = item;
-  const draftId = textOf(links?.gmailDraftId);
+  const draftId = links?.gmailDraftId;
   const found: Resource[] = [];
   if (draftId) {
     const label = title || "Gmail draft";
@@ -45,13 +45,13 @@ function resourcesOf(item: CoworkItem): Resource[] {
     const label = textOf(source.title) || href;
     if (href) found.push({ id: `${itemId}:source:${index}`, kind: "source", label, itemId, href });
   }
-  if (textOf(links?.boardCardId)) {
+  if (links?.boardCardId) {
     found.push({ id: `${itemId}:card`, kind: "card", label: title || "Dev request", itemId });
   }
-  for (const [index, { kind, ref }] of listOf(links, "exports").entries()) {
+  for (const [index, { kind, ref = "" }] of (links?.exports ?? []).entries()) {
     if (kind !== "markdown" && kind !== "docx") continue;
-    const file = savedRunFile(item, textOf(ref)) ?? undefined;
-    const label = file?.name ?? (textOf(ref) || `${kind} export`);
+    const file = savedRunFile(item, ref) ?? undefined;
+    const label = file?.name ?? (ref || `${kind} export`);
     const exportKind = !file && exportDraft(item) ? kind : undefined;
     found.push({ id: `${itemId}:export:${index}`, kind: "export", label, itemId, exportKind, file });
   }

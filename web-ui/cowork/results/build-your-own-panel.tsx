@@ -122,7 +122,8 @@ function Submission({ itemId, draft }: { itemId: string; draft: DraftState }) {
   const name = `draft submission ${itemId}`;
   const isBusy = useIsUnderWay(name);
   const obstacle = submitObstacle(draft);
-  if (draft.reviewStatus === "submitted") {
+  const { status, note, publishedVersion } = draft.review ?? {};
+  if (status === "submitted") {
     return <p className="text-muted">Sent to your organization's admins for review.</p>;
   }
   const submit = () =>
@@ -137,6 +138,12 @@ function Submission({ itemId, draft }: { itemId: string; draft: DraftState }) {
     });
   return (
     <div className="flex flex-col gap-1">
+      {publishedVersion != null && (
+        <p className="text-muted">{`Published as version ${publishedVersion}.`}</p>
+      )}
+      {status === "rejected" && (
+        <p className="text-warn wrap-anywhere">{`Sent back: ${note || "without a reason."}`}</p>
+      )}
       <Button
         type="button"
         size="sm"

@@ -1,4 +1,4 @@
-import { isObject, type JsonObject, textOf } from "../../../common/json.js";
+import { isObject, textOf } from "../../../common/json.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 
 /** An export changes the state of an item, not its result. */
@@ -20,10 +20,7 @@ export interface ItemExport {
 }
 
 export function exportsOf({ links }: Pick<CoworkItem, "links">): ItemExport[] {
-  const list: unknown[] = Array.isArray(links?.exports) ? links.exports : [];
-  return list
-    .filter((entry): entry is JsonObject => isObject(entry))
-    .map(({ kind, ref }) => ({ kind: textOf(kind), ref: textOf(ref) }));
+  return (links?.exports ?? []).map(({ kind = "", ref = "" }) => ({ kind, ref }));
 }
 
 const LINES = { keyword: "Keyword", url: "URL", target: "Target", budget: "Budget", timeline: "Timeline" };

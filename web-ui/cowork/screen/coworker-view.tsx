@@ -1,7 +1,8 @@
 import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { Icon } from "../../kit/icon.js";
-import { type CoworkItem, useCoworkItem } from "../../shell/cowork/cowork-items.js";
+import { byItself, server } from "../../kit/rpc.js";
+import { type CoworkItem, refreshCowork, useCoworkItem } from "../../shell/cowork/cowork-items.js";
 import { onDemand } from "../../shell/on-demand.js";
 import { useIsNarrow } from "../../shell/use-is-narrow.js";
 import { type ItemViewProps, itemViews } from "../item-views.js";
@@ -10,7 +11,7 @@ import { RecentWorkList } from "../recent-work/recent-work-list.js";
 import { ResourcesRail } from "../resources/resources-rail.js";
 import { RailContext, SideRail } from "../side-rail.js";
 import { workflows } from "../workflows.js";
-import type { ScreenState } from "./screen-state.js";
+import { hasResult, type ScreenState } from "./screen-state.js";
 import { StartPage } from "./start-page.js";
 import { useScreen } from "./use-screen.js";
 import { ViewSwitch } from "./view-switch.js";
@@ -40,6 +41,7 @@ export function CoworkerView(props: CoworkerViewProps) {
   const { leftView, page, dialog } = at;
   const pageItem = useCoworkItem(page?.itemId);
   const dialogItem = useCoworkItem(dialog?.kind === "item" ? dialog.itemId : null);
+  useSeen(dialogItem ?? pageItem);
   const isSession = page?.isSession === true && pageItem !== undefined;
   const place = JSON.stringify([leftView, page, dialog]);
   const surroundings = useMemo(() => ({ isNarrow, place }), [isNarrow, place]);
@@ -84,6 +86,7 @@ export function CoworkerView(props: CoworkerViewProps) {
                   key={linkedCard(pageItem.links)?.cardId ?? pageItem.id}
                   isSession={page.isSession}
                   item={pageItem}
+                  onResult={hasResult(pageItem) ? () => ways.openResult(pageItem) : undefined}
                   onClose={ways.closePage}
                   {...viewProps}
                 />
@@ -106,6 +109,16 @@ function Scrolling({ children }: { children: ReactNode }) {
   return <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">{children}</div>;
 }
 
+/** A result waits for its user until it is on screen. */
+function useSeen(item: CoworkItem | undefined): void {
+  const id = item?.isUnseen ? item.id : null;
+  useEffect(() => {
+    if (!id) return;
+    // It goes on waiting where this fails.
+    void server.coworker.seeItem.mutate({ id }, byItself).then(refreshCowork, () => undefined);
+  }, [id]);
+}
+
 /** What the frame was asked to show here, each once. */
 function useRequests(props: CoworkerViewProps, ways: ReturnType<typeof useScreen>["ways"]): void {
   const { openItemId, openSiteUpdateId } = props;
@@ -125,8 +138,14 @@ function useRequests(props: CoworkerViewProps, ways: ReturnType<typeof useScreen
   }, [openSiteUpdateId]);
 }
 
-function ItemPage({ isSession, ...props }: ItemViewProps & { isSession: boolean }) {
-  const View = isSession ? CoworkSessionView : itemViews[props.item.type]?.View;
+interface ItemPageProps extends ItemViewProps {
+  isSession: boolean;
+  onResult: (() => void) | undefined;
+}
+
+function ItemPage({ isSession, onResult, ...props }: ItemPageProps) {
+  if (isSession) return <CoworkSessionView onResult={onResult} {...props} />;
+  const View = itemViews[props.item.type]?.View;
   return View && <View {...props} />;
 }
 

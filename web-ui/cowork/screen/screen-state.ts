@@ -8,6 +8,8 @@ export interface OpenPage {
   itemId: string;
   /** The conversation with the item's agent; else the page of its type. */
   isSession: boolean;
+  /** It was opened from that conversation, which takes its place again. */
+  isResult?: boolean;
 }
 
 export type OpenDialog =
@@ -27,11 +29,30 @@ export const firstState: ScreenState = { leftView: "main", scope: "all", page: n
 export function openItem(at: ScreenState, { id: itemId, type, links }: CoworkItem): ScreenState {
   const main: ScreenState = { ...at, leftView: "main" };
   if (linkedCard(links)) return openSession(at, itemId);
-  const view = Object.hasOwn(itemViews, type) ? itemViews[type] : undefined;
+  const view = viewOf(type);
   if (!view) return main;
   return view.kind === "page"
     ? { ...main, page: { itemId, isSession: false }, dialog: null }
     : { ...main, dialog: { kind: "item", itemId } };
+}
+
+function viewOf(type: string) {
+  return Object.hasOwn(itemViews, type) ? itemViews[type] : undefined;
+}
+
+/** What opens without a card shows something else than a result. */
+const WITHOUT_RESULT = ["chat", "dna", "site-update", "wpdeploy"];
+
+/** Whether an item has a result of its own, besides what its agent has left in files. */
+export function hasResult({ type, output }: Pick<CoworkItem, "type" | "output">): boolean {
+  return Boolean(output) && !WITHOUT_RESULT.includes(type) && viewOf(type) !== undefined;
+}
+
+/** What an item had as its result before somebody went on with it in a session. */
+export function openResult(at: ScreenState, { id: itemId, type }: CoworkItem): ScreenState {
+  return viewOf(type)?.kind === "page"
+    ? { ...at, page: { itemId, isSession: false, isResult: true }, dialog: null }
+    : { ...at, dialog: { kind: "item", itemId } };
 }
 
 export function openSession(at: ScreenState, itemId: string): ScreenState {
@@ -43,12 +64,13 @@ export function openWorkflow(at: ScreenState, key: string, opened?: string): Scr
 }
 
 export function closePage(at: ScreenState): ScreenState {
-  return { ...at, page: null };
+  return at.page?.isResult ? openSession(at, at.page.itemId) : { ...at, page: null };
 }
 
-/** Under a dialog lies the welcome, but for a page of another kind than a session. */
+/** Under a dialog lies the welcome, but for a page of another kind than a session, and the session of a result. */
 export function closeDialog(at: ScreenState): ScreenState {
-  return { ...at, dialog: null, page: at.page?.isSession ? null : at.page };
+  const isOwnSession = at.dialog?.kind === "item" && at.dialog.itemId === at.page?.itemId;
+  return { ...at, dialog: null, page: at.page?.isSession && !isOwnSession ? null : at.page };
 }
 
 /** The workflows fold by themselves while something is open, until the user decides. */

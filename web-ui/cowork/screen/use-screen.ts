@@ -7,6 +7,7 @@ import {
   closePage,
   firstState,
   openItem,
+  openResult,
   openSession,
   openWorkflow,
   type ScreenState,
@@ -25,6 +26,7 @@ export function useScreen() {
   const ways = useMemo(
     () => ({
       openItem: (item: CoworkItem) => go((now) => openItem(now, item)),
+      openResult: (item: CoworkItem) => go((now) => openResult(now, item)),
       openWorkflow: (key: string, opened?: string) => go((now) => openWorkflow(now, key, opened)),
       closePage: () => go(closePage),
       closeDialog: () => go(closeDialog),

@@ -19,7 +19,7 @@ export function ArchivedChatView({
   const place = `archived chat ${itemId}`;
   const view = useRef<HTMLDivElement>(null);
   const isStarting = useStartPlace(place, view, onStarted);
-  const messages = messagesOf(item.input);
+  const messages = messagesOf(item);
   const start = () =>
     startItem({
       place,

@@ -3,6 +3,7 @@ import { type LinkedCard, linkedCard } from "../../../common/cowork/linked-card.
 import { Badge } from "../../kit/badge.js";
 import { Spinner } from "../../kit/loading.js";
 import { Pills } from "../../kit/pills.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { readStored, writeStored } from "../../shell/stored.js";
 import { TerminalTab } from "../../shell/terminal/terminal-tab.js";
 import type { ItemViewProps } from "../item-views.js";
@@ -11,14 +12,18 @@ import { ReplyBox } from "./chat/reply-box.js";
 import { CoworkSessionRail } from "./rail/cowork-session-rail.js";
 import { SessionBanner } from "./session-banner.js";
 import { SessionHeader } from "./session-header.js";
-import { isRunningStatus, type SessionStatus, statusPill } from "./session-state.js";
+import { type SessionStatus, statusPill } from "./session-state.js";
 import { SessionWorkflowsMenu } from "./session-workflows-menu.js";
 import { isWorking, useCoworkSession } from "./use-cowork-session.js";
 
 const VIEW_KEY = "vintrel:coworkSessionView";
 const VIEWS = { transcript: "Transcript", terminal: "Terminal" };
 
-type SessionViewProps = Pick<ItemViewProps, "item" | "onClose"> & Partial<ItemViewProps>;
+type SessionViewProps = Pick<ItemViewProps, "item" | "onClose"> &
+  Partial<ItemViewProps> & {
+    /** Shows what the item had as its result before. */
+    onResult?: (() => void) | undefined;
+  };
 
 /** The conversation of an item with its agent. Made anew for each card. */
 export function CoworkSessionView(props: SessionViewProps) {
@@ -32,8 +37,15 @@ export function CoworkSessionView(props: SessionViewProps) {
   );
 }
 
-function LinkedSession({ item, onClose, onOpenWorkflow, card }: SessionViewProps & { card: LinkedCard }) {
-  const session = useCoworkSession(card);
+function LinkedSession({
+  item,
+  onClose,
+  onOpenWorkflow,
+  onResult,
+  card,
+}: SessionViewProps & { card: LinkedCard }) {
+  const prompt = promptOf(item);
+  const session = useCoworkSession(card, prompt);
   const [view, setView] = useState(() => (readStored(VIEW_KEY) === "terminal" ? "terminal" : "transcript"));
   const { status, model, reader } = session;
   return (
@@ -62,21 +74,31 @@ function LinkedSession({ item, onClose, onOpenWorkflow, card }: SessionViewProps
           <TerminalTab taskId={card.cardId} />
         ) : (
           <>
-            <Conversation cardId={card.cardId} reader={reader} isWorking={isWorking(status)} />
+            <Conversation
+              cardId={card.cardId}
+              prompt={prompt}
+              reader={reader}
+              isWorking={isWorking(status)}
+            />
             <ReplyBox card={session.card} model={model} reader={reader} />
           </>
         )}
       </div>
-      <CoworkSessionRail item={item} session={session} />
+      <CoworkSessionRail item={item} session={session} onResult={onResult} />
     </div>
   );
+}
+
+/** What was asked for, in the user's own words. */
+function promptOf(item: CoworkItem): string {
+  return ((item.kind === "chat" || item.kind === "chip-run") && item.input.prompt) || "";
 }
 
 function StatusPill({ status }: { status: SessionStatus | undefined }) {
   const { text, tone } = statusPill(status);
   return (
     <Badge tone={tone}>
-      {isRunningStatus(status?.status) && <Spinner className="size-3" />}
+      {isWorking(status) && <Spinner className="size-3" />}
       {text}
     </Badge>
   );

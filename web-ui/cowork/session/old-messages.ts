@@ -1,4 +1,4 @@
-import { isObject } from "../../../common/json.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 
 export interface OldMessage {
   isUser: boolean;
@@ -6,13 +6,10 @@ export interface OldMessage {
 }
 
 /** Of a chat from before chats had agents of their own. */
-export function messagesOf(input: unknown): OldMessage[] {
-  const messages: unknown = isObject(input) ? input.messages : undefined;
-  if (!Array.isArray(messages)) return [];
-  return messages.flatMap((message: unknown) =>
-    isObject(message) && typeof message.content === "string"
-      ? [{ isUser: message.role === "user", text: message.content }]
-      : [],
+export function messagesOf(item: CoworkItem): OldMessage[] {
+  if (item.kind !== "old-chat") return [];
+  return item.input.messages.flatMap(({ role, content }) =>
+    content === undefined ? [] : [{ isUser: role === "user", text: content }],
   );
 }
 

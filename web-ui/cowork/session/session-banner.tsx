@@ -1,5 +1,9 @@
 import { Button } from "../../kit/button.js";
+import { rpc, server } from "../../kit/rpc.js";
 import { Notice } from "../../shell/cards/notice.js";
+import { pageCache } from "../../shell/page-cache.js";
+import { AgentQuestion } from "../../shell/terminal/agent-question.js";
+import type { CardOf } from "./chat/replies.js";
 import { resumeChat, useIsResumingChat } from "./resume-chat.js";
 import { isPaused } from "./session-state.js";
 import type { CoworkSession } from "./use-cowork-session.js";
@@ -23,22 +27,61 @@ export function SessionBanner({ session, onShowTerminal }: SessionBannerProps) {
           </Button>
         }
       >
-        This chat is paused, so typing below will not reach Claude. Click <strong>Resume chat</strong> to pick
-        the conversation back up where it left off.
+        {status?.status === "completed" ? (
+          "This chat is finished. Resume it to go on."
+        ) : (
+          <>
+            This chat is paused, so typing below will not reach Claude. Click <strong>Resume chat</strong> to
+            pick the conversation back up where it left off.
+          </>
+        )}
       </Notice>
     );
   }
-  if (!status?.needsInput || !onShowTerminal) return null;
+  return status?.needsInput && onShowTerminal ? (
+    <Question card={card} onShowTerminal={onShowTerminal} />
+  ) : null;
+}
+
+const POLL_MS = 1_000;
+
+/** What Claude waits for, to be answered here where its terminal can be read. */
+function Question({ card, onShowTerminal }: { card: CardOf; onShowTerminal: () => void }) {
+  const { cardId } = card;
+  const { data: prompt } = rpc.coworker.sessionPrompt.useQuery({ cardId }, { refetchInterval: POLL_MS });
+  const refresh = () => {
+    void pageCache.coworker.sessionPrompt.invalidate({ cardId });
+    void pageCache.coworker.sessionStatus.invalidate(card);
+  };
   return (
-    <Notice
-      tone="accent"
-      actions={
-        <Button type="button" size="sm" onClick={onShowTerminal}>
-          Show terminal
-        </Button>
-      }
-    >
-      Claude has a question in its terminal.
-    </Notice>
+    <>
+      <Notice
+        tone="accent"
+        actions={
+          <Button type="button" size="sm" onClick={onShowTerminal}>
+            Show terminal
+          </Button>
+        }
+      >
+        {prompt?.question ?? "Claude has a question in its terminal."}
+      </Notice>
+      {prompt && (
+        <section
+          aria-label="Claude's question"
+          className="flex max-h-1/2 shrink-0 flex-col gap-2 overflow-y-auto border-b border-hairline px-4 py-3"
+        >
+          <AgentQuestion
+            prompt={prompt}
+            terminalId={cardId}
+            answer={(choice) => server.coworker.answerPrompt.mutate({ cardId, ...choice })}
+            onAnswered={({ freeText }) => {
+              refresh();
+              if (freeText) onShowTerminal();
+            }}
+            onFailed={refresh}
+          />
+        </section>
+      )}
+    </>
   );
 }

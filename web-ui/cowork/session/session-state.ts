@@ -24,8 +24,11 @@ export interface Pill {
   tone: Tone;
 }
 
-export function statusPill(session: Pick<SessionStatus, "status" | "alive"> | undefined): Pill {
-  const { status = "idle", alive = false } = session ?? {};
+type Shown = Pick<SessionStatus, "status" | "alive" | "needsInput">;
+
+export function statusPill(session: Shown | undefined): Pill {
+  const { status = "idle", alive = false, needsInput = false } = session ?? {};
+  if (needsInput) return { text: "Needs you", tone: "warn" };
   if (isRunningStatus(status)) return { text: "Running", tone: "accent" };
   // So the record calls an agent that waits for its user and has no column to say so.
   if (status === "paused" && alive) return { text: "idle", tone: "neutral" };

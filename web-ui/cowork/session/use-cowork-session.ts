@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { rpc, server } from "../../kit/rpc.js";
 import { useKeptState } from "../../shell/kept-state.js";
+import { withFirstWords } from "./chat/first-words.js";
 import { type CardOf, followReplies, useSentTexts } from "./chat/replies.js";
 import { TranscriptReader } from "./chat/transcript-reader.js";
 import { isPaused, isRunningStatus, type SessionStatus } from "./session-state.js";
@@ -20,8 +21,8 @@ export interface CoworkSession {
   reader: TranscriptReader;
 }
 
-/** A card's session and its conversation, for as long as they are on screen. */
-export function useCoworkSession({ slug, cardId }: CardOf): CoworkSession {
+/** A card's session and its conversation, for as long as they are on screen. `prompt` is what its user asked for. */
+export function useCoworkSession({ slug, cardId }: CardOf, prompt: string): CoworkSession {
   const card = useMemo(() => ({ slug, cardId }), [slug, cardId]);
   const query = rpc.coworker.sessionStatus.useQuery(card, { refetchInterval: STATUS_POLL_MS });
   // What an earlier visit left may tell of an agent that has gone, or come, since.
@@ -29,7 +30,10 @@ export function useCoworkSession({ slug, cardId }: CardOf): CoworkSession {
   const { data } = rpc.board.getCard.useQuery(card);
 
   const [reader] = useState(
-    () => new TranscriptReader((from) => server.coworker.sessionTranscript.query({ ...card, ...from })),
+    () =>
+      new TranscriptReader(
+        withFirstWords((from) => server.coworker.sessionTranscript.query({ ...card, ...from }), prompt),
+      ),
   );
   useEffect(() => {
     reader.open(LIVE_POLL_MS);

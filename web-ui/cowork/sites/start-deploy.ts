@@ -1,5 +1,5 @@
-import { isObject } from "../../../common/json.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { onceAtATime } from "../../shell/under-way.js";
 import { startWork } from "../start-work.js";
 
@@ -16,13 +16,9 @@ export interface DeployChoice {
 export const START_DEPLOY = "wordpress deploy";
 
 /** What a deploy that could not be started was to bring where. */
-export function choiceOfInput(input: unknown): DeployChoice {
-  const { dnaSlug, wpSiteId, mode } = isObject(input) ? input : {};
-  return {
-    dnaSlug: typeof dnaSlug === "string" ? dnaSlug : "",
-    wpSiteId: typeof wpSiteId === "string" ? wpSiteId : "",
-    mode: mode === "update" ? "update" : "deploy",
-  };
+export function choiceOfItem(item: CoworkItem | undefined): DeployChoice {
+  const { dnaSlug = "", wpSiteId = "", mode } = item?.kind === "wordpress-deploy" ? item.input : {};
+  return { dnaSlug, wpSiteId, mode: mode === "update" ? "update" : "deploy" };
 }
 
 /** Whether an agent is at work. Tells failures itself. */

@@ -9,7 +9,7 @@ import { optionsOf, Select } from "../../kit/select.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
 import type { ItemViewProps } from "../item-views.js";
-import { choiceOfInput, type DeployChoice, START_DEPLOY, startDeploy } from "./start-deploy.js";
+import { choiceOfItem, type DeployChoice, START_DEPLOY, startDeploy } from "./start-deploy.js";
 
 interface WordpressDeployDialogProps {
   onClose: () => void;
@@ -19,7 +19,7 @@ interface WordpressDeployDialogProps {
 
 /** Has an agent build a published design into a client's WordPress. */
 export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogProps) {
-  const [choice, setChoice] = useState(() => choiceOfInput(item?.input));
+  const [choice, setChoice] = useState(() => choiceOfItem(item));
   const change = (chosen: Partial<DeployChoice>) => setChoice({ ...choice, ...chosen });
   const designs = rpc.board.listDnas.useQuery().data ?? [];
   const sites = rpc.sites.list.useQuery(undefined, { ...cloudRead, retry: false });

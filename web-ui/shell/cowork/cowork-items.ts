@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { CoworkerItem } from "../../../common/records/cowork.js";
+import type { CoworkItem as Item } from "../../../common/records/cowork-items.js";
 import { largeAnswer, rpc } from "../../kit/rpc.js";
 import { pageCache } from "../page-cache.js";
 
@@ -8,7 +8,7 @@ import { pageCache } from "../page-cache.js";
  * asked for in another way, it would be read anew with each poll.
  */
 
-export type CoworkItem = Readonly<CoworkerItem>;
+export type CoworkItem = Readonly<Item>;
 
 export const COWORK_POLL_MS = 5_000;
 

@@ -1,3 +1,5 @@
+import type { CoworkerItem } from "../../../common/records/cowork.js";
+
 /** Whether a Cowork item works, waits for the user or is through. */
 export type CoworkStatus = "running" | "needs-you" | "stalled" | "done" | "failed";
 
@@ -15,8 +17,11 @@ export interface LinkedCardStatus {
   sessionState?: string | null;
 }
 
-export function coworkItemStatus(item: { status: string }, card?: LinkedCardStatus | null): CoworkStatus {
+type Item = Pick<CoworkerItem, "status" | "isUnseen">;
+
+export function coworkItemStatus(item: Item, card?: LinkedCardStatus | null): CoworkStatus {
   if (item.status === "failed") return "failed";
+  if (item.isUnseen) return "needs-you";
   return card ? cardStatus(card) : itemStatus(item.status);
 }
 

@@ -1,4 +1,3 @@
-import { isObject } from "../../../common/json.js";
 import { type EmailDraft, readEmailDraft } from "../../../common/mail/email-draft.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
 import type { CoworkItem } from "../cowork/cowork-items.js";
@@ -119,7 +118,7 @@ function takeNewWords(place: string, { input }: MailToBegin): void {
 
 /** What holds now, before anybody has typed. */
 export function begunMail({ item, thread, knowledge = [], input }: MailToBegin): MailFields {
-  const asked = requestOf(item?.input);
+  const asked = requestOf(item);
   const draft = readEmailDraft(item?.output);
   const instruction = asked.instruction ?? input?.instruction ?? "";
   const known = asked.knowledge ?? knowledge;
@@ -136,7 +135,7 @@ export function begunMail({ item, thread, knowledge = [], input }: MailToBegin):
 }
 
 export function modeOf({ item, thread }: MailToBegin): MailMode {
-  const asked = requestOf(item?.input);
+  const asked = requestOf(item);
   return asked.mode ?? (thread || asked.thread ? "reply" : "compose");
 }
 
@@ -147,22 +146,12 @@ interface AskedMail extends Partial<Pick<MailFields, "instruction" | "tone" | "k
 }
 
 /** An item's request, as far as it can be read. */
-function requestOf(input: unknown): AskedMail {
-  const request = isObject(input) ? input : {};
-  const text = (key: string) => (typeof request[key] === "string" ? request[key] : undefined);
-  const [threadId, messageId] = [text("threadId"), text("messageId")];
-  const { mode, knowledgeProjectSlugs: knowledge } = request;
-  return {
-    mode: mode === "reply" || mode === "compose" ? mode : undefined,
-    to: text("to"),
-    instruction: text("instruction"),
-    tone: text("tone"),
-    knowledge: Array.isArray(knowledge) ? knowledge.filter((id) => typeof id === "string") : undefined,
-    thread:
-      threadId && messageId
-        ? { threadId, messageId, from: "", subject: text("subject") ?? "", snippet: "" }
-        : null,
-  };
+function requestOf(item: CoworkItem | undefined): AskedMail {
+  if (item?.kind !== "email") return { thread: null };
+  const { threadId, messageId, subject = "", knowledgeProjectSlugs: knowledge, ...asked } = item.input;
+  const { mode, to, instruction, tone } = asked;
+  const thread = threadId && messageId ? { threadId, messageId, from: "", subject, snippet: "" } : null;
+  return { mode, to, instruction, tone, knowledge, thread };
 }
 
 /** A changed text is the whole mail: its HTML would still say, and show, what was there before. */

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { EmailDraft } from "../../../common/mail/email-draft.js";
+import type { CoworkerItem } from "../../../common/records/cowork.js";
+import { readItem } from "../../../common/records/cowork-items.js";
 import { subscribeToasts } from "../../kit/toast-store.js";
 import type { CoworkItem } from "../cowork/cowork-items.js";
 import { answerCalls } from "../page-server.fixture.js";
@@ -24,10 +26,11 @@ const DRAFT: EmailDraft = {
   bodyHtml: "<p>Done.</p>",
 };
 
-const item = (id: string, part: Partial<CoworkItem>): CoworkItem => ({
-  ...{ id, type: "email", title: "", input: {}, status: "ready", createdAt: "", updatedAt: "" },
-  ...part,
-});
+const item = (id: string, part: Partial<CoworkerItem>) =>
+  readItem({
+    ...{ id, type: "email", title: "", input: {}, status: "ready", createdAt: "", updatedAt: "" },
+    ...part,
+  });
 
 let sent: { name: string; input: unknown }[];
 let threads = 0;

@@ -28,7 +28,10 @@ export function SessionRowMenu(props: SessionRowMenuProps) {
   const { row, anchor, canHide, onClose } = props;
   const isCard = row.kind === "card" && row.projectSlug !== "";
   const { canPause, canComplete } = sessionRowActions(row);
-  const canTurnIntoSkill = useCanTurnIntoSkill(row.projectSlug, row.taskId, isCard);
+  const canTurnIntoSkill = useCanTurnIntoSkill(row.projectSlug, row.taskId, {
+    state: row.state,
+    isWanted: isCard,
+  });
   const columns = rpc.board.getColumns.useQuery(
     { slug: row.projectSlug },
     { enabled: isCard, staleTime: FRESH_MS },

@@ -7,12 +7,14 @@ import { useCanTurnIntoSkill, useStartBuildYourOwn } from "../session-procedures
 export interface TurnIntoSkillButtonProps {
   slug: string;
   cardId: string;
+  /** Of the session. */
+  state: string;
   size?: ButtonSize;
 }
 
 /** Nothing for a session that gives no skill. */
-export function TurnIntoSkillButton({ slug, cardId, size }: TurnIntoSkillButtonProps) {
-  const canTurn = useCanTurnIntoSkill(slug, cardId);
+export function TurnIntoSkillButton({ slug, cardId, state, size }: TurnIntoSkillButtonProps) {
+  const canTurn = useCanTurnIntoSkill(slug, cardId, { state });
   const build = useStartBuildYourOwn();
   if (!canTurn) return null;
   return (

@@ -1,8 +1,8 @@
 import { isObject, parseJson } from "../../../../common/json.js";
+import { exactVersion, findVersion } from "../../../agents/agent/versions.js";
 import { ENDPOINTS } from "../../../lib/endpoints.js";
 import { runProcess } from "../../../lib/process/run-process.js";
 import type { InstallMethod } from "./install-method.js";
-import { exactVersion, findVersion } from "./versions.js";
 
 const LOOKUP_LIMIT_MS = 30_000;
 

@@ -1,13 +1,13 @@
 import { z } from "zod";
 import { resetClaudeBinCache } from "../../../agents/agent/agent-binary.js";
 import { runClaude } from "../../../agents/agent/agent-run.js";
+import { compareVersions, findVersion } from "../../../agents/agent/versions.js";
 import { KeyedQueue } from "../../../lib/keyed-queue.js";
 import { readJsonFile, writeJsonFile } from "../../../store/json-file.js";
 import { getClaudeUpdateCachePath } from "../../../store/paths.js";
 import { findInstallation, INSTALL_METHODS, type Installation } from "./install-method.js";
 import { latestVersion } from "./latest-version.js";
 import { readPrefs } from "./prefs.js";
-import { compareVersions, findVersion } from "./versions.js";
 
 const statusSchema = z.object({
   installedVersion: z.string().nullable(),

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
+import { compareVersions, exactVersion, findVersion } from "../../../agents/agent/versions.js";
 import { detectInstallMethod } from "./install-method.js";
-import { compareVersions, exactVersion, findVersion } from "./versions.js";
 
 it.each([
   ["2.0.9", "2.0.10", -1],

@@ -5,13 +5,13 @@ import { readDraftPackage } from "../package/read-package.js";
 import { getCapabilityClient } from "../registry/clients.js";
 import { findBuildYourOwnRun } from "./find-run.js";
 import { collectTestRunFiles } from "./result-files.js";
-import { askReviewStatuses, reviewStatusOf } from "./review-status.js";
+import { askReviews, reviewOf } from "./review-status.js";
 import { listTestRuns } from "./test-runs.js";
 
 /** How far a run has come: its package, the tests of it, and what the reviewers say. */
 export async function draftPackage(ctx: CoworkContext, { itemId }: { itemId: string }): Promise<DraftState> {
-  const { store, workspace } = await findBuildYourOwnRun(ctx, itemId);
-  const asked = askReviewStatuses(getCapabilityClient(ctx.config));
+  const { store, item, workspace } = await findBuildYourOwnRun(ctx, itemId);
+  const asked = askReviews(getCapabilityClient(ctx.config));
   const draft = await readDraftPackage(workspace);
   const tests = await listTestRuns(ctx, store, itemId, draft.ok ? packageHash(draft.pkg) : null);
   const testRuns = await Promise.all(
@@ -20,6 +20,7 @@ export async function draftPackage(ctx: CoworkContext, { itemId }: { itemId: str
       leftOut: sendable ? (await collectTestRunFiles(sendable.workspacePath)).leftOut : [],
     })),
   );
-  const reviewStatus = draft.ok ? await reviewStatusOf(draft.pkg.id, asked) : null;
-  return { ...draft, testRuns, reviewStatus };
+  // Another chip of that id is somebody else's.
+  const isOurs = draft.ok && [item.input.submittedChipId, item.input.savingChipId].includes(draft.pkg.id);
+  return { ...draft, testRuns, review: isOurs ? await reviewOf(draft.pkg.id, asked) : null };
 }

@@ -1,15 +1,16 @@
-import { BUILD_YOUR_OWN } from "../../../../common/cowork/build-your-own.js";
-import { isObject, type JsonObject } from "../../../../common/json.js";
-import type { CoworkerItem } from "../../../../common/records/cowork.js";
+import { linkedCard } from "../../../../common/cowork/linked-card.js";
+import type { CoworkItem } from "../../../../common/records/cowork-items.js";
 import type { SessionRecord } from "../../../../common/records/session.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CoworkerStore } from "../../../store/cowork/coworker-store.js";
 import type { CoworkContext } from "../../context.js";
 
+/** An item whose agent makes a chip. */
+type BuilderItem = Extract<CoworkItem, { kind: "chip-builder" }>;
+
 export interface BuildYourOwnRun {
   store: CoworkerStore;
-  item: Readonly<CoworkerItem>;
-  input: Readonly<JsonObject>;
+  item: Readonly<BuilderItem>;
   /** Null while the run has no session. */
   workspace: string | null;
 }
@@ -17,26 +18,17 @@ export interface BuildYourOwnRun {
 export async function findBuildYourOwnRun(ctx: CoworkContext, itemId: string): Promise<BuildYourOwnRun> {
   const store = await ctx.getCoworkerStore();
   const item = await store.get(itemId);
-  const input = inputOf(item);
-  if (!item || input.chipId !== BUILD_YOUR_OWN || !cardOf(item)) {
+  if (item?.kind !== "chip-builder" || !linkedCard(item.links)) {
     throw new RpcError("NOT_FOUND", "That Build Your Own run isn't there anymore.");
   }
-  return { store, item, input, workspace: (await sessionOf(ctx, item))?.workspacePath ?? null };
-}
-
-export const inputOf = (item: Readonly<CoworkerItem> | null): JsonObject =>
-  isObject(item?.input) ? item.input : {};
-
-function cardOf({ links }: Readonly<CoworkerItem>): { slug: string; cardId: string } | null {
-  const { boardProjectSlug: slug, boardCardId: cardId } = links ?? {};
-  return typeof slug === "string" && slug && typeof cardId === "string" && cardId ? { slug, cardId } : null;
+  return { store, item, workspace: (await sessionOf(ctx, item))?.workspacePath ?? null };
 }
 
 /** The session of the card that works on an item. */
 export async function sessionOf(
   ctx: CoworkContext,
-  item: Readonly<CoworkerItem>,
+  { links }: Pick<CoworkItem, "links">,
 ): Promise<Readonly<SessionRecord> | null> {
-  const card = cardOf(item);
+  const card = linkedCard(links);
   return card && (await (await ctx.getSessionManager(card.slug)).get(card.cardId));
 }

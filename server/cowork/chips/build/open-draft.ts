@@ -23,7 +23,7 @@ export async function openDraft(ctx: CoworkContext, itemId: string): Promise<Ope
   if (!draft.ok) throw refused(draft.problem);
   const client = getCapabilityClient(ctx.config);
   if (!client) throw refused("Cloud sync is not configured, so chips cannot run.");
-  const found = await findChipId(client, draft.pkg, run.input);
+  const found = await findChipId(client, draft.pkg, run.item.input);
   if (typeof found === "object") throw refused(found.problem);
   return { ...run, pkg: draft.pkg, client, isOwn: found === "own" };
 }

@@ -1,27 +1,39 @@
+import type { ChipReview } from "../../../../common/cowork/build-your-own.js";
+import { DOCUMENT_FAMILIES } from "../../../../common/cowork/chip-package.js";
 import { wait } from "../../../lib/wait.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 
 /** The page asks every few seconds, and a silent cloud must not keep it from what is on this machine. */
 const PATIENCE_MS = 2_000;
 
-/** What the registry last said of each chip on its way to being published. */
-let known: ReadonlyMap<string, string> = new Map();
+type Registry = Pick<CapabilityClient, "submissions" | "list">;
+
+/** What the registry last said of each chip that is published, or on its way there. */
+let known: ReadonlyMap<string, ChipReview> = new Map();
 let asking: Promise<void> | null = null;
 
-export function forgetReviewStatuses(): void {
+export function forgetReviews(): void {
   known = new Map();
   asking = null;
 }
 
-/** Asks the registry for the state of all submissions. Never fails. */
-export function askReviewStatuses(client: Pick<CapabilityClient, "submissions"> | null): Promise<void> {
+/** Asks the registry for the state of all chips that somebody could have made here. Never fails. */
+export function askReviews(client: Registry | null): Promise<void> {
   if (!client) return Promise.resolve();
   if (asking) return asking;
-  const request = client.submissions().then(
-    (submissions) => {
-      // The first of a chip counts.
-      const entries = submissions.map(({ capabilityId, status }) => [capabilityId, status] as const);
-      if (asking === request) known = new Map(entries.reverse());
+  const lists = Promise.all(DOCUMENT_FAMILIES.map((family) => client.list(family)));
+  const request = Promise.all([client.submissions(), lists]).then(
+    ([submissions, chips]) => {
+      const reviews = new Map<string, ChipReview>();
+      for (const { id, version } of chips.flat()) {
+        if (version) reviews.set(id, { status: null, note: null, publishedVersion: version });
+      }
+      // The first submission of a chip counts.
+      for (const { capabilityId: id, status, reviewNote, publishedVersion } of submissions.toReversed()) {
+        const version = reviews.get(id)?.publishedVersion ?? publishedVersion ?? null;
+        reviews.set(id, { status, note: reviewNote || null, publishedVersion: version });
+      }
+      if (asking === request) known = reviews;
     },
     () => {},
   );
@@ -33,11 +45,11 @@ export function askReviewStatuses(client: Pick<CapabilityClient, "submissions"> 
 }
 
 /** What was asked for, or what was known before when the answer takes too long. */
-export async function reviewStatusOf(
+export async function reviewOf(
   chipId: string,
   asked: Promise<void>,
   patienceMs = PATIENCE_MS,
-): Promise<string | null> {
+): Promise<ChipReview | null> {
   await Promise.race([asked, wait(patienceMs)]);
   return known.get(chipId) ?? null;
 }

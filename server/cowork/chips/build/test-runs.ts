@@ -4,7 +4,7 @@ import { shownState } from "../../../agents/session/shown-state.js";
 import { entryExists } from "../../../lib/file-there.js";
 import type { CoworkerStore } from "../../../store/cowork/coworker-store.js";
 import type { CoworkContext } from "../../context.js";
-import { inputOf, sessionOf } from "./find-run.js";
+import { sessionOf } from "./find-run.js";
 
 export interface TestRunOfItem extends Omit<DraftTestRun, "leftOut"> {
   /** The run's session when a reviewer can get it: it is through, of the current package, and its folder is there. */
@@ -18,10 +18,12 @@ export async function listTestRuns(
   itemId: string,
   currentHash: string | null,
 ): Promise<TestRunOfItem[]> {
-  const tests = (await store.list()).filter((item) => inputOf(item).testOf === itemId).reverse();
+  const tests = (await store.list())
+    .flatMap((item) => (item.kind === "chip-run" && item.input.testOf === itemId ? [item] : []))
+    .reverse();
   return Promise.all(
     tests.map(async (item) => {
-      const { prompt, packageHash } = inputOf(item);
+      const { prompt, packageHash } = item.input;
       const session = await sessionOf(ctx, item);
       const state = session ? shownState(ctx, session) : "none";
       const finished = state === "review" || state === "completed";
@@ -30,7 +32,7 @@ export async function listTestRuns(
       return {
         itemId: item.id,
         title: item.title,
-        request: typeof prompt === "string" ? prompt : "",
+        request: prompt ?? "",
         createdAt: item.createdAt,
         state,
         finished,

@@ -58,6 +58,10 @@ export class CapabilityClient {
     this.access = { workersUrl, apiToken };
   }
 
+  get workersUrl(): string {
+    return this.access.workersUrl;
+  }
+
   async list(family: string): Promise<Capability[]> {
     const { capabilities } = await this.read(`/api/capabilities?family=${encodeURIComponent(family)}`);
     return readable(capabilitySchema, capabilities);

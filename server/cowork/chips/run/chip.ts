@@ -1,4 +1,4 @@
-import { DELIVERABLE_BRIEF } from "../../../../common/cowork/proposals.js";
+import { DELIVERABLE_BRIEF, PROPOSAL_SKILL } from "../../../../common/cowork/proposals.js";
 import { ownValue } from "../../../../common/json.js";
 import type { Capability } from "../registry/capability.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
@@ -22,8 +22,17 @@ export async function findChip(
   client: Pick<CapabilityClient, "list">,
   id: string,
 ): Promise<Capability | null> {
-  const families = await Promise.all([client.list("proposals"), client.list("marketing")]);
-  return families.flat().find((chip) => chip.id === id) ?? null;
+  const [proposals, marketing] = await Promise.all([client.list("proposals"), client.list("marketing")]);
+  const document = proposals.find((chip) => chip.id === id);
+  if (document) return withSharedSkill(document, proposals);
+  return marketing.find((chip) => chip.id === id) ?? null;
+}
+
+/** The documents of a proposal are all written with one skill, and their rows hold none of their own. */
+function withSharedSkill(chip: Capability, family: readonly Capability[]): Capability {
+  const { version } = family.find(({ id }) => id === PROPOSAL_SKILL) ?? {};
+  const needsIt = chip.id !== PROPOSAL_SKILL && chip.hasSkill !== true && !chip.dependsOn?.length;
+  return needsIt && version ? { ...chip, dependsOn: [{ id: PROPOSAL_SKILL, version }] } : chip;
 }
 
 export function isChipTurnedOff({ enabled, orgEnabled, userEnabled }: Capability): boolean {

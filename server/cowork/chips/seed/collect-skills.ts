@@ -2,11 +2,11 @@ import { cp, mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ChipFile, DocumentFamily } from "../../../../common/cowork/chip-package.js";
-import { PROPOSALS_CATALOG } from "../../../../common/cowork/proposals.js";
+import { PROPOSAL_SKILL, PROPOSALS_CATALOG } from "../../../../common/cowork/proposals.js";
 import { ownValue } from "../../../../common/json.js";
-import { getCoworkerSkillsDir, getVendoredSkillsDir } from "../../../store/paths.js";
+import { getBundledSkillsDir, getCoworkerSkillsDir, getVendoredSkillsDir } from "../../../store/paths.js";
 import { MARKETING_PLAN } from "../skills/run-options.js";
-import { readSkillFolder, skillsIn } from "../skills/skill-folder.js";
+import { readSkillFolder, skillNames, skillsIn } from "../skills/skill-folder.js";
 
 /** A row of the registry, as it is first published. */
 export interface CapabilitySeed {
@@ -58,32 +58,49 @@ export class EmptySkillsDirError extends Error {
   }
 }
 
-export const proposalsCatalog = (): SeedCatalog => ({
-  family: "proposals",
-  folder: getCoworkerSkillsDir(),
-  sourceRepo: null,
-  entries: PROPOSALS_CATALOG.flatMap(({ id: groupId, deliverables }) =>
-    deliverables.map(({ id, label }) => ({ id, label, groupId })),
-  ),
-  sharedSkill: "project-architect",
-});
-
-/** Puts the marketing skill that ships with the app where installed skills lie, so that both are read alike. */
-export async function stageVendoredMarketingPlan(): Promise<{
+/** A catalog whose skills may lie in a folder of its own, which goes with `dispose`. */
+export interface StagedCatalog {
   catalog: SeedCatalog;
   dispose(): Promise<void>;
-}> {
-  const folder = await mkdtemp(join(tmpdir(), "voxbury-seed-marketing-"));
+}
+
+/** The skills of proposals are installed with the first text that an agent writes. Until then, the app's own counts. */
+export async function stageProposals(): Promise<StagedCatalog> {
+  const installed = getCoworkerSkillsDir();
+  const { folder, dispose } =
+    (await skillNames(installed)).length > 0
+      ? { folder: installed, dispose: async () => {} }
+      : await stageSkill(getBundledSkillsDir(), PROPOSAL_SKILL);
+  const entries = PROPOSALS_CATALOG.flatMap(({ id: groupId, deliverables }) =>
+    deliverables.map(({ id, label }) => ({ id, label, groupId })),
+  );
+  const catalog = {
+    family: "proposals",
+    folder,
+    sourceRepo: null,
+    entries,
+    sharedSkill: PROPOSAL_SKILL,
+  } as const;
+  return { catalog, dispose };
+}
+
+export async function stageVendoredMarketingPlan(): Promise<StagedCatalog> {
+  const { folder, dispose } = await stageSkill(getVendoredSkillsDir(), MARKETING_PLAN);
+  const entries = [{ id: MARKETING_PLAN, label: "Marketing plan", groupId: "strategy" }];
+  return { catalog: { family: "marketing", folder, sourceRepo: null, entries, sharedSkill: null }, dispose };
+}
+
+/** Puts a skill that ships with the app where installed skills lie, so that both are read alike. */
+async function stageSkill(from: string, name: string): Promise<{ folder: string; dispose(): Promise<void> }> {
+  const folder = await mkdtemp(join(tmpdir(), "voxbury-seed-"));
   const dispose = () => rm(folder, { recursive: true, force: true });
   try {
-    const target = join(skillsIn(folder), MARKETING_PLAN);
-    await cp(join(getVendoredSkillsDir(), MARKETING_PLAN), target, { recursive: true });
+    await cp(join(from, name), join(skillsIn(folder), name), { recursive: true });
   } catch (error) {
     await dispose();
     throw error;
   }
-  const entries = [{ id: MARKETING_PLAN, label: "Marketing plan", groupId: "strategy" }];
-  return { catalog: { family: "marketing", folder, sourceRepo: null, entries, sharedSkill: null }, dispose };
+  return { folder, dispose };
 }
 
 /** Reads the skills of a family. `missing` names those that the catalog has and this machine doesn't. */

@@ -1,11 +1,12 @@
 import { z } from "zod";
 import type { ChipSample } from "../../../../common/cowork/chip-package.js";
-import { errorMessage, log, logWarning } from "../../../lib/log.js";
+import { errorMessage, log, logFailure, logWarning } from "../../../lib/log.js";
 import { beforeServerStops } from "../../../lib/process/until-server-stops.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { Capability } from "../registry/capability.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 import { chipGuidance, findChip, isChipTurnedOff, snapshotOf } from "../run/chip.js";
+import { forgetClaim, noteClaim } from "./preview-claims.js";
 import { runChipUnattended } from "./run-unattended.js";
 import { sampleOf, sampleRequestText } from "./sample.js";
 
@@ -50,6 +51,7 @@ export async function startPreviewRun(
   const sample = sampleOf((await client.previewState(id)).sample);
   if (!sample) return "no-sample";
   if ((await client.claimPreview(id)) === "busy") return "busy";
+  await noteClaim(client, id).catch((error: unknown) => logFailure("preview", `${id} is not noted`, error));
   void beforeServerStops(makePreview(client, chip, chip.version, sample));
   return "started";
 }
@@ -70,12 +72,23 @@ async function makePreview(
       request: sampleRequestText(sample),
     };
     const { file, seconds, reason } = await runChipUnattended(run, { client });
-    if (file) return await client.uploadPreview(id, { ...file, seconds });
+    if (file) {
+      await client.uploadPreview(id, { ...file, seconds });
+      return await dropNote(client, id);
+    }
     log("preview", `${id} run made nothing: ${reason ?? "no reason given"}`);
   } catch (error) {
     logWarning("preview", `${id} run failed: ${errorMessage(error)}`);
   }
-  await client.failPreview(id).catch((error: unknown) => {
+  try {
+    await client.failPreview(id);
+    await dropNote(client, id);
+  } catch (error) {
+    // The next start tries again.
     logWarning("preview", `${id} could not be marked failed: ${errorMessage(error)}`);
-  });
+  }
 }
+
+/** Giving a claim back twice does no harm. */
+const dropNote = (client: CapabilityClient, id: string) =>
+  forgetClaim(client, id).catch((error: unknown) => logFailure("preview", `${id} stays noted`, error));

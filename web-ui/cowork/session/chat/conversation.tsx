@@ -14,18 +14,25 @@ const NONE: readonly SentText[] = [];
 
 interface ConversationProps {
   cardId: string;
+  /** What the user asked for, which shows until the agent has it. */
+  prompt: string;
   reader: TranscriptReader;
   /** Not while it waits for an answer. */
   isWorking: boolean;
 }
 
 /** What was said so far, and what the agent does now. */
-export const Conversation = memo(function Conversation({ cardId, reader, isWorking }: ConversationProps) {
+export const Conversation = memo(function Conversation({
+  cardId,
+  prompt,
+  reader,
+  isWorking,
+}: ConversationProps) {
   const pane = useRef<HTMLElement>(null);
   useFollowEnd(pane);
   const transcript = useKeptState(reader.transcript, (now) => now);
   // Drawing an answer takes its time, and whoever is typing comes first.
-  const { turns, earlier, isRead } = useDeferredValue(transcript);
+  const { turns, earlier, isRead, file } = useDeferredValue(transcript);
   const sent = useSentTexts(cardId);
   const open = useMemo(() => openTexts(sent, turns), [sent, turns]);
   const waiting = open.filter(({ isTakenIn }) => !isTakenIn);
@@ -49,6 +56,11 @@ export const Conversation = memo(function Conversation({ cardId, reader, isWorki
       className="focus-inset min-h-0 flex-1 overflow-x-hidden overflow-y-auto contain-strict"
     >
       <div className="mx-auto max-w-[46rem] px-5 pt-2 pb-6">
+        {isRead && !file && prompt.trim() && (
+          <div className={COLUMN}>
+            <Bubble text={prompt.trim()} />
+          </div>
+        )}
         <EarlierExchanges exchanges={before} />
         {/* Apart, so that a screen reader hears what comes, and not what was there. */}
         <div role="log" aria-label="New answers" className={`${COLUMN} not-empty:pb-3`}>

@@ -55,7 +55,7 @@ export async function sendReply(card: CardOf, reader: TranscriptReader): Promise
 /** Tells itself when nobody is there to hear it. */
 export async function sendToAgent({ slug, cardId }: CardOf, text: string): Promise<boolean> {
   try {
-    const { delivered } = await server.session.sendText.mutate({ slug, taskId: cardId, text });
+    const { delivered } = await server.coworker.sendReply.mutate({ slug, cardId, text });
     if (!delivered) showToast("This chat is paused. Click Resume chat to pick it back up.", "error");
     // What was said before is gone from the conversation with this.
     if (delivered && text.trim() === "/clear") sentTexts.change({ [cardId]: NONE });

@@ -1,3 +1,4 @@
+import { squeezed } from "./first-words.js";
 import type { Turn } from "./turns.js";
 
 /** A text that was sent to an agent. It stands in the conversation only once the agent has taken it up. */
@@ -13,9 +14,6 @@ export interface SentText {
   /** It rests again: it has taken the text up in the middle of its work, where no turn tells of it. */
   isTakenIn?: boolean;
 }
-
-/** Neither spaces nor control characters reach the agent as they were typed. */
-const squeezed = (text: string) => text.replace(/[\s\p{Cc}]+/gu, "");
 
 /** Those that stand nowhere in the conversation. What belongs to an earlier conversation is left out too. */
 export function openTexts(sent: readonly SentText[], turns: readonly Turn[]): SentText[] {

@@ -1,4 +1,4 @@
-import { isObject } from "../../../../common/json.js";
+import { Button } from "../../../kit/button.js";
 import { Icon } from "../../../kit/icon.js";
 import type { CoworkItem } from "../../../shell/cowork/cowork-items.js";
 import { BuildYourOwnPanel } from "../../results/build-your-own-panel.js";
@@ -13,15 +13,21 @@ import { SessionFiles } from "./session-files.js";
 import { SessionLinks } from "./session-links.js";
 import { SessionStatusChecklist } from "./session-status-checklist.js";
 
-const BUILD_YOUR_OWN = "build-your-own";
 /** Whose agent makes pages that are looked at and published from here. */
 const PREVIEWED: ReadonlySet<string> = new Set(["dna", "site-update"]);
 
+interface CoworkSessionRailProps {
+  item: CoworkItem;
+  session: CoworkSession;
+  /** Missing where there is no result but the files. */
+  onResult: (() => void) | undefined;
+}
+
 /** What belongs to a session besides its conversation. */
-export function CoworkSessionRail({ item, session }: { item: CoworkItem; session: CoworkSession }) {
+export function CoworkSessionRail({ item, session, onResult }: CoworkSessionRailProps) {
   const { card, status, reader } = session;
-  const { chipId, result } = isObject(item.input) ? item.input : {};
-  const { files = [], todos } = status ?? {};
+  const isBuilder = item.kind === "chip-builder";
+  const { files = [], fileCount = 0, todos } = status ?? {};
   return (
     <SideRail
       side="right"
@@ -34,18 +40,25 @@ export function CoworkSessionRail({ item, session }: { item: CoworkItem; session
         <ItemTitleEditor item={item} />
         <SessionControls session={session} itemType={item.type}>
           {PREVIEWED.has(item.type) && <DesignPreviewButton item={item} />}
+          {onResult && (
+            <Button type="button" size="sm" onClick={onResult}>
+              <Icon name="file" className="size-3.5" />
+              Result
+            </Button>
+          )}
         </SessionControls>
-        {chipId === BUILD_YOUR_OWN && <BuildYourOwnPanel itemId={item.id} />}
+        {isBuilder && <BuildYourOwnPanel itemId={item.id} />}
         <ProjectSelect item={item} />
         {status && todos && todos.length > 0 && (
           <SessionStatusChecklist todos={todos} status={status.status} />
         )}
-        {Boolean(result) && <RunResultDelivery item={item} files={files} />}
+        {item.kind === "chip-run" && item.input.result && <RunResultDelivery item={item} files={files} />}
         <SessionFiles
           card={card}
           itemId={item.id}
           files={files}
-          isChipRun={typeof chipId === "string" && chipId !== ""}
+          fileCount={fileCount}
+          isChipRun={isBuilder || item.kind === "chip-run"}
         />
         <SessionLinks reader={reader} />
       </div>

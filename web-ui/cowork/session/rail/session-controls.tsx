@@ -76,7 +76,7 @@ export function SessionControls({ session, itemType, children }: SessionControls
           Finish
         </Button>
       )}
-      <TurnIntoSkillButton slug={slug} cardId={cardId} size="sm" />
+      <TurnIntoSkillButton slug={slug} cardId={cardId} state={status.status} size="sm" />
     </div>
   );
 }

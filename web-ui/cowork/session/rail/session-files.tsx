@@ -11,15 +11,17 @@ interface SessionFilesProps {
   card: CardOf;
   itemId: string;
   files: SessionStatus["files"];
+  /** Of all that there are. */
+  fileCount: number;
   /** Only what a chip made can become a document. */
   isChipRun: boolean;
 }
 
-export function SessionFiles({ card, itemId, files, isChipRun }: SessionFilesProps) {
+export function SessionFiles({ card, itemId, files, fileCount, isChipRun }: SessionFilesProps) {
   const saving = useUnderWay(savingNames(itemId));
   if (files.length === 0) return null;
   return (
-    <RailSection title={`Files (${files.length})`}>
+    <RailSection title={`Files (${fileCount})`}>
       <ul className="flex flex-col gap-0.5">
         {files.map(({ name, path }) => (
           <li key={path} className="flex items-center gap-1">
@@ -48,6 +50,9 @@ export function SessionFiles({ card, itemId, files, isChipRun }: SessionFilesPro
           </li>
         ))}
       </ul>
+      {fileCount > files.length && (
+        <p className="text-label text-muted">{`These are the first ${files.length}.`}</p>
+      )}
     </RailSection>
   );
 }

@@ -4,7 +4,7 @@ import { useAction } from "../../../kit/use-action.js";
 /** The lists go on showing what the server has. */
 const quietly = () => {};
 
-/** What can be done to groups and projects. Of the others, a refused one says nothing. */
+/** What can be done to groups and projects. A refused order or move says nothing: the lists show it. */
 export function useSidebarChanges(onProjectRemoved: (id: string) => void) {
   const cache = rpc.useUtils();
   const readProjects = () => cache.project.list.invalidate();
@@ -28,7 +28,6 @@ export function useSidebarChanges(onProjectRemoved: (id: string) => void) {
         onProjectRemoved(slug);
         return readBoth();
       },
-      onFailed: quietly,
     }).run,
   };
 }

@@ -1,8 +1,7 @@
-import { parseScreenPrompt, screenActivityState } from "../../agents/terminal/agent-screen.js";
-import type { ScreenPrompt } from "../../agents/terminal/screen-prompt.js";
-import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
 import { wait } from "../../lib/wait.js";
-import { focusTerminalId } from "../manager/terminal-ids.js";
+import { parseScreenPrompt, screenActivityState } from "./agent-screen.js";
+import type { ScreenPrompt } from "./screen-prompt.js";
+import type { TerminalManager } from "./terminal-manager.js";
 
 type Terminals = Pick<TerminalManager, "screenText" | "write" | "endScrolling">;
 
@@ -16,22 +15,21 @@ const CHECK_EVERY_MS = 50;
 /** The question on the agent's screen. What an agent at work still shows there is none. */
 export function currentPrompt(
   terminals: Pick<Terminals, "screenText">,
-  sessionId: string,
+  terminalId: string,
 ): ScreenPrompt | null {
-  const screen = terminals.screenText(focusTerminalId(sessionId));
+  const screen = terminals.screenText(terminalId);
   return screenActivityState(screen, 0) === "working" ? null : parseScreenPrompt(screen);
 }
 
 /** Chooses an answer as a person would, and only as long as the question that they saw stands there. */
 export async function answerPrompt(
   terminals: Terminals,
-  sessionId: string,
+  terminalId: string,
   menuId: string,
   index: number,
 ): Promise<{ freeText: boolean }> {
-  const terminalId = focusTerminalId(sessionId);
   const sameQuestion = () => {
-    const prompt = currentPrompt(terminals, sessionId);
+    const prompt = currentPrompt(terminals, terminalId);
     if (prompt?.id !== menuId) throw new Error("That prompt is no longer on Claude's screen");
     return prompt;
   };

@@ -1,4 +1,4 @@
-import { compareNumbers } from "../../../../common/compare-numbers.js";
+import { compareNumbers } from "../../../common/compare-numbers.js";
 
 const VERSION = /\d+\.\d+\.\d+(?:-[0-9A-Za-z.]+)?/;
 

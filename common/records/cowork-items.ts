@@ -1,0 +1,132 @@
+import { z } from "zod";
+import { BUILD_YOUR_OWN } from "../cowork/build-your-own.js";
+import type { CoworkerItem, CoworkerLinks } from "./cowork.js";
+
+/*
+ * What an item holds, by its kind: a type alone doesn't say, since several kinds share one. Items are years old and were
+ * written by every build there was, so a field that can't be read is missing, and an item that is of no kind is given as
+ * it lies there.
+ */
+
+const text = z.string().optional().catch(undefined);
+const anything = z.unknown();
+const texts = z.array(z.string()).optional().catch(undefined);
+
+const chipResult = z.looseObject({ format: text, destination: text }).optional().catch(undefined);
+/** What an agent wrote before such work had cards. */
+const document = z.looseObject({ title: text, body: text, description: text });
+
+/** The first that fits counts. */
+const KINDS = [
+  /** Makes a chip together with a person. */
+  kind("chip-builder", ["chat"], {
+    input: z.looseObject({ chipId: z.literal(BUILD_YOUR_OWN), savingChipId: text, submittedChipId: text }),
+    output: anything,
+  }),
+  /** With `testOf`, the item of the chip's builder, it tries a draft. */
+  kind("chip-run", ["chat"], {
+    input: z.looseObject({
+      chipId: z.string().min(1),
+      prompt: text,
+      result: chipResult,
+      testOf: text,
+      packageHash: text,
+    }),
+    output: anything,
+  }),
+  /** From before chats had agents of their own. */
+  kind("old-chat", ["chat"], {
+    input: z.looseObject({ messages: z.array(z.looseObject({ role: text, content: text }).catch({})) }),
+    output: anything,
+  }),
+  kind("chat", ["chat"], { input: z.looseObject({ prompt: text }), output: anything }),
+  kind("email", ["email"], {
+    input: z.looseObject({
+      mode: z.enum(["reply", "compose"]).optional().catch(undefined),
+      ...{ threadId: text, messageId: text, to: text, instruction: text, tone: text, subject: text },
+      knowledgeProjectSlugs: texts,
+    }),
+    output: anything,
+  }),
+  kind("design", ["dna"], { input: z.looseObject({ projectName: text }), output: anything }),
+  kind("site-update", ["site-update"], {
+    input: z.looseObject({ siteId: text, instructions: text }),
+    output: anything,
+  }),
+  kind("wordpress-deploy", ["wpdeploy"], {
+    input: z.looseObject({ dnaSlug: text, wpSiteId: text, mode: text }),
+    output: anything,
+  }),
+  kind("dev-request", ["dev"], {
+    input: z.looseObject({ title: text, description: text }),
+    output: anything,
+  }),
+  kind("search-review", ["marketing"], { input: z.looseObject({ url: z.string() }), output: document }),
+  /** By the search tools or in Google Ads. A job carries it out, and the item outlives that. */
+  kind("tracked-run", ["seo", "ads"], {
+    input: z.looseObject({ kind: text, jobId: text, accountId: text }),
+    output: anything,
+  }),
+  kind("marketing-plan", ["marketing-plan"], {
+    input: z.looseObject({ businessName: z.string() }),
+    output: anything,
+  }),
+  /** A client's page without a plan. */
+  kind("proposal-intake", ["marketing-plan"], { input: z.looseObject({}), output: anything }),
+  kind("document", ["marketing", "content", "research", "security", "proposal"], {
+    input: z.looseObject({
+      ...{ brief: text, keyword: text, url: text, target: text, budget: text, timeline: text },
+    }),
+    output: document,
+  }),
+] as const;
+
+interface Content<Kind, Input, Output> {
+  kind: Kind;
+  input: Input;
+  output?: Output;
+}
+
+function kind<Kind extends string, Input, Output>(
+  name: Kind,
+  types: readonly string[],
+  schemas: { input: z.ZodType<Input>; output: z.ZodType<Output> },
+) {
+  return ({ type, input, output }: Readonly<CoworkerItem>): Content<Kind, Input, Output> | null => {
+    const asked = types.includes(type) ? schemas.input.safeParse(input) : null;
+    if (!asked?.success) return null;
+    if (output === undefined) return { kind: name, input: asked.data };
+    const result = schemas.output.safeParse(output);
+    return result.success ? { kind: name, input: asked.data, output: result.data } : null;
+  };
+}
+
+const links: z.ZodType<CoworkerLinks> = z.looseObject({
+  ...{ boardCardId: text, boardProjectSlug: text, gmailDraftId: text, gmailThreadId: text },
+  exports: z
+    .array(z.looseObject({ kind: text, ref: text }).catch({}))
+    .optional()
+    .catch(undefined),
+});
+
+/** Of no kind that is known here. */
+interface OtherContent {
+  kind?: undefined;
+  input: unknown;
+  output?: unknown;
+}
+
+type KnownContent = NonNullable<ReturnType<(typeof KINDS)[number]>>;
+
+/** An item as the store gives it out. */
+export type CoworkItem = Omit<CoworkerItem, "input" | "output"> & (KnownContent | OtherContent);
+
+export function readItem(stored: Readonly<CoworkerItem>): CoworkItem {
+  const known = stored.links && { links: links.safeParse(stored.links).data ?? {} };
+  const { output: _, ...facts } = stored;
+  for (const read of KINDS) {
+    const content = read(stored);
+    if (content) return { ...facts, ...known, ...content };
+  }
+  return { ...stored, ...known };
+}

@@ -1,0 +1,13 @@
+import { expect, it } from "vitest";
+import { openPlace, steerAgent } from "../../../test/bench/index.js";
+import { chipClaudeProblem } from "./chip-claude.js";
+
+it("keeps chips from a Claude that reads more than it may, until that is updated", async () => {
+  const { agentDir } = openPlace({ apply: true });
+  steerAgent(agentDir, { version: "2.1.256" });
+  expect(await chipClaudeProblem()).toMatch(
+    /^Chips need Claude Code 2\.1\.257 or newer, and .* has 2\.1\.256\./,
+  );
+  steerAgent(agentDir, { version: "2.1.257" });
+  expect(await chipClaudeProblem()).toBeNull();
+});

@@ -1,0 +1,66 @@
+import type { CatalogGroup, CatalogSkill } from "./catalog.js";
+import type { Capability } from "./registry/capability.js";
+
+const MARKETING_PLAN = "marketing-plan";
+
+/** Workflows that are screens of the app. They need no skill of the registry, which may list and order them. */
+const APP_WORKFLOWS: readonly Pick<CatalogSkill, "id" | "label" | "description">[] = [
+  {
+    id: MARKETING_PLAN,
+    label: "Marketing plan",
+    description: "A full marketing plan, tailored to stage, budget, and team.",
+  },
+  {
+    id: "proposal-wizard",
+    label: "Proposal intake",
+    description: "What a client needs, as a page that they can approve.",
+  },
+  {
+    id: "gsc-review",
+    label: "Google Search Console",
+    description: "How a site does in search, and what to mend first.",
+  },
+  {
+    id: "redirects",
+    label: "Redirects",
+    description: "Check, correct, and complete a site's map of redirects.",
+  },
+  {
+    id: "classify-pages",
+    label: "Rewrite or reindex",
+    description: "Which pages need new words, and which only another look by Google.",
+  },
+  {
+    id: "ads-performance",
+    label: "Google Ads · Performance",
+    description: "What an account's campaigns bring, and what to change.",
+  },
+  { id: "ads-setup", label: "Google Ads · Set up", description: "Plan campaigns and build them, paused." },
+  {
+    id: "conversion-audit",
+    label: "Conversion tracking audit",
+    description: "Whether an account counts what it bids for.",
+  },
+  { id: "outreach", label: "Batch outbound", description: "A mail of its own for each of many people." },
+];
+
+const IDS: ReadonlySet<string> = new Set(APP_WORKFLOWS.map(({ id }) => id));
+
+/**
+ * What the registry leaves out of them. Once it lists more than the plan, which its first filling publishes, somebody
+ * has chosen: what they have removed has to stay away then.
+ */
+export function missingAppWorkflows(listed: readonly Pick<Capability, "id">[]): CatalogGroup[] {
+  const known = listed.filter(({ id }) => IDS.has(id));
+  if (known.some(({ id }) => id !== MARKETING_PLAN)) return [];
+  const missing = APP_WORKFLOWS.filter(({ id }) => !known.some((chip) => chip.id === id));
+  const skills = missing.map((workflow) => ({
+    ...workflow,
+    sampleSummary: "",
+    hasSkill: false,
+    inputs: [],
+    result: null,
+  }));
+  // In a group of the registry's, a single chip would no longer open at once.
+  return [{ id: "app", label: "app", skills }];
+}

@@ -1,0 +1,111 @@
+import { join } from "node:path";
+import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
+import { resultFilePath } from "../../../common/cowork/results.js";
+import type { Card } from "../../../common/records/board.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import type { SessionRecord } from "../../../common/records/session.js";
+import { cardWorkOf } from "../../agents/completion/card-work.js";
+import { findBase } from "../../agents/git/find-base.js";
+import { forkOf } from "../../agents/git/read-refs.js";
+import { filesOfSync } from "../../agents/memory/clear-synced-files.js";
+import { entryExists } from "../../lib/file-there.js";
+import { isCoworkRepo, isOwnRepo } from "../../store/cowork/cowork-cards.js";
+import type { CoworkContext } from "../context.js";
+import { type ChangedFile, listChangedFiles } from "./changed-files.js";
+import { filesOnBranch } from "./kept-branch.js";
+
+export type CardBase = Pick<Card, "baseRef" | "repos" | "repoBaseRefs">;
+type Project = Pick<ProjectMeta, "repoPath" | "repoBaseRefs">;
+
+/** A checkout of a session, and the commit that its agent began from. */
+interface Beginning {
+  worktree: string;
+  commit: string;
+}
+
+export interface SessionFiles {
+  /** As many as are shown, the result first. */
+  files: ChangedFile[];
+  /** Of all that there are. */
+  fileCount: number;
+}
+
+const SHOWN_FILES = 50;
+
+/** Where the work of a session began, in each of its repositories. */
+export async function beginningsOf(
+  project: Project,
+  card: CardBase | null,
+  workspace: string,
+): Promise<Beginning[]> {
+  const work = await cardWorkOf(project, card, workspace);
+  const folders = card?.repos?.length ? card.repos.map((repo) => join(workspace, repo)) : [workspace];
+  // An agent in the project's own folder has no base: what was committed there may be anybody's.
+  const places =
+    work?.repositories ?? folders.map((worktree) => ({ worktree, repoPath: null, baseRef: null }));
+  return Promise.all(
+    places.map(async ({ worktree, repoPath, baseRef }) => {
+      const [base] = (repoPath && (await findBase(repoPath, baseRef))?.refs) || [];
+      return { worktree, commit: (base && (await forkOf(worktree, base, "HEAD"))) || "HEAD" };
+    }),
+  );
+}
+
+/** What was changed since then, committed or not, without what the team's memory has put there. */
+export async function filesSince(beginnings: readonly Beginning[], limit: number): Promise<ChangedFile[]> {
+  const found = await Promise.all(
+    beginnings.map(async ({ worktree, commit }) => {
+      const ours = new Set((await filesOfSync(worktree)).map((file) => join(worktree, file)));
+      const files = await listChangedFiles(worktree, { limit: limit + ours.size, since: commit });
+      return files.filter(({ path }) => !ours.has(path));
+    }),
+  );
+  return found.flat();
+}
+
+/** By the session's folder. The page asks every few seconds, and each look is several processes. */
+const known = new Map<string, Promise<Beginning[]>>();
+const MAX_KNOWN = 100;
+
+function onceFound(workspace: string, find: () => Promise<Beginning[]>): Promise<Beginning[]> {
+  const earlier = known.get(workspace);
+  if (earlier) return earlier;
+  const found = find();
+  if (known.size >= MAX_KNOWN) known.clear();
+  known.set(workspace, found);
+  found.catch(() => known.delete(workspace));
+  return found;
+}
+
+/** All that a session has made, for whoever looks at it. */
+export async function sessionFiles(
+  ctx: Pick<CoworkContext, "registry" | "getBoardManager">,
+  slug: string,
+  { taskId, workspacePath: workspace }: Readonly<SessionRecord>,
+): Promise<SessionFiles> {
+  const project = await ctx.registry.get(slug);
+  if (!project) return { files: [], fileCount: 0 };
+  const readCard = async () => (await ctx.getBoardManager(slug)).getCard(taskId);
+  if (!(await entryExists(workspace))) {
+    const card = isOwnRepo(project.repoPath) ? await readCard() : null;
+    return shown(card ? await filesOnBranch(project.repoPath, card, workspace) : [], []);
+  }
+  if (isCoworkRepo(project.repoPath)) {
+    const beginning = { worktree: workspace, commit: `refs/heads/${COWORK_BASE_REF}` };
+    return shown(await filesSince([beginning], Number.POSITIVE_INFINITY), resultsIn(workspace));
+  }
+  const beginnings = await onceFound(workspace, async () =>
+    beginningsOf(project, await readCard(), workspace),
+  );
+  return shown(await filesSince(beginnings, Number.POSITIVE_INFINITY), []);
+}
+
+const resultsIn = (workspace: string) =>
+  (["page", "google-sheet"] as const).map((format) => join(workspace, resultFilePath(format)));
+
+/** Pictures and notes may come before the one file that everybody waits for. */
+function shown(all: readonly ChangedFile[], results: readonly string[]): SessionFiles {
+  const isResult = ({ path }: ChangedFile) => results.includes(path);
+  const sorted = [...all.filter(isResult), ...all.filter((file) => !isResult(file))];
+  return { files: sorted.slice(0, SHOWN_FILES), fileCount: all.length };
+}

@@ -1,0 +1,30 @@
+import { isObject, textOf } from "../../../common/json.js";
+import { readStoredJson, writeStored } from "../../shell/stored.js";
+import type { ChipText } from "./chip-text.js";
+
+const KEY = "voxbury:chipDraftDetails";
+const MAX_KEPT = 100;
+
+type Details = Pick<ChipText, "description" | "groupId">;
+
+/**
+ * The registry lists a chip's description and group as they were published, and not as its draft has them. So the last
+ * save is kept here, by the hash that names exactly that draft.
+ */
+export function keepDetails(reviewHash: string, { description, groupId }: Details): void {
+  const others = Object.entries(stored()).filter(([hash]) => hash !== reviewHash);
+  const kept = [...others, [reviewHash, { description, groupId }]].slice(-MAX_KEPT);
+  writeStored(KEY, JSON.stringify(Object.fromEntries(kept)));
+}
+
+/** Null for a draft that was saved elsewhere. */
+export function detailsOf(reviewHash: string): Details | null {
+  const details = Object.hasOwn(stored(), reviewHash) ? stored()[reviewHash] : null;
+  if (!isObject(details)) return null;
+  return { description: textOf(details.description), groupId: textOf(details.groupId) };
+}
+
+function stored(): Record<string, unknown> {
+  const value = readStoredJson(KEY);
+  return isObject(value) ? value : {};
+}

@@ -1,0 +1,110 @@
+import { useRef } from "react";
+import { Button } from "../../kit/button.js";
+import { Checkbox } from "../../kit/checkbox.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
+import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
+import { Input, Textarea } from "../../kit/input.js";
+import { Modal } from "../../kit/modal.js";
+import { longCall, rpc, server } from "../../kit/rpc.js";
+import { optionsOf, Select } from "../../kit/select.js";
+import { useMyCloudName } from "../../shell/cloud-user.js";
+import { startWork } from "../start-work.js";
+import type { WorkflowProps } from "../workflows.js";
+
+interface RequestFields {
+  targetProjectId: string;
+  title: string;
+  description: string;
+  neededBy: string;
+  requesterName: string;
+  createTeamworkTask: boolean;
+}
+
+const drafts = new DraftKind<RequestFields>("dev-request");
+
+/** Asks a shared project's developers for something. It becomes a card on their board. */
+export function DevRequestDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
+  const form = useRef<HTMLDivElement>(null);
+  const projects = (rpc.project.list.useQuery().data ?? []).filter(({ cloudSynced }) => cloudSynced);
+  const draft = useDraft(drafts, "new", {
+    targetProjectId: projects[0]?.id ?? "",
+    title: "",
+    description: "",
+    neededBy: "",
+    requesterName: useMyCloudName(),
+    createTeamworkTask: true,
+  });
+  const { value, change } = draft;
+  const { createTeamworkTask, ...texts } = value;
+  const isComplete = Object.values(texts).every((text) => text.trim() !== "");
+  const send = () =>
+    draft.save(async () => {
+      const isSent = await startWork({
+        begin: () => server.coworker.createDevRequest.mutate(value, longCall),
+        startedText: "Request sent. Recent Work shows how it is coming on.",
+        failureText: "Couldn't send the request",
+      });
+      // What was typed stays.
+      if (!isSent) throw new Error("not sent");
+      if (form.current?.isConnected) onClose();
+    });
+  const footer = (
+    <DialogFooter onCancel={onClose}>
+      <UnsavedMark draft={draft} />
+      <Button
+        type="button"
+        variant="primary"
+        disabled={!isComplete}
+        onClick={() => void send().catch(() => undefined)}
+      >
+        Send request
+      </Button>
+    </DialogFooter>
+  );
+  return (
+    <Modal open title="Ask the developers" size="lg" onClose={onClose} footer={footer}>
+      <div ref={form} className="flex flex-col gap-4">
+        <Field label="Project">
+          <Select
+            value={value.targetProjectId}
+            onChange={({ target }) => change({ targetProjectId: target.value })}
+          >
+            {optionsOf(projects.map(({ id, name }) => ({ value: id, label: name })))}
+          </Select>
+        </Field>
+        <Field label="Title">
+          <Input value={value.title} onChange={({ target }) => change({ title: target.value })} />
+        </Field>
+        <Field label="What do you need?">
+          <Textarea
+            rows={6}
+            value={value.description}
+            onChange={({ target }) => change({ description: target.value })}
+          />
+        </Field>
+        <Field label="Needed by">
+          <Input
+            type="date"
+            value={value.neededBy}
+            onChange={({ target }) => change({ neededBy: target.value })}
+          />
+        </Field>
+        <Field label="Your name">
+          <Input
+            value={value.requesterName}
+            onChange={({ target }) => change({ requesterName: target.value })}
+          />
+        </Field>
+        <Checkbox
+          checked={createTeamworkTask}
+          onChange={(isChecked) => change({ createTeamworkTask: isChecked })}
+        >
+          Announce it in Teamwork, where the project does that
+        </Checkbox>
+      </div>
+    </Modal>
+  );
+}
