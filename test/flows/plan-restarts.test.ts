@@ -37,11 +37,11 @@ it("lets everything be started again that a server has left behind", async () =>
   const { pid } = await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until");
   await first.stop();
   expect(isAlive(pid)).toBe(false);
-  expect(
-    agentLog(place.agentDir)
-      .slice(written)
-      .filter(({ event }) => event === "start"),
-  ).toHaveLength(1);
+  // The server also asks the program for its version and its tools, whenever it finds the time.
+  const writers = agentLog(place.agentDir)
+    .slice(written)
+    .filter(({ event, args }) => event === "start" && JSON.stringify(args).includes('"--print"'));
+  expect(writers).toHaveLength(1);
 
   const second = await serve();
   expect(await second.api.coworker.presentationHtml.query({ itemId })).toEqual({ html });
