@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { MAX_SITE_NAME } from "../field-limits.js";
 import { isObject } from "../json.js";
 
 const text = z.string().optional();
@@ -6,7 +7,7 @@ const text = z.string().optional();
 /** A WordPress install that designs are deployed to, and how to reach it. */
 export const wordpressSiteSchema = z.object({
   id: text,
-  name: z.string().trim().min(1, "name is required").max(100),
+  name: z.string().trim().min(1, "name is required").max(MAX_SITE_NAME),
   siteUrl: z.url(),
   authMethod: z.enum(["ssh-alias", "password"]),
   sshAlias: text,
@@ -18,7 +19,7 @@ export const wordpressSiteSchema = z.object({
   wpcliAlias: text,
   description: text,
   projectSlug: text,
-  wpUsername: z.string().trim().max(100).optional(),
+  wpUsername: z.string().trim().max(MAX_SITE_NAME).optional(),
   wpAppPassword: text,
   wpMode: z.enum(["full", "readonly"]).optional(),
 });

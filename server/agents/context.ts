@@ -211,7 +211,7 @@ export interface SourceTask {
 }
 
 export interface TaskSourceServices {
-  /** An issue with its comments and images; null when it can't be had. The source is "owner/name" or a path. */
+  /** An issue with its comments and images; null for what is no issue's number. The source is "owner/name" or a path. */
   getTask(provider: "github" | "gitlab", source: string, id: string): Promise<SourceTask | null>;
 }
 

@@ -55,6 +55,9 @@ const CALLS: Record<string, () => Promise<unknown>> = {
   "suggestions' costs": () => app.insights.recordSpend({ provider: "a", period: "2026-01", amountUsd: 1 }),
   "the sites": () => app.sites.list(),
   "a site's runs": () => app.deploy.runs({ siteId: "7" }),
+  "the chips": () => app.capabilities.library({ family: "marketing" }),
+  "offered chips": () => app.capabilities.shareRequests(),
+  "the parts of the app": () => app.capabilities.features(),
   "a switched chip": () => app.capabilities.setEnabled({ id: "a", enabled: false }),
 };
 /** What the cloud has to think about. */

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { CHIP_FAMILIES, CHIP_ID, RESULT_CONTENT_TYPES } from "../../common/cowork/chip-package.js";
+import { MAX_CHIP_QUESTION } from "../../common/field-limits.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { orgPagesUrl, withoutTrailingSlashes } from "../store/cloud/platform-cloud-config.js";
@@ -50,7 +51,7 @@ const safeId = z.object({
 });
 const version = z.number().int().min(1);
 const note = text.max(1_000).optional();
-const question = text.trim().min(1).max(4_000);
+const question = text.trim().min(1).max(MAX_CHIP_QUESTION);
 const families = CHIP_FAMILIES.map((family) => family.id);
 
 const draft = safeId.extend({
@@ -109,7 +110,7 @@ export const capabilitiesRouter = router({
     }),
   library: procedure.input(z.object({ family: z.enum(families) })).query(async ({ ctx, input }) => {
     const client = getCapabilityClient(ctx.config);
-    return { capabilities: (await client?.list(input.family).catch(() => [])) ?? [] };
+    return { capabilities: (await client?.list(input.family)) ?? [] };
   }),
   pagesBase: procedure.query(({ ctx }) => {
     const url = orgPagesUrl(ctx.config);
@@ -119,7 +120,7 @@ export const capabilitiesRouter = router({
 
   shareRequests: procedure.query(async ({ ctx }) => {
     const client = getCapabilityClient(ctx.config);
-    return { requests: (await client?.shareRequests().catch(() => [])) ?? [] };
+    return { requests: (await client?.shareRequests()) ?? [] };
   }),
   requestShare: procedure
     .input(id.extend({ note: text.trim().max(1_000).optional() }))

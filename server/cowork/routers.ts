@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { TEST_REQUEST_MAX_BYTES } from "../../common/cowork/build-your-own.js";
 import { BUILD_TYPES, EXAMPLE_MODES, PALETTE_INTENTS } from "../../common/designs/brief.js";
+import { MAX_ITEM_TITLE, MAX_PROJECT_NAME } from "../../common/field-limits.js";
 import { isObject } from "../../common/json.js";
 import { answerPrompt } from "../agents/terminal/answer-prompt.js";
 import { enhanceCoworkPrompt } from "../agents/text-jobs/enhance-cowork-prompt.js";
@@ -72,7 +73,7 @@ export const coworkerRouter = router({
     .input(id.extend({ projectId: z.string().nullable() }))
     .mutation(({ ctx, input }) => assignItem(ctx, input)),
   renameItem: procedure
-    .input(id.extend({ title: z.string().trim().min(1).max(200) }))
+    .input(id.extend({ title: z.string().trim().min(1).max(MAX_ITEM_TITLE) }))
     .mutation(({ ctx, input }) => renameItem(ctx, input)),
   pinItem: procedure
     .input(id.extend({ pinned: z.boolean() }))
@@ -180,7 +181,7 @@ export const coworkerRouter = router({
     .input(
       z
         .object({
-          projectName: z.string().trim().min(1).max(120),
+          projectName: z.string().trim().min(1).max(MAX_PROJECT_NAME),
           clientSlug: z.string().optional(),
           domain: z.string().default(""),
           competitors: z.array(z.string()).default([]),

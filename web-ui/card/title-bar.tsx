@@ -18,6 +18,9 @@ interface TitleBarProps {
 
 export function TitleBar({ slug, cardId, title, isLive }: TitleBarProps) {
   const [text, setText] = useState<string | null>(null);
+  // Who writes on while it is saved is not done yet.
+  const typed = useRef(text);
+  typed.current = text;
   const button = useRef<HTMLButtonElement>(null);
   const rename = useAction(rpc.session.renameCard, {
     onDone: refreshCards,
@@ -31,7 +34,8 @@ export function TitleBar({ slug, cardId, title, isLive }: TitleBarProps) {
   const save = () => {
     const wanted = text?.trim();
     if (!wanted || wanted === title) close();
-    else if (!rename.isBusy) rename.run({ slug, cardId, title: wanted }, close);
+    else if (!rename.isBusy)
+      rename.run({ slug, cardId, title: wanted }, () => typed.current === text && close());
   };
 
   if (text === null) {

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Button } from "../kit/button.js";
 import { Icon } from "../kit/icon.js";
 import { Modal } from "../kit/modal.js";
@@ -32,7 +32,12 @@ export function FocusView() {
     setSessionId(null);
     void pageCache.focus.list.invalidate();
   };
-  const create = useAction(rpc.focus.create, { onDone: (session) => open(session.id) });
+  const shownId = useRef(sessionId);
+  shownId.current = sessionId;
+  const creation = useAction(rpc.focus.create, { onDone: () => pageCache.focus.list.invalidate() });
+  const create = () =>
+    // Who has opened another one meanwhile stays there.
+    creation.run(undefined, (session) => shownId.current === null && open(session.id));
   const endWelcome = () => {
     writeStored(TOUR_SEEN_KEY, "1");
     setWelcome(false);
@@ -50,10 +55,10 @@ export function FocusView() {
               size="sm"
               data-tour="new-session"
               data-help="focus#sessions"
-              disabled={create.isBusy}
-              onClick={() => create.run()}
+              disabled={creation.isBusy}
+              onClick={create}
             >
-              {create.isBusy ? "Creating…" : "New session"}
+              {creation.isBusy ? "Creating…" : "New session"}
             </Button>
             <Button
               type="button"
@@ -75,7 +80,7 @@ export function FocusView() {
         <Tour
           sessionId={sessionId}
           onClose={() => setTourOpen(false)}
-          onCreate={() => !create.isBusy && create.run()}
+          onCreate={() => !creation.isBusy && create()}
         />
       )}
       {isWelcome && (

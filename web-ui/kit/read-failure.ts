@@ -13,6 +13,11 @@ export function readFailureText(error: unknown): string {
   return isServerRefusal(error) ? errorSentence(error) : `${NO_ANSWER} Trying again…`;
 }
 
+/** For a list to choose from that is empty: why nobody knows what is in it, or the text for one with nothing in it. */
+export function emptyListText({ data, error }: { data?: unknown; error: unknown }, text: string): string {
+  return error && data === undefined ? readFailureText(error) : text;
+}
+
 /**
  * Why there is nothing to show, or nothing newer; null while all is well. The text stays until an answer comes: the
  * cache forgets the error at each new attempt, and it would flicker.

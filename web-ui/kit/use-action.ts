@@ -1,6 +1,7 @@
 import { errorSentence } from "./error-sentence.js";
 import type { longCall } from "./rpc.js";
 import { showToast } from "./toast-store.js";
+import { useIsShown } from "./use-is-shown.js";
 
 interface ActionOptions<Input, Output> {
   /** Called also when the component is gone by then, and before what `run` was given. */
@@ -13,7 +14,10 @@ interface ActionOptions<Input, Output> {
 }
 
 export interface Action<Input, Output> {
-  /** Never throws. What it is given is called also when the component is gone, and for each of several runs. */
+  /**
+   * Never throws. `then` is for the screen: it closes, opens or chooses something, for each of several runs, and only while
+   * the component is shown. What belongs to the change itself is `onDone`.
+   */
   run(input: Input, then?: (output: Output) => void): void;
   isBusy: boolean;
 }
@@ -33,6 +37,7 @@ export function useAction<Input, Output>(
   options: ActionOptions<Input, Output> = {},
 ): Action<Input, Output> {
   const { onDone, onFailed, failureText, trpc } = options;
+  const isShown = useIsShown();
   const mutation = procedure.useMutation({
     trpc,
     onSuccess: (output, input) => onDone?.(output, input),
@@ -42,8 +47,14 @@ export function useAction<Input, Output>(
     },
   });
   return {
-    // The library's own callbacks for one call end with the component.
-    run: (input, then) => void mutation.mutateAsync(input).then(then, () => {}),
+    // The library's own callbacks for one call are left out when another one follows.
+    run: (input, then) =>
+      void mutation.mutateAsync(input).then(
+        (output) => {
+          if (isShown()) then?.(output);
+        },
+        () => {},
+      ),
     isBusy: mutation.isPending,
   };
 }

@@ -1,62 +1,34 @@
-import { useEffectEvent, useRef, useState } from "react";
 import { Button } from "../kit/button.js";
 import { errorSentence } from "../kit/error-sentence.js";
 import { Icon } from "../kit/icon.js";
 import { Spinner } from "../kit/loading.js";
 import { longCall, type RpcInputs, server } from "../kit/rpc.js";
 import { showToast } from "../kit/toast-store.js";
+import { useRewriting } from "./rewriting.js";
 
 export interface EnhancePromptButtonProps {
+  /** See `useRewriting`. */
+  field: string;
   value: string;
   onChange: (text: string) => void;
   kind: RpcInputs["coworker"]["enhancePrompt"]["kind"];
   disabled?: boolean;
-  undoDisabled?: boolean;
-  onPendingChange?: (isPending: boolean) => void;
 }
 
 /** Has an agent rewrite the text of a prompt field, and takes that back. */
-export function EnhancePromptButton(props: EnhancePromptButtonProps) {
-  const { value, onChange, kind, disabled, undoDisabled, onPendingChange } = props;
-  const [isPending, setPending] = useState(false);
-  const [previous, setPrevious] = useState<string | null>(null);
-  const current = useRef(value);
-  current.current = value;
-  // The field may have got other handlers since the click.
-  const replace = useEffectEvent((text: string) => {
-    setPrevious(current.current);
-    onChange(text);
-  });
-  const tell = useEffectEvent((pending: boolean) => {
-    setPending(pending);
-    onPendingChange?.(pending);
-  });
-  const enhance = async () => {
-    if (!value.trim()) {
-      showToast("Write a rough prompt first", "info");
-      return;
-    }
-    tell(true);
-    try {
-      replace((await server.coworker.enhancePrompt.mutate({ kind, text: value }, longCall)).text);
-    } catch (error) {
-      showToast(errorSentence(error, "Enhance failed"), "error");
-    }
-    tell(false);
+export function EnhancePromptButton({ field, value, onChange, kind, disabled }: EnhancePromptButtonProps) {
+  const { isUnderWay, ask, undo } = useRewriting(field, value, onChange);
+  const enhance = () => {
+    if (!value.trim()) return showToast("Write a rough prompt first", "info");
+    void ask(
+      async () => (await server.coworker.enhancePrompt.mutate({ kind, text: value }, longCall)).text,
+      (error) => showToast(errorSentence(error, "Enhance failed"), "error"),
+    );
   };
   return (
     <span className="flex items-center gap-1">
-      {previous !== null && (
-        <Button
-          type="button"
-          size="sm"
-          variant="ghost"
-          disabled={undoDisabled}
-          onClick={() => {
-            onChange(previous);
-            setPrevious(null);
-          }}
-        >
+      {undo && (
+        <Button type="button" size="sm" variant="ghost" disabled={isUnderWay} onClick={undo}>
           Undo
         </Button>
       )}
@@ -65,11 +37,11 @@ export function EnhancePromptButton(props: EnhancePromptButtonProps) {
         size="sm"
         variant="ghost"
         title="Enhance this prompt"
-        disabled={disabled || isPending}
-        onClick={() => void enhance()}
+        disabled={disabled || isUnderWay}
+        onClick={enhance}
       >
-        {isPending ? <Spinner /> : <Icon name="sparkles" />}
-        {isPending ? "Enhancing…" : "Enhance"}
+        {isUnderWay ? <Spinner /> : <Icon name="sparkles" />}
+        {isUnderWay ? "Enhancing…" : "Enhance"}
       </Button>
     </span>
   );

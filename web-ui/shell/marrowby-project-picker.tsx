@@ -2,6 +2,7 @@ import { keepPreviousData } from "@tanstack/react-query";
 import { useState } from "react";
 import { errorSentence } from "../kit/error-sentence.js";
 import { Failure } from "../kit/failure.js";
+import { emptyListText } from "../kit/read-failure.js";
 import { rpc } from "../kit/rpc.js";
 import { SearchableSelect } from "../kit/searchable-select.js";
 import { type MarrowbyProject, marrowbyProjectLabel } from "./marrowby-projects.js";
@@ -63,7 +64,9 @@ export function MarrowbyProjectPicker(props: MarrowbyProjectPickerProps) {
         }))}
         placeholder={placeholder}
         searchPlaceholder="Search Marrowby projects"
-        emptyLabel={isFetching ? "Searching..." : "No Marrowby project matches"}
+        emptyLabel={
+          isFetching ? "Searching..." : emptyListText({ data, error }, "No Marrowby project matches")
+        }
         onQueryChange={setSearch}
         onChange={(key) => onChange(key ? (known.get(key) ?? { key, name: "" }) : null)}
       />

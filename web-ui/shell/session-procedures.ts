@@ -1,7 +1,10 @@
 import { useEffect, useRef } from "react";
+import { errorSentence } from "../kit/error-sentence.js";
 import { longCall, type RpcInputs, rpc, server } from "../kit/rpc.js";
-import { useAction } from "../kit/use-action.js";
+import { showToast } from "../kit/toast-store.js";
 import { refreshCowork } from "./cowork/cowork-items.js";
+import { openWhenMade } from "./open-when-made.js";
+import { onceAtATime, useIsUnderWay } from "./under-way.js";
 import { openCoworkItem } from "./window-events.js";
 
 const FRESH_MS = 30_000;
@@ -41,16 +44,22 @@ export function useCanTurnIntoSkill(
   return data === true;
 }
 
-/** Opens the new Cowork item, unless told otherwise. */
-export function useStartBuildYourOwn(onOpened: (itemId: string) => void = openCoworkItem) {
-  return useAction(rpc.coworker.startBuildYourOwn, {
-    trpc: longCall,
-    failureText: "Couldn't start Build Your Own",
-    onDone: ({ itemId }) => {
-      void refreshCowork();
-      onOpened(itemId);
-    },
-  });
+/** Opens the new Cowork item, or offers to when the user has gone on with something else. */
+export function useTurnIntoSkill(slug: string, cardId: string) {
+  const name = `turn into a skill ${slug} ${cardId}`;
+  const start = () =>
+    onceAtATime(name, async () => {
+      const lead = openWhenMade("An agent is turning the session into a skill.");
+      try {
+        const input = { fromSession: { slug, cardId } };
+        const { itemId } = await server.coworker.startBuildYourOwn.mutate(input, longCall);
+        void refreshCowork();
+        lead(() => openCoworkItem(itemId));
+      } catch (error) {
+        showToast(errorSentence(error, "Couldn't start Build Your Own"), "error");
+      }
+    });
+  return { isStarting: useIsUnderWay(name), start: () => void start() };
 }
 
 /** Where the time of a board's cards is logged: see `cardTimeDestination`. */

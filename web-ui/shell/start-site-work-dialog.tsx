@@ -36,7 +36,6 @@ export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartS
       void cache.project.get.invalidate();
       void cache.project.list.invalidate();
       showToast("Working folder ready. You can start tasks now.", "success");
-      onClose();
     },
     onFailed: (error) => setFailure(errorSentence(error)),
   });
@@ -64,7 +63,7 @@ export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartS
             disabled={!isComplete || start.isBusy}
             onClick={() => {
               setFailure(null);
-              start.run(input);
+              start.run(input, onClose);
             }}
           >
             {TITLE}

@@ -337,15 +337,15 @@ describe("the tasks of other services", () => {
     expect(getTask).toHaveBeenCalledWith("github", "ada/shop", "1");
   });
 
-  it("are listed, or none when the service fails", async () => {
+  it("are listed, and a failure is told", async () => {
     const tasks = [{ id: 1, name: "One", description: "First" }, { id: 2 }];
-    answers.set("projects/api/v3/tasklists/12/tasks.json", { tasks });
+    answers.set("projects/api/v3/tasklists/12/tasks.json?pageSize=250&page=1", { tasks });
     const url = (id: number) => `https://team.test/#/tasks/${id}`;
     expect(await listTeamworkTasks(ctx, "12")).toEqual([
       { provider: "teamwork", id: "1", title: "One", body: "First", url: url(1) },
       { provider: "teamwork", id: "2", title: "(untitled task)", body: "", url: url(2) },
     ]);
-    expect(await listTeamworkTasks(ctx, "13")).toEqual([]);
+    await expect(listTeamworkTasks(ctx, "13")).rejects.toThrow();
   });
 
   it("come with comments and each web image once, also when the comments fail", async () => {

@@ -19,12 +19,9 @@ const featureSchema = z.object({
 /** A part of the app that an organization can switch off for its members. */
 export type Feature = z.infer<typeof featureSchema>;
 
-/** An empty list leaves everything switched on. */
+/** Empty without a registry. A part that isn't in the list, or while there is none, is switched on. */
 export async function listFeatures(config: AppConfig): Promise<{ features: Feature[] }> {
-  const listed =
-    (await getOrgCapabilityClient(config)
-      ?.features()
-      .catch(() => [])) ?? [];
+  const listed = (await getOrgCapabilityClient(config)?.features()) ?? [];
   const features = listed.flatMap((entry) => {
     const feature = featureSchema.safeParse(entry);
     return feature.success ? [feature.data] : [];

@@ -22,12 +22,10 @@ export function parseAvailability(answer: unknown): ArchivedCopy | null {
   return typeof url === "string" && url !== "" ? { url, timestamp: String(timestamp) } : null;
 }
 
-/** The copy of a page that is closest to a time; null when there is none, or nobody can tell. */
+/** The copy of a page that is closest to a time; null when there is none. */
 export async function archivedCopy(url: string, timestamp?: string): Promise<ArchivedCopy | null> {
-  try {
-    const { ok, text } = await askService(availabilityUrl(url, timestamp), { limitMs: LIMIT_MS });
-    return ok ? parseAvailability(parseJson(text)) : null;
-  } catch {
-    return null;
-  }
+  const { ok, status, text } = await askService(availabilityUrl(url, timestamp), { limitMs: LIMIT_MS });
+  const answer = parseJson(text);
+  if (!ok || !isObject(answer)) throw new Error(`The archive did not answer (HTTP ${status}).`);
+  return parseAvailability(answer);
 }

@@ -1,7 +1,8 @@
 import { z } from "zod";
+import { parseJson } from "../../../common/json.js";
 import { outsideLine, outsideText } from "../../../common/outside/words.js";
 import type { SourceTask, TaskSourceServices } from "../../agents/context.js";
-import { imagesIn } from "../../agents/session/context-files/task-sources.js";
+import { imagesIn, readAnswer } from "../../agents/session/context-files/task-sources.js";
 import { readGitlabPages, runIssueTool } from "./run-issue-tool.js";
 
 const text = z.string().nullish();
@@ -34,23 +35,19 @@ const gitlabNoteSchema = z.object({
   created_at: text,
 });
 
-/** An issue of a repository with its comments and images; null when it can't be had. */
+/** An issue of a repository with its comments and images; null for what is no issue's number. */
 export const getTask: TaskSourceServices["getTask"] = async (provider, source, id) => {
   // Anything else might be read as an option.
   if (!/^\d+$/.test(id)) return null;
-  try {
-    const task = provider === "github" ? await readGithub(source, id) : await readGitlab(source, id);
-    const texts = [task.body, ...(task.comments ?? []).map(({ body }) => body)];
-    return { ...task, images: imagesIn(texts) };
-  } catch {
-    return null;
-  }
+  const task = provider === "github" ? await readGithub(source, id) : await readGitlab(source, id);
+  const texts = [task.body, ...(task.comments ?? []).map(({ body }) => body)];
+  return { ...task, images: imagesIn(texts) };
 };
 
 async function readGithub(repo: string, id: string): Promise<SourceTask> {
   const fields = "number,title,body,url,updatedAt,comments";
   const output = await runIssueTool("gh", ["issue", "view", id, "--repo", repo, "--json", fields]);
-  const issue = githubIssueSchema.parse(JSON.parse(output));
+  const issue = readAnswer(githubIssueSchema, parseJson(output), "GitHub");
   return {
     provider: "github",
     id: String(issue.number),
@@ -70,8 +67,8 @@ async function readGitlab(project: string, id: string): Promise<SourceTask> {
     runIssueTool("glab", ["issue", "view", id, "-R", project, "-F", "json"]),
     readGitlabPages(notesPath),
   ]);
-  const issue = gitlabIssueSchema.parse(JSON.parse(output));
-  const notes = z.array(gitlabNoteSchema).parse(rows);
+  const issue = readAnswer(gitlabIssueSchema, parseJson(output), "GitLab");
+  const notes = readAnswer(z.array(gitlabNoteSchema), rows, "GitLab");
   return {
     provider: "gitlab",
     id: String(issue.iid),

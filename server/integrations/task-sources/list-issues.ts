@@ -1,4 +1,4 @@
-import { isObject, parseJson } from "../../../common/json.js";
+import { isObject } from "../../../common/json.js";
 import { outsideLine } from "../../../common/outside/words.js";
 import type { SourceTask } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
@@ -6,6 +6,7 @@ import {
   cliHint,
   isProviderAvailable,
   NoListError,
+  parseList,
   type RepoProvider,
   readGitlabPages,
   runIssueTool,
@@ -30,12 +31,13 @@ export async function listIssues(provider: RepoProvider, source: string): Promis
     const tasks = provider === "github" ? await listGithub(source) : await listGitlab(source);
     return { available: true, tasks };
   } catch (error) {
-    return { available: false, tasks: [], hint: hintOf(error, source) };
+    return { available: false, tasks: [], hint: hintOf(error, provider, source) };
   }
 }
 
-function hintOf(error: unknown, source: string): string {
+function hintOf(error: unknown, provider: RepoProvider, source: string): string {
   if (!(error instanceof NoListError)) return errorMessage(error) || "Could not list issues.";
+  if (provider === "github") return "Could not read the issue list from gh (unexpected output).";
   const command = `glab api projects/${encodeURIComponent(source)}/issues?state=opened`;
   return `Could not read the issue list from glab (unexpected output). Try \`${command}\` in a terminal to see what it returned.`;
 }
@@ -47,8 +49,7 @@ async function listGithub(repo: string): Promise<ListedTask[]> {
 }
 
 export function parseGhIssues(text: string): ListedTask[] {
-  const rows = parseJson(text);
-  return (Array.isArray(rows) ? rows : []).flatMap((row: unknown): ListedTask[] => {
+  return parseList(text).flatMap((row: unknown): ListedTask[] => {
     if (!isObject(row)) return [];
     const { number, title, url, updatedAt } = row;
     if (typeof number !== "number" || typeof title !== "string" || typeof url !== "string") return [];

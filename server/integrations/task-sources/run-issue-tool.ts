@@ -1,4 +1,5 @@
 import { tmpdir } from "node:os";
+import { parseJson } from "../../../common/json.js";
 import type { RepoTool } from "../../lib/process/repo-tools.js";
 import { isRepoToolInstalled } from "../../lib/process/repo-tools.js";
 import { runProcess } from "../../lib/process/run-process.js";
@@ -35,14 +36,10 @@ export async function readGitlabPages(path: string): Promise<unknown[]> {
   }
 }
 
-function parseList(text: string): unknown[] {
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    throw new NoListError(text.slice(0, 200));
-  }
-  return Array.isArray(value) ? value : [];
+export function parseList(text: string): unknown[] {
+  const value = parseJson(text);
+  if (!Array.isArray(value)) throw new NoListError(text.slice(0, 200));
+  return value;
 }
 
 export async function isProviderAvailable(provider: RepoProvider): Promise<boolean> {

@@ -83,9 +83,8 @@ export async function getTaskAssignees({ taskId }: { taskId: number }): Promise<
 }
 
 /** The user's own tasks, as soon as it is known who they are. */
-export async function searchTickets({ query }: { query: string }): Promise<TeamworkTicket[]> {
-  const site = await connectedSite();
-  try {
+export function searchTickets({ query }: { query: string }): Promise<TeamworkTicket[]> {
+  return atSite("Failed to search tickets", async (site) => {
     const me = await myTeamworkPersonId(site);
     const search = new URLSearchParams({ searchTerm: query, pageSize: "20" });
     if (me !== null) search.set("responsible-party-ids", String(me));
@@ -94,9 +93,7 @@ export async function searchTickets({ query }: { query: string }): Promise<Teamw
       title: outsideLine(textOf(row.content)),
       project: textOf(row["project-name"]),
     }));
-  } catch {
-    return [];
-  }
+  });
 }
 
 export async function getTicketDetail({ ticketId }: { ticketId: number }): Promise<TeamworkTicketDetail> {

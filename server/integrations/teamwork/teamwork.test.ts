@@ -6,7 +6,13 @@ import { estimateHumanTime } from "./estimate-human-time.js";
 import { postTeamworkTimelog } from "./log-time.js";
 import { syncCardToTeamwork, teamworkTaskDescription } from "./mirror-card.js";
 import { quotaPauseMs } from "./teamwork-client.js";
-import { createTask, ensureInboxTasklist } from "./teamwork-procedures.js";
+import {
+  createTask,
+  ensureInboxTasklist,
+  listProjects,
+  listTasksInTasklist,
+  searchTickets,
+} from "./teamwork-procedures.js";
 
 let teamwork: TeamworkService;
 let agentDir: string;
@@ -116,4 +122,13 @@ it("estimates what a person would have needed, and always answers", async () => 
   expect(await estimateHumanTime(work)).toEqual({ hours: 40, minutes: 59, reasoning: "Much" });
   steerAgent(agentDir, { printAnswers: [{ answer: "No idea." }] });
   expect(await estimateHumanTime(work)).toMatchObject({ hours: 0, minutes: 50 });
+});
+
+it.each<[string, () => Promise<unknown>]>([
+  ["a search", () => searchTickets({ query: "login" })],
+  ["the projects", () => listProjects()],
+  ["the tasks of a list", () => listTasksInTasklist({ tasklistId: 50 })],
+])("never passes %s for empty when the key is refused", async (_, read) => {
+  teamwork.replace("* /**", { status: 401, json: {} });
+  await expect(read()).rejects.toThrow("Teamwork API error: 401");
 });

@@ -5,7 +5,7 @@ import { RenameField } from "../../shell/rename-field.js";
 interface ColumnTitleProps {
   title: string;
   isLocked: boolean;
-  onRename: (title: string) => void;
+  onRename: (title: string) => Promise<boolean>;
 }
 
 /** Also what the keyboard takes hold of the column by. */

@@ -8,11 +8,17 @@ export function useColumnChanges(columnId: string) {
   const { slug } = useBoard();
   const cache = rpc.useUtils();
   const refresh = () => void cache.board.getColumns.invalidate({ slug });
-  // The next poll shows the old name again.
-  const ignore = () => {};
   return {
-    rename: (newTitle: string) =>
-      void server.board.renameColumn.mutate({ slug, columnId, newTitle }).then(refresh, ignore),
+    async rename(newTitle: string): Promise<boolean> {
+      try {
+        await server.board.renameColumn.mutate({ slug, columnId, newTitle });
+        refresh();
+        return true;
+      } catch (error) {
+        showToast(errorSentence(error, "The column could not be renamed."), "error");
+        return false;
+      }
+    },
     remove: () =>
       void server.board.removeColumn
         .mutate({ slug, columnId }, longCall)

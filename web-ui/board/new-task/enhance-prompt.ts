@@ -1,8 +1,9 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
+import { tellKeptText } from "../../shell/rewriting.js";
 import type { TaskDraft } from "./task-draft.js";
 
-/** Lets an agent write the prompt out. What the user has by then can be brought back. */
+/** Lets an agent write the prompt out. The text that it was asked for can be brought back. */
 export async function enhancePrompt(draft: TaskDraft, slug: string): Promise<void> {
   const { promptCount, prompt: rawPrompt, title } = draft.form;
   const isWanted = () => draft.form.promptCount === promptCount;
@@ -11,8 +12,9 @@ export async function enhancePrompt(draft: TaskDraft, slug: string): Promise<voi
     const input = { rawPrompt, title: title.trim() || undefined, slug };
     const { enhancedPrompt } = await server.board.enhancePrompt.mutate(input, longCall);
     if (!isWanted()) return;
-    draft.change({ previousPrompt: draft.form.prompt, prompt: enhancedPrompt });
     draft.report({ isEnhancing: false });
+    if (draft.form.prompt === rawPrompt) draft.change({ previousPrompt: rawPrompt, prompt: enhancedPrompt });
+    else tellKeptText();
   } catch (error) {
     if (isWanted()) draft.report({ isEnhancing: false, enhanceError: errorSentence(error) });
   }

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { HelpTip } from "../../kit/help-tip.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { Select } from "../../kit/select.js";
@@ -111,7 +112,7 @@ function OpenTicketSelect({ projectKey, value, onChange }: OpenTicketSelectProps
         options={options}
         placeholder={`Choose a ticket in ${projectKey}`}
         searchPlaceholder="Search tickets"
-        emptyLabel={isFetching ? "Searching..." : "No open ticket matches"}
+        emptyLabel={isFetching ? "Searching..." : emptyListText({ data, error }, "No open ticket matches")}
         onQueryChange={setSearch}
         onChange={(key) =>
           onChange({

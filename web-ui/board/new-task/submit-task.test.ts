@@ -199,7 +199,7 @@ describe("the prompt", () => {
     const enhancing = enhancePrompt(draft, "shop");
     draft.change({ prompt: "Look there" });
     await enhancing;
-    expect(draft.form).toMatchObject({ prompt: "Look closely", previousPrompt: "Look there" });
+    expect(draft.form).toMatchObject({ prompt: "Look there", previousPrompt: null });
   });
 
   it.each([

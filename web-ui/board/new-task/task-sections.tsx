@@ -66,6 +66,7 @@ export function TaskSections({ draft, slug, data, resolved }: TaskSectionsProps)
         <SkillsPicker
           skills={data.skills.data ?? []}
           loading={data.skills.isPending}
+          error={data.skills.error}
           search={form.skillSearch}
           onSearchChange={(skillSearch) => draft.change({ skillSearch })}
           isSelected={(id) => skills.includes(id)}

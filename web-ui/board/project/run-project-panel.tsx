@@ -5,6 +5,7 @@ import { Field } from "../../kit/field.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { StatusDot } from "../../kit/status-dot.js";
@@ -66,7 +67,7 @@ export function RunProjectPanel({ slug, open, onClose }: RunProjectPanelProps) {
               ...(isRemote && { secondary: "remote" }),
             }))}
             placeholder="Pick a branch"
-            emptyLabel="No branches found"
+            emptyLabel={emptyListText(branches, "No branches found")}
             loading={branches.isPending}
             clearable={false}
             disabled={isActive || isBusy}

@@ -2,9 +2,10 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { useReadFailure } from "../../kit/read-failure.js";
-import { longCall, rpc } from "../../kit/rpc.js";
+import { longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { useAction } from "../../kit/use-action.js";
+import { tellKeptText } from "../../shell/rewriting.js";
+import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 const RETRY_MS = 3000;
 
@@ -41,10 +42,7 @@ export function useClaudeMd(slug: string) {
     onError: (error) => showToast(errorSentence(error), "error"),
     onSuccess: () => cache.project.readClaudeMd.invalidate({ slug }),
   });
-  const rewrite = useAction(rpc.project.enhanceClaudeMd, {
-    trpc: longCall,
-    onFailed: (error) => showToast(`Enhance failed: ${errorSentence(error)}`, "error"),
-  });
+  const rewriting = `rewrite CLAUDE.md ${slug}`;
 
   return {
     path: query.data?.path,
@@ -54,18 +52,25 @@ export function useClaudeMd(slug: string) {
     isNew: stored === null,
     draft,
     isSaving: write.isPending,
-    isEnhancing: rewrite.isBusy,
+    isEnhancing: useIsUnderWay(rewriting),
     canRevert: earlier !== null,
     startBlank: () => draft.change({ text: "" }),
     type: (typed: string) => draft.change({ text: typed }),
     revert: () => draft.change({ text: earlier, earlier: null }),
-    enhance: () => {
-      const answer = draft.awaitAnswer();
-      rewrite.run({ slug, content: text }, ({ enhancedContent }) => {
-        if (answer({ text: enhancedContent }).length > 0) draft.change({ earlier: text });
-        else showToast("You went on typing, so your text stayed as it is.", "info");
-      });
-    },
+    enhance: () =>
+      void onceAtATime(rewriting, async () => {
+        const answer = draft.awaitAnswer();
+        try {
+          const { enhancedContent } = await server.project.enhanceClaudeMd.mutate(
+            { slug, content: text },
+            longCall,
+          );
+          if (answer({ text: enhancedContent }).length > 0) draft.change({ earlier: text });
+          else tellKeptText();
+        } catch (error) {
+          showToast(`Enhance failed: ${errorSentence(error)}`, "error");
+        }
+      }),
     save: () => {
       const began = draft.began.text ?? "";
       draft.save(() => write.mutateAsync({ slug, content: text, began })).catch(() => {});

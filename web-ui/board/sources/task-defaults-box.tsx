@@ -139,6 +139,7 @@ function ToolChoices({ slug, value, onChange }: TaskDefaultsBoxProps) {
         <SkillsPicker
           skills={skills.data ?? []}
           loading={skills.isPending}
+          error={skills.error}
           search={skillSearch}
           onSearchChange={setSkillSearch}
           isSelected={(id) => chosenSkills.includes(id)}

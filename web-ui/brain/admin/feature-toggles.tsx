@@ -32,8 +32,8 @@ export function FeatureToggles({ isAdmin }: { isAdmin: boolean }) {
           <FeatureList features={features} isAdmin={isAdmin} />
         ) : (
           <p className="max-w-[75ch] text-muted">
-            No features registered. If that is unexpected, the registry is unreachable rather than empty:
-            check Settings → Connections → Voxbury. Surfaces stay visible either way.
+            No features registered. If that is unexpected, check Settings → Connections → Voxbury. Surfaces
+            stay visible either way.
           </p>
         )
       }

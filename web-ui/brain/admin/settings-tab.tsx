@@ -123,7 +123,7 @@ function SpendEntry() {
     try {
       const amountUsd = Number(amount);
       await server.insights.recordSpend.mutate({ provider: "anthropic", period, amountUsd }, longCall);
-      setAmount("");
+      setAmount((now) => (now === amount ? "" : now));
       await pageCache.insights.spend.invalidate();
       showToast("Spend recorded.", "success");
     } catch (error) {

@@ -6,6 +6,7 @@ import { Spinner } from "../../kit/loading.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { useWhoami } from "../../shell/cloud-user.js";
+import { ReadState } from "../../shell/read-state.js";
 import { ChipEditor } from "./chip-editor.js";
 import { inOrder, reorderWithin } from "./chip-order.js";
 import { ChipRow } from "./chip-row.js";
@@ -51,12 +52,15 @@ export function ChipsTab() {
         canPlatformChips={canPlatformChips}
         onEdit={(target) => openEditor({ target })}
       />
-      {rows.length === 0 && !query.isPending && (
-        <p className="text-muted">
-          No chips in this family. If that is unexpected, the registry is unreachable rather than empty: check
-          cloud sync in Settings → Connections → Voxbury.
-        </p>
-      )}
+      <ReadState query={query}>
+        {() =>
+          rows.length === 0 && (
+            <p className="text-muted">
+              No chips in this family. If that is unexpected, check Settings → Connections → Voxbury.
+            </p>
+          )
+        }
+      </ReadState>
       <ul aria-label="Chips" className="flex flex-col gap-2 outline-none">
         {rows.map((chip, at) => (
           <ChipRow

@@ -4,6 +4,7 @@ import { Badge } from "../../kit/badge.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
+import { ReadState } from "../../shell/read-state.js";
 import { memoryTags } from "./memory-texts.js";
 
 interface MemoryCardProps {
@@ -68,18 +69,23 @@ export const MemoryCard = memo(({ slug, entry, onPin, isOpen, onToggle }: Memory
 });
 
 function RelatedMemories({ slug, id }: { slug: string; id: string }) {
-  const { data, isPending } = rpc.memory.related.useQuery({ slug, id }, cloudRead);
-  if (isPending) return <p className="text-muted">Loading…</p>;
-  const related = data?.related ?? [];
-  if (related.length === 0) return <p className="text-muted">No linked memories.</p>;
+  const query = rpc.memory.related.useQuery({ slug, id }, cloudRead);
   return (
-    <ul className="flex flex-col gap-1">
-      {related.map((entry) => (
-        <li key={entry.id} className="flex items-baseline gap-2">
-          <Badge>{entry.type}</Badge>
-          <span className="min-w-0 wrap-anywhere">{entry.title}</span>
-        </li>
-      ))}
-    </ul>
+    <ReadState query={query} waiting="Loading…">
+      {({ related }) =>
+        related.length === 0 ? (
+          <p className="text-muted">No linked memories.</p>
+        ) : (
+          <ul className="flex flex-col gap-1">
+            {related.map((entry) => (
+              <li key={entry.id} className="flex items-baseline gap-2">
+                <Badge>{entry.type}</Badge>
+                <span className="min-w-0 wrap-anywhere">{entry.title}</span>
+              </li>
+            ))}
+          </ul>
+        )
+      }
+    </ReadState>
   );
 }

@@ -48,7 +48,7 @@ export function MemoryView({ slug, onBack }: MemoryViewProps) {
   const others = isSearching ? kept : kept.filter((entry) => entry.pinned !== 1);
 
   const active = isSearching ? hits : list;
-  const isLoading = active.isPending || (isSearching && query !== search.trim());
+  const isLoading = active.isPending || (isSearching && (hits.isPlaceholderData || query !== search.trim()));
   const syncState = active.data?.syncState ?? "ok";
   const cardOf = (entry: MemoryEntry) => (
     <MemoryCard

@@ -65,7 +65,7 @@ function Findings({ data }: { data: RpcOutputs["insights"]["suggestions"] }) {
     try {
       await server.insights.createTaskFrom.mutate({ suggestionId: id, slug, title, body });
       showToast("Card created in Backlog", "success");
-      setOpen((parts) => ({ ...parts, picker: null }));
+      setOpen((parts) => (parts.picker === id ? { ...parts, picker: null } : parts));
       await pageCache.insights.suggestions.invalidate();
     } catch (error) {
       showToast(errorSentence(error, "Could not create the card"), "error");

@@ -11,7 +11,7 @@ import { refreshCards } from "../../shell/cards/card-lists.js";
 import { trashCards } from "../../shell/cards/move-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { TURN_INTO_SKILL_LABEL } from "../../shell/session-actions.js";
-import { useCanTurnIntoSkill, useStartBuildYourOwn } from "../../shell/session-procedures.js";
+import { useCanTurnIntoSkill, useTurnIntoSkill } from "../../shell/session-procedures.js";
 import type { OpenDesign } from "../card-props.js";
 import type { OpenCard } from "../use-open-card.js";
 import { moveToProject } from "./move-to-project.js";
@@ -35,13 +35,13 @@ export function useMoreItems(open: OpenCard, { onBack, onSelectTask, design }: M
     state: open.session?.state,
     isWanted: mayHaveSkill,
   });
-  const build = useStartBuildYourOwn();
+  const build = useTurnIntoSkill(slug, cardId);
   const items: MenuItem[] = [];
   if (mayHaveSkill && canTurnIntoSkill) {
     items.push({
       label: TURN_INTO_SKILL_LABEL,
-      disabled: build.isBusy,
-      onSelect: () => build.run({ fromSession: { slug, cardId } }),
+      disabled: build.isStarting,
+      onSelect: build.start,
     });
   }
   if (design) {

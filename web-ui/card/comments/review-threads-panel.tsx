@@ -55,7 +55,7 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
     });
     if (!applied) return;
     showToast(`Started a revision session for ${counted(applied.threadCount, "thread")}.`, "success");
-    select(new Set());
+    select((now) => new Set([...now].filter((id) => !threadIds.includes(id))));
     if (isShown()) onApplied();
   };
   const setStatus = useAction(rpc.review.resolveThread, {

@@ -6,7 +6,7 @@ import { topmostModal } from "../../kit/layer.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { dropUnsentTexts, useTypedText } from "../../shell/unsent-text.js";
+import { dropUnsentTexts, unsentText, useTypedText } from "../../shell/unsent-text.js";
 import { copyText } from "./copy-text.js";
 import { DayTime } from "./day-time-text.js";
 import { NoteEditor, type NoteEditorHandle } from "./note-editor.js";
@@ -121,7 +121,12 @@ function EditedNote({ slug, note, start, onEnd, onDelete }: EditedNoteProps) {
   const latest = useRef(text);
   const frame = useRef<HTMLDivElement>(null);
   const editor = useRef<NoteEditorHandle>(null);
-  const update = useAction(rpc.scratch.notes.update, { onDone: refresh });
+  const update = useAction(rpc.scratch.notes.update, {
+    onDone: async (note, input) => {
+      await refresh(note, input);
+      if (unsentText(place) === input.text) dropUnsentTexts(place);
+    },
+  });
   const end = useEffectEvent(onEnd);
   useEffect(() => {
     frame.current?.scrollIntoView({ block: "nearest" });
@@ -140,9 +145,7 @@ function EditedNote({ slug, note, start, onEnd, onDelete }: EditedNoteProps) {
       // Who writes on meanwhile is not done yet.
       if (!update.isBusy)
         update.run({ slug, id: note.id, text: typed }, () => {
-          if (latest.current !== typed) return;
-          dropUnsentTexts(place);
-          onEnd();
+          if (latest.current === typed) onEnd();
         });
     } else if (await confirmDialog("Delete this note?", { ...DELETE, title: "Empty note" })) onDelete();
     else editor.current?.focus();

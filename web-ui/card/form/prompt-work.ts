@@ -3,6 +3,7 @@ import { longCall, server } from "../../kit/rpc.js";
 import type { CardEdits } from "../../shell/cards/card-edits.js";
 import { insertAtCursor } from "../../shell/insert-text.js";
 import { KeptState } from "../../shell/kept-state.js";
+import { tellKeptText } from "../../shell/rewriting.js";
 import { uploadFileToProject } from "../../shell/uploads.js";
 
 const DONE_SHOWN_MS = 2000;
@@ -38,9 +39,11 @@ export async function enhancePrompt(edits: CardEdits, slug: string): Promise<voi
   work.change({ isEnhancing: true, enhanceError: null });
   try {
     const title = edits.textOf("title").trim() || undefined;
-    const input = { rawPrompt: edits.textOf("prompt"), title, slug };
-    const { enhancedPrompt } = await server.board.enhancePrompt.mutate(input, longCall);
-    work.change({ isEnhancing: false, previous: edits.textOf("prompt") });
+    const rawPrompt = edits.textOf("prompt");
+    const { enhancedPrompt } = await server.board.enhancePrompt.mutate({ rawPrompt, title, slug }, longCall);
+    work.change({ isEnhancing: false });
+    if (edits.textOf("prompt") !== rawPrompt) return tellKeptText();
+    work.change({ previous: rawPrompt });
     edits.type("prompt", enhancedPrompt);
   } catch (error) {
     work.change({ isEnhancing: false, enhanceError: errorSentence(error) });

@@ -56,6 +56,7 @@ function Skills({ open: { slug, edits }, card: { skills = [] }, search, onSearch
       <SkillsPicker
         skills={query.data ?? []}
         loading={query.isPending}
+        error={query.error}
         search={search}
         onSearchChange={onSearch}
         isSelected={(id) => skills.includes(id)}

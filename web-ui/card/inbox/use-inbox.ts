@@ -20,7 +20,8 @@ export function useInbox() {
     trpc: largeAnswer,
   });
   const projects = rpc.project.list.useQuery().data;
-  const failure = useReadFailure(local);
+  const localFailure = useReadFailure(local);
+  const cloudFailure = useReadFailure(cloud);
   const cards = useMemo(
     () => mergeInbox(local.data ?? [], cloud.data?.cards ?? []),
     [local.data, cloud.data],
@@ -34,8 +35,9 @@ export function useInbox() {
     hasNoProject: projects?.length === 0 && !cloud.data?.projects.length,
     /** The project of this machine, while there is one alone. */
     onlyProject: projects?.length === 1 ? projects[0] : undefined,
-    failure,
-    tryAgain: local.refetch,
+    /** Without the cloud's cards, those of this machine are still worth showing. */
+    failure: localFailure ?? (cards.length === 0 ? cloudFailure : null),
+    tryAgain: () => Promise.all([local.refetch(), cloud.refetch()]),
   };
 }
 

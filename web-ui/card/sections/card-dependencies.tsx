@@ -27,13 +27,14 @@ export function CardDependencies({ slug, cardId }: CardSectionProps) {
   const sessionIds = rpc.session.list.useQuery({ slug }, { select: Object.keys }).data;
   const refresh = () => cache.board.getDependencies.invalidate({ slug });
   const stopPicking = () => pick(null);
+  const endAdding = () => pick((now) => (now === "downstream" ? null : now));
   const add = useAction(rpc.board.addDependency, {
     onDone: () => {
-      stopPicking();
+      endAdding();
       return refresh();
     },
     onFailed: (error) => {
-      stopPicking();
+      endAdding();
       showToast(errorSentence(error), "error");
     },
   });

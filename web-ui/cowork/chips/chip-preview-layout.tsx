@@ -37,17 +37,15 @@ export function ChipPreviewLayout({ chipId, isWide, children }: ChipPreviewLayou
     },
   ).data;
   const state = chipPreviewState(preview);
-  if (!preview || state === "empty") {
-    return (
-      <div data-one-column={isWide ? undefined : ""} className="min-w-0">
-        {children}
-      </div>
-    );
-  }
+  const shown = preview && state !== "empty" ? { preview, state } : null;
   return (
-    <div className="flex flex-wrap items-start gap-6">
-      <div className="min-w-0 flex-1 basis-96">{children}</div>
-      <ChipPreviewPanel chipId={chipId} preview={preview} state={state} />
+    // The same elements with and without a preview: a form that is drawn anew loses the cursor and a chosen file.
+    <div
+      data-one-column={shown || isWide ? undefined : ""}
+      className={shown ? "flex flex-wrap items-start gap-6" : "min-w-0"}
+    >
+      <div className={shown ? "min-w-0 flex-1 basis-96" : "min-w-0"}>{children}</div>
+      {shown && <ChipPreviewPanel chipId={chipId} {...shown} />}
     </div>
   );
 }

@@ -11,7 +11,7 @@ import { startItem, useStartPlace } from "../start-item.js";
 import { ChipInputControl } from "./chip-input-control.js";
 import type { ChipInput, ChipSkill } from "./chip-routes.js";
 import { type FilledForm, inputValueForRun, isFilled } from "./form-values.js";
-import { clearKeptForm, type KeptForm, useKeptForm } from "./kept-forms.js";
+import { clearKeptForm, type KeptForm, requestField, useKeptForm } from "./kept-forms.js";
 import { ResultChoicePicker } from "./result-choice-picker.js";
 
 export interface ChipToRun {
@@ -100,7 +100,7 @@ export function ChipRunForm({ id, chip, state }: ChipRunFormProps) {
   );
 }
 
-function RequestField({ label, family, placeholder, kept }: ChipToRun & { kept: KeptForm }) {
+function RequestField({ chipId, label, family, placeholder, kept }: ChipToRun & { kept: KeptForm }) {
   const { form, fill } = kept;
   const change = (request: string) => fill({ request });
   return (
@@ -115,6 +115,7 @@ function RequestField({ label, family, placeholder, kept }: ChipToRun & { kept: 
       </Field>
       <div className="flex justify-end">
         <EnhancePromptButton
+          field={requestField(chipId)}
           kind={family === "proposals" ? "proposal" : "marketing"}
           value={form.request}
           onChange={change}

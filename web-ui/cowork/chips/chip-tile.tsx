@@ -1,8 +1,12 @@
-import type { ReactNode } from "react";
+import { type ReactNode, type Ref, useRef } from "react";
 import { classNames } from "../../kit/class-names.js";
-import { useStartBuildYourOwn } from "../../shell/session-procedures.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { startItem, useStartPlace } from "../start-item.js";
+
+const BUILD_YOUR_OWN = "build your own";
 
 interface ChipTileProps {
+  ref?: Ref<HTMLButtonElement>;
   label: string;
   description?: string;
   meta?: string | undefined;
@@ -12,9 +16,19 @@ interface ChipTileProps {
   trailing?: ReactNode;
 }
 
-export function ChipTile({ label, description, meta, selected, disabled, onClick, trailing }: ChipTileProps) {
+export function ChipTile({
+  ref,
+  label,
+  description,
+  meta,
+  selected,
+  disabled,
+  onClick,
+  trailing,
+}: ChipTileProps) {
   return (
     <button
+      ref={ref}
       type="button"
       aria-pressed={selected}
       disabled={disabled}
@@ -42,7 +56,14 @@ interface BuildYourOwnTileProps {
 
 /** Begins a chip of the user's own, in a chat. */
 export function BuildYourOwnTile({ hasCloud, onStarted }: BuildYourOwnTileProps) {
-  const build = useStartBuildYourOwn(onStarted);
+  const element = useRef<HTMLButtonElement>(null);
+  const isStarting = useStartPlace(BUILD_YOUR_OWN, element, onStarted);
+  const start = () =>
+    startItem({
+      place: BUILD_YOUR_OWN,
+      begin: () => server.coworker.startBuildYourOwn.mutate({}, longCall),
+      failureText: "Couldn't start Build Your Own",
+    });
   if (!hasCloud) {
     return (
       <ChipTile
@@ -54,15 +75,14 @@ export function BuildYourOwnTile({ hasCloud, onStarted }: BuildYourOwnTileProps)
   }
   return (
     <ChipTile
+      ref={element}
       label="Build Your Own"
       description={
-        build.isBusy
+        isStarting
           ? "Starting…"
           : "Describe how you work and the Agent turns it into a chip your team can run."
       }
-      onClick={() => {
-        if (!build.isBusy) build.run({});
-      }}
+      onClick={() => void start()}
     />
   );
 }

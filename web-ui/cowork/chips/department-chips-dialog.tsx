@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { MAX_CHIP_QUESTION } from "../../../common/field-limits.js";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
@@ -78,6 +79,7 @@ function DepartmentChipDialog({ chip, onBack, onClose }: DepartmentChipDialogPro
         <Field label="Your question">
           <Textarea
             rows={3}
+            maxLength={MAX_CHIP_QUESTION}
             placeholder={sampleSummary}
             value={talk.question}
             onChange={({ target }) => changeTalk(id, { question: target.value })}
@@ -117,6 +119,7 @@ function DepartmentAnswer({ chipId, talk, answer, isBusy }: DepartmentAnswerProp
           <Field label="Is this wrong? Say what is right">
             <Textarea
               rows={2}
+              maxLength={MAX_CHIP_QUESTION}
               value={talk.correction}
               onChange={({ target }) => changeTalk(chipId, { correction: target.value })}
             />

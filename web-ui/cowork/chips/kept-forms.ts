@@ -1,4 +1,5 @@
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
+import { forgetRewriting } from "../../shell/rewriting.js";
 import type { ChipSkill } from "./chip-routes.js";
 import { type FilledForm, fittedForm } from "./form-values.js";
 
@@ -22,4 +23,9 @@ export function useKeptForm(
   };
 }
 
-export const clearKeptForm = (chipId: string) => forms.change({ [chipId]: undefined });
+export const requestField = (chipId: string) => `request of chip ${chipId}`;
+
+export function clearKeptForm(chipId: string): void {
+  forms.change({ [chipId]: undefined });
+  forgetRewriting(requestField(chipId));
+}

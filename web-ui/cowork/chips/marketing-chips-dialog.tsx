@@ -85,6 +85,8 @@ function Favourites({ categories, onOpen }: Pick<MarketingChipsDialogProps, "cat
       description: skill.description || `${categoryLabel(id)} · ${skill.label}`,
     })),
   );
+  /** What is pinned shows only once the catalog is there. */
+  const isKnown = categories.length > 0;
   const pinned = stored.flatMap((id) => entries.find(({ skill }) => skill.id === id) ?? []);
   const pinnedIds = pinned.map(({ skill }) => skill.id);
   const toggle = (id: string) => {
@@ -104,10 +106,10 @@ function Favourites({ categories, onOpen }: Pick<MarketingChipsDialogProps, "cat
         </h3>
         <LinkButton onClick={() => setEditing(!isEditing)}>{isEditing ? "done" : "edit"}</LinkButton>
         <span className="ms-auto text-label text-faint">
-          {pinned.length} of {MAX_FAVOURITE_CHIPS}
+          {(isKnown ? pinned : stored).length} of {MAX_FAVOURITE_CHIPS}
         </span>
       </div>
-      {!isEditing && pinned.length === 0 && (
+      {!isEditing && (isKnown ? pinned : stored).length === 0 && (
         <p className="text-muted">
           Nothing pinned. Choose up to {MAX_FAVOURITE_CHIPS} with <em>edit</em>.
         </p>

@@ -4,6 +4,7 @@ import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import type { DriveFile } from "../../shell/pickers/drive-folder.js";
+import { tellKeptText } from "../../shell/rewriting.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { knownBrand } from "../known-brand.js";
 import { startWork } from "../start-work.js";
@@ -97,7 +98,11 @@ export function enhanceTexts(): Promise<unknown> {
     };
     try {
       const better = await server.brand.enhanceDesignBrief.mutate(brief, longCall);
-      change((now) => withBetterTexts(now, better));
+      change((now) => {
+        const next = withBetterTexts(now, design, better);
+        if (next === now) tellKeptText();
+        return next;
+      });
     } catch (error) {
       showToast(errorSentence(error, "Couldn't enhance the design brief"), "error");
     }
@@ -107,7 +112,7 @@ export function enhanceTexts(): Promise<unknown> {
 /** Whether an agent is at work. Tells failures itself, and keeps the brief for another try. */
 export async function startDesign(): Promise<boolean> {
   const isStarted = await onceAtATime(START, async () => {
-    const { design, count } = draft.get();
+    const { design } = draft.get();
     const isBegun = await startWork({
       begin: async () => {
         const { status, error } = await server.coworker.runDna.mutate(requestOf(design), longCall);
@@ -116,7 +121,8 @@ export async function startDesign(): Promise<boolean> {
       startedText: "Design started. Open it in Recent Work to watch.",
       failureText: "Couldn't start the design",
     });
-    if (isBegun && draft.get().count === count) dropDesign();
+    // Who has gone on typing meanwhile is at the next one.
+    if (isBegun && draft.get().design === design) dropDesign();
     return isBegun;
   });
   return isStarted ?? false;

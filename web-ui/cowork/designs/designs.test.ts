@@ -71,8 +71,12 @@ it("asks the server for what was typed, without blanks around it", () => {
 it("gives the own words back after an agent has changed them", () => {
   const texts = { brandDescription: "Coffee", brandVision: "Calm" };
   const better = { brandDescription: "Slow coffee", brandVision: "A calm room", future: "Ten shops" };
-  const changed = withBetterTexts(design(texts), better);
+  const changed = withBetterTexts(design(texts), texts, better);
   expect(changed).toMatchObject({ brandVision: "A calm room\n\nTen shops", before: texts });
+  const typed = { ...texts, brandVision: "Calm, and typed since" };
+  expect(withBetterTexts(design(typed), texts, better)).toMatchObject({
+    ...{ brandDescription: "Slow coffee", brandVision: "Calm, and typed since" },
+  });
 });
 
 describe("the preview of a design", () => {

@@ -63,12 +63,22 @@ export function withExample(design: NewDesign, example: NonNullable<NewDesign["e
   return { ...design, example, exampleMode: isBrief ? "source" : design.exampleMode };
 }
 
-export function withBetterTexts(design: NewDesign, better: BrandTexts & { future: string }): NewDesign {
+/** A text that was changed after it was sent stays. */
+export function withBetterTexts(
+  design: NewDesign,
+  sent: BrandTexts,
+  better: BrandTexts & { future: string },
+): NewDesign {
   const { brandDescription, brandVision } = design;
+  const isOpen = {
+    brandDescription: brandDescription === sent.brandDescription,
+    brandVision: brandVision === sent.brandVision,
+  };
+  if (!isOpen.brandDescription && !isOpen.brandVision) return design;
   return {
     ...design,
-    brandDescription: better.brandDescription,
-    brandVision: withFuture(better.brandVision, better.future),
+    ...(isOpen.brandDescription && { brandDescription: better.brandDescription }),
+    ...(isOpen.brandVision && { brandVision: withFuture(better.brandVision, better.future) }),
     before: { brandDescription, brandVision },
   };
 }

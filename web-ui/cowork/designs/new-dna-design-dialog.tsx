@@ -1,4 +1,5 @@
 import type { BuildType } from "../../../common/designs/brief.js";
+import { MAX_PROJECT_NAME } from "../../../common/field-limits.js";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
@@ -89,7 +90,7 @@ export function NewDnaDesignDialog({ onClose, onGenerateAsset }: NewDnaDesignDia
         >
           <Input
             value={design.projectName}
-            maxLength={120}
+            maxLength={MAX_PROJECT_NAME}
             placeholder="Joe's Café & Bar"
             onChange={({ target }) => changeDesign({ projectName: target.value })}
           />

@@ -7,11 +7,11 @@ import { FileChoice } from "../../kit/file-choice.js";
 import { Icon } from "../../kit/icon.js";
 import { Textarea } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
-import { longCall, rpc } from "../../kit/rpc.js";
-import { useAction } from "../../kit/use-action.js";
+import { longCall, server } from "../../kit/rpc.js";
+import { useRewriting } from "../../shell/rewriting.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { type CartridgeInput, inputLabel, readBlog } from "./studio-form.js";
-import { changeArg } from "./studio-work.js";
+import { changeArg, PICTURE_PROMPT } from "./studio-work.js";
 
 const BLOG = "studio: blog";
 const BLOG_FILES = ".txt,.md,.markdown,.docx,text/plain,text/markdown";
@@ -21,11 +21,14 @@ export function PromptInput({ input, value }: { input: CartridgeInput; value: st
   const { name, placeholder } = input;
   const blog = useUnsentText(BLOG);
   const [failure, setFailure] = useState("");
-  const derive = useAction(rpc.studio.derivePrompt, {
-    trpc: longCall,
-    onDone: ({ prompt }) => changeArg(name, prompt),
-    onFailed: (error) => setFailure(errorSentence(error)),
-  });
+  const rewriting = useRewriting(PICTURE_PROMPT, value, (prompt) => changeArg(name, prompt));
+  const derive = () => {
+    setFailure("");
+    void rewriting.ask(
+      async () => (await server.studio.derivePrompt.mutate({ blog }, longCall)).prompt,
+      (error) => setFailure(errorSentence(error)),
+    );
+  };
   const read = async (file: File | undefined) => {
     setFailure("");
     if (!file) return;
@@ -52,18 +55,15 @@ export function PromptInput({ input, value }: { input: CartridgeInput; value: st
             accept={BLOG_FILES}
             onFiles={([file]) => void read(file)}
           />
-          <Button
-            type="button"
-            size="sm"
-            disabled={!blog.trim() || derive.isBusy}
-            onClick={() => {
-              setFailure("");
-              derive.run({ blog });
-            }}
-          >
-            {derive.isBusy ? <Spinner /> : <Icon name="sparkles" />}
+          <Button type="button" size="sm" disabled={!blog.trim() || rewriting.isUnderWay} onClick={derive}>
+            {rewriting.isUnderWay ? <Spinner /> : <Icon name="sparkles" />}
             Build prompt from blog
           </Button>
+          {rewriting.undo && (
+            <Button type="button" size="sm" variant="ghost" onClick={rewriting.undo}>
+              Undo
+            </Button>
+          )}
         </div>
         <Failure>{failure}</Failure>
       </fieldset>

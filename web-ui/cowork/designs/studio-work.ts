@@ -3,6 +3,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState } from "../../shell/kept-state.js";
+import { forgetRewriting } from "../../shell/rewriting.js";
 import { mayStudioFailurePass } from "../../shell/studio-job.js";
 import type { StudioArgs } from "./studio-form.js";
 
@@ -24,13 +25,21 @@ const SILENCE_LIMIT_MS = 600_000;
 /** For the life of the page: what is being made costs money, and is there when the dialog is opened again. */
 export const studioWork = new KeptState<StudioWork>({ at: { stage: "form" }, cartridgeId: "", args: {} });
 
+/** The field of the words for a picture. */
+export const PICTURE_PROMPT = "studio: prompt";
+
 /** Begins with these words, unless something is being made, or lies there to be looked at. */
 export function openStudioWork(cartridgeId: string, args: StudioArgs): void {
-  if (studioWork.get().at.stage === "form") studioWork.change({ cartridgeId, args });
+  if (studioWork.get().at.stage === "form") beginForm({ cartridgeId, args });
 }
 
 export function chooseCartridge(cartridgeId: string): void {
-  studioWork.change({ cartridgeId, args: {} });
+  beginForm({ cartridgeId, args: {} });
+}
+
+function beginForm(change: Partial<StudioWork>): void {
+  studioWork.change(change);
+  forgetRewriting(PICTURE_PROMPT);
 }
 
 export function changeArg(name: string, text: string): void {
@@ -77,5 +86,5 @@ async function follow(jobId: string, tell: (status: string) => void): Promise<St
 
 /** Back to the form, with the same cartridge. */
 export function generateAnother(): void {
-  studioWork.change({ at: { stage: "form" }, args: {} });
+  beginForm({ at: { stage: "form" }, args: {} });
 }

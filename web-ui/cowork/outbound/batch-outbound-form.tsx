@@ -5,6 +5,7 @@ import { Field } from "../../kit/field.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
@@ -77,7 +78,7 @@ function BoardField({ projectId, onChoose }: BoardFieldProps) {
         value={projectId}
         loading={projects.isPending}
         placeholder="Search projects…"
-        emptyLabel="No projects"
+        emptyLabel={emptyListText(projects, "No projects")}
         options={(projects.data ?? []).map(({ id, name }) => ({ value: id, label: name || id }))}
         onChange={onChoose}
       />

@@ -3,6 +3,7 @@ import { confirmDialog, promptDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import { untilNextPress } from "../../kit/until-next-press.js";
 import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { openStudioDesign } from "../../shell/window-events.js";
 import { displayTitle } from "./titles.js";
@@ -58,6 +59,7 @@ export async function deleteItem({ id, title }: CoworkItem): Promise<boolean> {
 export async function openDesignInStudio({ links }: CoworkItem): Promise<void> {
   const cardId = linkedCard(links)?.cardId;
   if (!cardId) return;
+  const isWaiting = untilNextPress();
   try {
     const found = await server.studio.designIdForCard.query({ cardId });
     if (!found) {
@@ -70,7 +72,7 @@ export async function openDesignInStudio({ links }: CoworkItem): Promise<void> {
         `This card holds ${found.choices.length} designs; open it on the board and choose one there.`,
         "info",
       );
-    } else openStudioDesign(found.designId);
+    } else if (isWaiting()) openStudioDesign(found.designId);
   } catch (error) {
     showToast(errorSentence(error), "error");
   }

@@ -1,7 +1,8 @@
 import { useEffect, useState } from "react";
 import { type RpcOutputs, server } from "../../kit/rpc.js";
 
-export type ArchivedCopy = RpcOutputs["seo"]["archived"];
+/** Null when there is none; "unknown" when the archive did not say. */
+export type ArchivedCopy = RpcOutputs["seo"]["archived"] | "unknown";
 
 /** The archive refuses whoever asks for much at once. */
 const AT_ONCE = 4;
@@ -16,7 +17,8 @@ async function inTurn(url: string): Promise<ArchivedCopy> {
   try {
     return await server.seo.archived.query({ url, timestamp: "2018" });
   } catch {
-    return null;
+    known.delete(url);
+    return "unknown";
   } finally {
     running -= 1;
     waiting.shift()?.();

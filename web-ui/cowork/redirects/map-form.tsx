@@ -3,6 +3,7 @@ import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { largeAnswer, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { useAction } from "../../kit/use-action.js";
@@ -93,7 +94,7 @@ export function ProjectField({ projectId }: Pick<RedirectMap, "projectId">) {
         value={projectId}
         loading={projects.isPending}
         placeholder="Which project are these redirects for?"
-        emptyLabel="No matching project"
+        emptyLabel={emptyListText(projects, "No matching project")}
         options={(projects.data ?? []).map(({ id, name }) => ({ value: id, label: name || id }))}
         onChange={chooseProject}
       />

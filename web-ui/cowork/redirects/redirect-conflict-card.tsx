@@ -33,7 +33,8 @@ export const RedirectConflictCard = memo(function RedirectConflictCard(props: Re
   const element = useRef<HTMLElement>(null);
   const isSeen = useHasBeenSeen(element);
   const address = pageAddress(siteUrl, source);
-  const copy = useArchivedCopy(isSeen ? address : null);
+  const found = useArchivedCopy(isSeen ? address : null);
+  const copy = found === "unknown" ? undefined : found;
   const [typed, type] = useTypedText(`redirect ${slug} ${findingId}`, "");
   const refresh = (said: string) => () => {
     void pageCache.seo.listDecisions.invalidate({ slug });
@@ -76,7 +77,7 @@ export const RedirectConflictCard = memo(function RedirectConflictCard(props: Re
       {address && (
         <p className="flex flex-wrap gap-x-4 text-label">
           <ExternalLink href={address}>Open the old URL</ExternalLink>
-          <ArchiveNote copy={copy} />
+          <ArchiveNote copy={found} />
         </p>
       )}
       {decision?.custom && (
@@ -130,11 +131,14 @@ export const RedirectConflictCard = memo(function RedirectConflictCard(props: Re
   );
 });
 
-const yearOf = ({ timestamp }: NonNullable<ArchivedCopy>) => timestamp.slice(0, 4);
-const seenIn = (copy: NonNullable<ArchivedCopy>) => `See this page as it was in ${yearOf(copy)}`;
+type KnownCopy = Exclude<ArchivedCopy, "unknown" | null>;
+
+const yearOf = ({ timestamp }: KnownCopy) => timestamp.slice(0, 4);
+const seenIn = (copy: KnownCopy) => `See this page as it was in ${yearOf(copy)}`;
 
 function ArchiveNote({ copy }: { copy: ArchivedCopy | undefined }) {
   if (copy === undefined) return <span className="text-faint">checking the archive…</span>;
+  if (copy === "unknown") return <span className="text-faint">The archive did not answer</span>;
   if (!copy) return <span className="text-faint">No archived copy of this URL</span>;
   return <ExternalLink href={copy.url}>See it as it was in {yearOf(copy)}</ExternalLink>;
 }

@@ -20,6 +20,7 @@ import { Modal } from "../../kit/modal.js";
 import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
 import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
+import { openWhenMade } from "../../shell/open-when-made.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { RailSection } from "../rail-section.js";
 import { downloadRunFile } from "../session/rail/run-files.js";
@@ -67,11 +68,12 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
   const deliver = () =>
     onceAtATime(name, async () => {
       problems.change({ [itemId]: undefined });
+      const lead = openWhenMade("The result is in Google Drive.");
       try {
         const made = await server.coworker.deliverRunResult.mutate({ itemId }, longCall);
         // The item says from now on where its result is.
         await refreshCowork();
-        if (made.kind === "drive") void openExternalLink(made.url);
+        if (made.kind === "drive") lead(() => void openExternalLink(made.url));
         if (made.kind === "page") void open(resultFile?.path, "text/html");
       } catch (error) {
         fail(error, "Couldn't deliver the result");

@@ -4,11 +4,9 @@ import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Spinner } from "../../kit/loading.js";
 import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { Modal } from "../../kit/modal.js";
-import { longCall, rpc } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
-import { useAction } from "../../kit/use-action.js";
-import { refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { longCall, rpc, server } from "../../kit/rpc.js";
 import type { ItemViewProps } from "../item-views.js";
+import { useFormStart } from "../start-work.js";
 import { GoogleDocButton, NO_GOOGLE_DOC, useGoogleDocExport, WordButton } from "./export-buttons.js";
 import { isFinished, resultOf, submittedText } from "./item-result.js";
 
@@ -52,14 +50,7 @@ function FinishedResult({ item, onClose }: Props) {
   const draft = { title: result.title || "document", body: result.body };
   const doc = useGoogleDocExport(item.id);
   const canHandOff = rpc.config.get.useQuery().data?.coworkerHandoffEnabled === true;
-  const handOff = useAction(rpc.coworker.continueWithClaude, {
-    trpc: longCall,
-    failureText: "Couldn't start the session",
-    onDone: () => {
-      void refreshCowork();
-      showToast("Handed off to Claude Code", "success");
-    },
-  });
+  const { element, isStarting, start } = useFormStart(`hand off ${item.id}`, onClose);
   const prompt = `${result.title}\n\n${result.body}\n\nContinue this work in Claude Code.`;
   const footer = (
     <DialogFooter note={doc.hasFailed && NO_GOOGLE_DOC}>
@@ -69,12 +60,17 @@ function FinishedResult({ item, onClose }: Props) {
       {canHandOff && result.body && (
         <Button
           type="button"
-          disabled={handOff.isBusy}
-          onClick={() =>
-            handOff.run({ itemId: item.id, title: result.title || "Cowork task", prompt }, onClose)
-          }
+          disabled={isStarting}
+          onClick={() => {
+            const request = { itemId: item.id, title: result.title || "Cowork task", prompt };
+            void start({
+              begin: () => server.coworker.continueWithClaude.mutate(request, longCall),
+              startedText: "Handed off to Claude Code",
+              failureText: "Couldn't start the session",
+            });
+          }}
         >
-          {handOff.isBusy ? "Starting..." : "Continue with Claude"}
+          {isStarting ? "Starting..." : "Continue with Claude"}
         </Button>
       )}
       {/* A finished text is there to be read: nothing else has to follow. */}
@@ -87,7 +83,9 @@ function FinishedResult({ item, onClose }: Props) {
     <Modal open title={item.title || "Result"} size="reading" onClose={onClose} footer={footer}>
       <article className="flex flex-col gap-4">
         {result.title !== item.title && <h3 className="text-title">{result.title}</h3>}
-        <MarkdownBlock text={result.body} />
+        <div ref={element}>
+          <MarkdownBlock text={result.body} />
+        </div>
       </article>
     </Modal>
   );

@@ -1,27 +1,25 @@
-import { type RefObject, useRef, useState } from "react";
+import { type RefObject, useRef } from "react";
 import { longCall, server } from "../../kit/rpc.js";
-import { useIsShown } from "../../kit/use-is-shown.js";
 import { EnhancePromptButton } from "../../shell/enhance-prompt-button.js";
+import { forgetRewriting, useIsRewriting } from "../../shell/rewriting.js";
 import { settleInFlight, takeInFlight, useDraft } from "../draft.js";
 import { MessageBox } from "../message-box.js";
 import { startItem, useStartPlace } from "../start-item.js";
 
-const PLACE = "cowork new chat";
+export const NEW_CHAT = "cowork new chat";
 const MAX_TITLE_CHARACTERS = 80;
 
 interface ChatComposerProps {
   field: RefObject<HTMLTextAreaElement | null>;
-  seeds: number;
   onStarted: (itemId: string) => void;
 }
 
 /** Takes a request, and the next one while an agent starts on it. */
-export function ChatComposer({ field, seeds, onStarted }: ChatComposerProps) {
+export function ChatComposer({ field, onStarted }: ChatComposerProps) {
   const box = useRef<HTMLDivElement>(null);
-  const { text, inFlight, type } = useDraft(PLACE);
-  const [isEnhancing, setEnhancing] = useState(false);
-  const isShown = useIsShown();
-  useStartPlace(PLACE, box, onStarted);
+  const { text, inFlight, type } = useDraft(NEW_CHAT);
+  const isEnhancing = useIsRewriting(NEW_CHAT);
+  useStartPlace(NEW_CHAT, box, onStarted);
   const isBlank = !text.trim();
   const isBusy = inFlight !== null;
   const send = () => {
@@ -42,14 +40,11 @@ export function ChatComposer({ field, seeds, onStarted }: ChatComposerProps) {
         canSend={!isBlank && !isBusy && !isEnhancing}
       >
         <EnhancePromptButton
-          key={seeds}
+          field={NEW_CHAT}
           kind="chat"
           value={text}
-          // Who has left meanwhile may have typed something new.
-          onChange={(better) => isShown() && type(better)}
+          onChange={type}
           disabled={isBlank || isBusy}
-          undoDisabled={isEnhancing || isBusy}
-          onPendingChange={setEnhancing}
         />
       </MessageBox>
     </div>
@@ -57,13 +52,14 @@ export function ChatComposer({ field, seeds, onStarted }: ChatComposerProps) {
 }
 
 async function startChat(): Promise<void> {
-  const prompt = takeInFlight(PLACE);
+  const prompt = takeInFlight(NEW_CHAT);
   if (prompt === null) return;
+  forgetRewriting(NEW_CHAT);
   const request = { title: prompt.slice(0, MAX_TITLE_CHARACTERS), prompt };
   const isStarted = await startItem({
-    place: PLACE,
+    place: NEW_CHAT,
     begin: () => server.coworker.continueWithClaude.mutate(request, longCall),
     failureText: "Couldn't start the session",
   });
-  settleInFlight(PLACE, isStarted === true);
+  settleInFlight(NEW_CHAT, isStarted === true);
 }

@@ -1,19 +1,18 @@
-import { useRef, useState } from "react";
+import { useRef } from "react";
 import { Button } from "../../kit/button.js";
 import { isFeatureEnabled } from "../../kit/feature-enabled.js";
+import { forgetRewriting } from "../../shell/rewriting.js";
 import { useFeatures } from "../../shell/use-features.js";
-import { ChatComposer } from "./chat-composer.js";
+import { ChatComposer, NEW_CHAT } from "./chat-composer.js";
 import { promptStarters } from "./prompt-starters.js";
 import { replaceText } from "./replace-text.js";
 
 /** Where a chat begins. */
 export function StartPage({ onStarted }: { onStarted: (itemId: string) => void }) {
   const field = useRef<HTMLTextAreaElement>(null);
-  /** Counts what replaced the whole text: the way back from an earlier rewriting is void then. */
-  const [seeds, setSeeds] = useState(0);
   const hasMarketing = isFeatureEnabled(useFeatures(), "marketing");
   const seed = (prompt: string) => {
-    if (field.current && replaceText(field.current, prompt)) setSeeds(seeds + 1);
+    if (field.current && replaceText(field.current, prompt)) forgetRewriting(NEW_CHAT);
   };
   return (
     <div className="m-auto flex w-full max-w-[46rem] flex-col gap-6 p-6">
@@ -34,7 +33,7 @@ export function StartPage({ onStarted }: { onStarted: (itemId: string) => void }
             ))}
         </div>
       </div>
-      <ChatComposer field={field} seeds={seeds} onStarted={onStarted} />
+      <ChatComposer field={field} onStarted={onStarted} />
     </div>
   );
 }

@@ -7,6 +7,7 @@ import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
 import { Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
@@ -81,7 +82,7 @@ export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDia
               loading={sites.isPending}
               placeholder="Select a site..."
               searchPlaceholder="Search by name or client..."
-              emptyLabel="No matching site"
+              emptyLabel={emptyListText(sites, "No matching site")}
               onChange={(siteId) => change({ siteId })}
             />
           </Field>

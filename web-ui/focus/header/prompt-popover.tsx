@@ -4,6 +4,7 @@ import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { Spinner } from "../../kit/loading.js";
 import { rpc, server } from "../../kit/rpc.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { AgentQuestion } from "../../shell/terminal/agent-question.js";
 import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
@@ -21,6 +22,7 @@ interface PromptPopoverProps {
 export function PromptPopover({ sessionId, trigger, onClose }: PromptPopoverProps) {
   const { data: prompt } = rpc.focus.prompt.useQuery({ sessionId }, { refetchInterval: POLL_MS });
   const panel = useRef<HTMLDivElement>(null);
+  const isShown = useIsShown();
   // Escape in the terminal would dismiss the question itself.
   useEffect(() => panel.current?.focus({ preventScroll: true }), []);
   return (
@@ -52,7 +54,7 @@ export function PromptPopover({ sessionId, trigger, onClose }: PromptPopoverProp
             terminalId={focusAgentId(sessionId)}
             answer={(choice) => server.focus.answerPrompt.mutate({ sessionId, ...choice })}
             onAnswered={() => {
-              onClose();
+              if (isShown()) onClose();
               // What was pressed goes, and so does the button that led here.
               focusTerminalSoon(focusAgentId(sessionId));
             }}

@@ -5,6 +5,7 @@ import { Failure } from "../../kit/failure.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { Switch } from "../../kit/switch.js";
 import { showToast } from "../../kit/toast-store.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { Waiting } from "../../shell/on-demand.js";
 import { readStored, writeStored } from "../../shell/stored.js";
 import { groupByProject, type SessionRow, splitSessionsAndTemplates } from "../model/session-list.js";
@@ -39,11 +40,12 @@ export function SessionsGrid({ onOpen }: SessionsGridProps) {
   const projects = useBoardProjects();
   const isTeamEnabled = useTeamTemplates().data?.enabled ?? false;
   const spawningId = useSpawningTemplate();
+  const isShown = useIsShown();
   if (!list.data) return failure ? <Failure>{failure}</Failure> : <Waiting />;
 
   const openWhenThere = async (id: Promise<string | null>) => {
     const sessionId = await id;
-    if (sessionId) onOpen(sessionId);
+    if (sessionId && isShown()) onOpen(sessionId);
   };
   const share = async (row: SessionRow) => {
     try {

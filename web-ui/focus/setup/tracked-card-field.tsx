@@ -13,7 +13,7 @@ import { useAction } from "../../kit/use-action.js";
 import { useCardLists } from "../../shell/cards/card-lists.js";
 import { useMyCloudName } from "../../shell/cloud-user.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { forgetSentText, keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
+import { keepUnsentText, unsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { keepSession } from "../session/session-cache.js";
 import { useCompleteTrackedCard } from "./complete-tracked-card.js";
 
@@ -105,16 +105,14 @@ function NewCard({ sessionId, projectId }: OnProject) {
   const title = useUnsentText(place);
   const ownerName = useMyCloudName();
   const link = useAction(rpc.focus.linkCard, {
-    onDone: (session) => {
+    onDone: (session, sent) => {
       keepSession(session);
+      if (unsentText(place).trim() === sent.newCardTitle) keepUnsentText(place, "");
       showToast("Tracking card created", "success");
     },
   });
   const newCardTitle = title.trim();
-  const create = () =>
-    link.run({ sessionId, projectSlug: projectId, newCardTitle, ownerName }, () =>
-      forgetSentText(place, title),
-    );
+  const create = () => link.run({ sessionId, projectSlug: projectId, newCardTitle, ownerName });
   return (
     <div className="flex items-center gap-2">
       <Input

@@ -78,6 +78,7 @@ export function WorktreeDialog({ session, branch, onClose, onMoved }: WorktreeDi
             autoFocus
             value={name}
             placeholder="cart-fix"
+            maxLength={200}
             onChange={(event) => setName(event.target.value)}
             onKeyDown={(event) => {
               if (event.key === "Enter" && !event.nativeEvent.isComposing) void create();

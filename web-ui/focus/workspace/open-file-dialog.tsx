@@ -1,3 +1,4 @@
+import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { FileIcon } from "../explorer/file-icon.js";
 import { rankQuickOpen } from "../model/quick-open.js";
@@ -15,10 +16,13 @@ interface OpenFileDialogProps {
 }
 
 export function OpenFileDialog({ sessionId, recent, onPick, onClose }: OpenFileDialogProps) {
-  const { data } = rpc.focus.files.listAll.useQuery({ sessionId }, { staleTime: FRESH_MS });
+  const files = rpc.focus.files.listAll.useQuery({ sessionId }, { staleTime: FRESH_MS });
+  const failure = useReadFailure(files);
+  const { data } = files;
   return (
     <QuickOpenDialog
-      placeholder={data ? "Go to file" : "Listing files…"}
+      placeholder="Go to file"
+      obstacle={data ? null : (failure ?? "Listing files…")}
       rank={(query) => rankQuickOpen(query.trim(), data?.paths ?? [], recent)}
       render={(path) => (
         <>

@@ -11,11 +11,13 @@ interface QuickOpenDialogProps {
   onPick: (item: string) => void;
   onClose: () => void;
   footer?: string;
+  /** Takes the place of "No matches." while nobody knows what there is. */
+  obstacle?: string | null;
 }
 
 /** A list that is found in by typing. */
 export function QuickOpenDialog(props: QuickOpenDialogProps) {
-  const { placeholder, rank, render, onPick, onClose, footer } = props;
+  const { placeholder, rank, render, onPick, onClose, footer, obstacle } = props;
   const [query, setQuery] = useState("");
   const [at, setAt] = useState(0);
   const list = useRef<HTMLDivElement>(null);
@@ -62,7 +64,7 @@ export function QuickOpenDialog(props: QuickOpenDialogProps) {
           onKeyDown={onKeyDown}
         />
         <div ref={list} role="listbox" id="quick-open-list" aria-label="Matches">
-          {items.length === 0 && <p className="px-2 py-1.5 text-muted">No matches.</p>}
+          {items.length === 0 && <p className="px-2 py-1.5 text-muted">{obstacle ?? "No matches."}</p>}
           {items.map((item, index) => (
             // biome-ignore lint/a11y/useKeyWithClickEvents: the field has the keys.
             // biome-ignore lint/a11y/useFocusableInteractive: the same.

@@ -84,6 +84,7 @@ export function ReviewCommentDialog(props: ReviewCommentDialogProps) {
           <Textarea
             autoFocus
             rows={4}
+            maxLength={20_000}
             placeholder="What should Claude change, and why?"
             value={body}
             onChange={(event) => form.change({ body: event.target.value })}

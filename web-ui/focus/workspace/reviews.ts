@@ -1,6 +1,6 @@
 import type { EditorView } from "@codemirror/view";
 import { skipToken } from "@tanstack/react-query";
-import { useMemo, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -30,8 +30,14 @@ export function useReviews(
     showToast(`Could not save the comment: ${errorSentence(error)}`, "error");
     void refresh();
   };
-  const add = useAction(rpc.focus.review.add, { onDone: refresh, onFailed });
-  const update = useAction(rpc.focus.review.update, { onDone: refresh, onFailed });
+  /** Its dialog can't be closed until it is stored, but the screen can be left. */
+  const saved = useRef<CommentDraft>(null);
+  const onDone = () => {
+    if (saved.current) forgetTypedComment(sessionId, saved.current);
+    return refresh();
+  };
+  const add = useAction(rpc.focus.review.add, { onDone, onFailed });
+  const update = useAction(rpc.focus.review.update, { onDone, onFailed });
 
   const isDirty = (path: string) => workspace.buffers.bufferOf(path)?.isDirty() ?? false;
   const remove = async (id: string) => {
@@ -79,8 +85,8 @@ export function useReviews(
   });
   const save = (commented: NonNullable<typeof draft>, body: string, suggestion: string | null) => {
     const { id, path, startLine, endLine, view } = commented;
+    saved.current = commented;
     const close = () => {
-      forgetTypedComment(sessionId, commented);
       setDraft(null);
       if (view) collapseSelection(view);
     };

@@ -2,12 +2,15 @@ import { useId } from "react";
 import { Badge } from "../badge.js";
 import { HelpTip } from "../help-tip.js";
 import { Input } from "../input.js";
+import { readFailureText } from "../read-failure.js";
 import { TickBox } from "../tick-box.js";
 import { filterSkills, groupSkills, type Skill } from "./skill-groups.js";
 
 export interface SkillsPickerProps {
   skills: readonly Skill[];
   loading?: boolean;
+  /** Of reading them, when there are none to show. */
+  error?: unknown;
   search: string;
   onSearchChange: (text: string) => void;
   isSelected: (id: string) => boolean;
@@ -15,12 +18,14 @@ export interface SkillsPickerProps {
 }
 
 export function SkillsPicker(props: SkillsPickerProps) {
-  const { skills, loading, search, onSearchChange, isSelected, toggle } = props;
+  const { skills, loading, error, search, onSearchChange, isSelected, toggle } = props;
   if (skills.length === 0) {
     return (
       <p className="text-muted">
         {loading ? (
           "Loading skills..."
+        ) : error ? (
+          readFailureText(error)
         ) : (
           <>
             No skills installed. Drop SKILL.md files in <code className="font-mono">~/.claude/skills/</code>{" "}

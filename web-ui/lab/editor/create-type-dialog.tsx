@@ -15,6 +15,7 @@ import { Icon, type IconName } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { changeLab } from "../model/change-lab.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 import { CUSTOM_TYPE_ICONS } from "../model/tables.js";
@@ -35,6 +36,7 @@ export function CreateTypeDialog({ lab, domain, onClose }: CreateTypeDialogProps
   const [shape, setShape] = useState<BlueprintShape>("card");
   const [isBusy, setBusy] = useState(false);
   const formId = useId();
+  const isShown = useIsShown();
   const mayCreate = name.trim() !== "" && !isBusy;
   const create = async (event: FormEvent) => {
     event.preventDefault();
@@ -44,7 +46,7 @@ export function CreateTypeDialog({ lab, domain, onClose }: CreateTypeDialogProps
     const input = { blueprintId: lab.id, name: name.trim(), description: description.trim(), ...look };
     const isCreated = await changeLab(lab, () => server.blueprint.createCustomType.mutate(input));
     setBusy(false);
-    if (isCreated) onClose();
+    if (isCreated && isShown()) onClose();
   };
   return (
     <Modal

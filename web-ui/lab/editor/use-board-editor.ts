@@ -84,7 +84,8 @@ export function useBoardEditor(lab: OpenBlueprint, blueprint: Blueprint, boardKe
     duplicate: async (nodeId: string) => {
       const send = () => server.blueprint.duplicateNode.mutate({ ...at, nodeId });
       const answer = await lab.revise(send, recordOf, "Failed to duplicate");
-      if (answer) select({ nodes: [answer.newNodeId], edges: [] });
+      // What was chosen meanwhile stays chosen.
+      if (answer) select((now) => (now === selection ? { nodes: [answer.newNodeId], edges: [] } : now));
     },
     removeNode: (node: BlueprintNode) => void removeNode(node),
     removeEdge: ({ id }: BlueprintEdge) => {

@@ -25,7 +25,7 @@ export function BlueprintName({ lab, name }: { lab: OpenBlueprint; name: string 
       label="Blueprint name"
       title={name}
       onRename={(next) =>
-        void changeLab(lab, () => server.blueprint.rename.mutate({ blueprintId: lab.id, name: next }))
+        changeLab(lab, () => server.blueprint.rename.mutate({ blueprintId: lab.id, name: next }))
       }
       onClose={(isByKey) => setMode(isByKey ? "shown again" : "shown")}
       className="w-56!"

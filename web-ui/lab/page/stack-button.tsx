@@ -5,6 +5,7 @@ import { FloatingPanel } from "../../kit/floating-panel.js";
 import { Textarea } from "../../kit/input.js";
 import { returnFocus } from "../../kit/layer.js";
 import { server } from "../../kit/rpc.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { changeLab } from "../model/change-lab.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 
@@ -62,11 +63,12 @@ interface StackFormProps {
 function StackForm({ stack, onSave, onClose }: StackFormProps) {
   const [text, setText] = useState(stack);
   const [isBusy, setBusy] = useState(false);
+  const isShown = useIsShown();
   const save = async () => {
     setBusy(true);
     const isSaved = await onSave(text);
     setBusy(false);
-    if (isSaved) onClose();
+    if (isSaved && isShown()) onClose();
   };
   return (
     <div className="flex flex-col gap-2 p-2">

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { openNewCard } from "../../shell/window-events.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 
@@ -17,6 +18,7 @@ export function openBuildForm({ project, title, prompt }: ProjectTarget): void {
 export function useBuild(lab: OpenBlueprint) {
   const [target, setTarget] = useState<BuildTarget | null>(null);
   const [isBusy, setBusy] = useState(false);
+  const isShown = useIsShown();
   const check = async () => {
     setBusy(true);
     try {
@@ -28,7 +30,7 @@ export function useBuild(lab: OpenBlueprint) {
       );
       const isFree = found.kind === "project" && !found.openBuildCard;
       setTarget(isFree ? null : found);
-      if (isFree) openBuildForm(found);
+      if (isFree && isShown()) openBuildForm(found);
     } catch (error) {
       showToast(errorSentence(error), "error");
     } finally {

@@ -175,7 +175,14 @@ function useRegistration(onRegistered: (project: RegisteredProject) => void) {
     },
   };
   const joining = useAction(rpc.project.joinProject, { ...outcome, trpc: longCall });
-  const adding = useAction(rpc.project.add, outcome);
+  const adding = useAction(rpc.project.add, {
+    ...outcome,
+    onDone({ cloudError }) {
+      // Else the next step says it.
+      if (!isOpen() && cloudError) showToast(cloudError, "error");
+      return outcome.onDone();
+    },
+  });
   return {
     isBusy: joining.isBusy || adding.isBusy,
     failure,
@@ -191,11 +198,9 @@ function useRegistration(onRegistered: (project: RegisteredProject) => void) {
     },
     create(input: Parameters<typeof adding.run>[0]) {
       setFailure(null);
-      adding.run(input, ({ id, slug, cloudSynced, cloudError, draftsInstructions }) => {
-        // The next step would have said it.
-        if (!isOpen() && cloudError) showToast(cloudError, "error");
-        else onRegistered({ id, slug, browseOnly: false, cloudSynced, cloudError, draftsInstructions });
-      });
+      adding.run(input, ({ id, slug, cloudSynced, cloudError, draftsInstructions }) =>
+        onRegistered({ id, slug, browseOnly: false, cloudSynced, cloudError, draftsInstructions }),
+      );
     },
   };
 }

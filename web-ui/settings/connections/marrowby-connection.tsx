@@ -80,7 +80,6 @@ function Disconnected() {
     failureText: "Marrowby rejected that token",
     onDone: ({ name }) => {
       showToast(`Connected to Marrowby as ${name}`, "success");
-      setToken("");
       return refresh();
     },
   });
@@ -95,7 +94,9 @@ function Disconnected() {
         className="flex flex-col items-start gap-3"
         onSubmit={(event) => {
           event.preventDefault();
-          if (canConnect) connect.run({ baseUrl: baseUrl.trim(), apiToken: apiToken.trim() });
+          if (canConnect) {
+            connect.run({ baseUrl: baseUrl.trim(), apiToken: apiToken.trim() }, () => setToken(""));
+          }
         }}
       >
         <div className="grid w-full gap-4 sm:grid-cols-2">

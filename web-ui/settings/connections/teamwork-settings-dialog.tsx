@@ -24,7 +24,7 @@ export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
     setSaved(false);
     if (!canSave) return;
     save.run({ siteUrl: siteUrl.trim(), apiKey: apiKey.trim() }, () => {
-      setUrl(null);
+      setUrl((now) => (now === typedUrl ? null : now));
       setSaved(true);
     });
   };

@@ -54,7 +54,7 @@ function Chips({ family, chips }: { family: ChipFamily; chips: readonly Chip[] }
     Promise.all([cache.library.invalidate({ family }), cache.catalog.invalidate({ family })]),
   );
   if (chips.length === 0) {
-    return <p className="text-muted">Nothing in this family, or the registry is unreachable.</p>;
+    return <p className="text-muted">Nothing in this family.</p>;
   }
   const words = search.trim().toLowerCase();
   const shown = chips.filter(({ id, label }) =>

@@ -27,8 +27,8 @@ function Features({ features }: { features: readonly Feature[] }) {
   if (features.length === 0) {
     return (
       <p className="max-w-[70ch] rounded-card border border-hairline px-4 py-3 text-muted">
-        No features to configure. If that is unexpected, the registry is unreachable rather than empty: check
-        Voxbury sync. Every surface stays visible either way.
+        No features to configure. If that is unexpected, check Settings → Connections → Voxbury. Every surface
+        stays visible either way.
       </p>
     );
   }

@@ -4,6 +4,7 @@ import { Failure } from "../../kit/failure.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { Icon } from "../../kit/icon.js";
 import { rpc } from "../../kit/rpc.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { keychainReadError } from "../../shell/machine-texts.js";
 import { ReadState } from "../../shell/read-state.js";
 import type { ConfiguredPaneProps } from "../dialog/panes.js";
@@ -13,9 +14,10 @@ import { LearnHowThisWorks } from "./learn-how-this-works.js";
 /** What somebody sees who opens the program for the first time. */
 export default function GettingStartedPage({ config, save, openSection, close }: ConfiguredPaneProps) {
   const projects = rpc.project.list.useQuery();
+  const isShown = useIsShown();
   const dismissal = useSavedChoice(async () => {
     await save("getStartedDismissed", true);
-    close();
+    if (isShown()) close();
   });
   return (
     <div className="flex flex-col gap-7">

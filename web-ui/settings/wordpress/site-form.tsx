@@ -1,4 +1,5 @@
 import type { InputHTMLAttributes } from "react";
+import { MAX_SITE_NAME } from "../../../common/field-limits.js";
 import { Field } from "../../kit/field.js";
 import { Input } from "../../kit/input.js";
 import { Select } from "../../kit/select.js";
@@ -35,7 +36,7 @@ export function SiteForm({ fields, isNew, disabled, onChange }: SiteFormProps) {
     <div className="flex flex-col gap-5 pb-2">
       <div className={columns}>
         <Field label="Name">
-          <Input {...text("name")} placeholder="acme-prod" />
+          <Input {...text("name")} maxLength={MAX_SITE_NAME} placeholder="acme-prod" />
         </Field>
         <Field label="Site URL">
           <Input {...text("siteUrl")} inputMode="url" placeholder="https://acme.example" />
@@ -85,7 +86,7 @@ export function SiteForm({ fields, isNew, disabled, onChange }: SiteFormProps) {
         <legend className="pr-3 text-label font-semibold text-muted">WordPress (riroraz MCP)</legend>
         <div className={columns}>
           <Field label="WP Username">
-            <Input {...text("wpUsername")} placeholder="wp_admin" />
+            <Input {...text("wpUsername")} maxLength={MAX_SITE_NAME} placeholder="wp_admin" />
           </Field>
           <Field label={secretLabel("WP Application Password")}>
             <Input {...password("wpAppPassword", "xxxx xxxx xxxx xxxx")} />

@@ -14,6 +14,8 @@ export interface CheckListProps {
   isLoading: boolean;
   loadingText: string;
   emptyText: string;
+  /** Why nobody knows what there is. */
+  failure?: string | null;
   rows: readonly CheckRow[];
   /** In the order in which they were ticked. */
   chosen: readonly string[];
@@ -21,8 +23,9 @@ export interface CheckListProps {
 }
 
 export function CheckList(props: CheckListProps) {
-  const { isLoading, loadingText, emptyText, rows, chosen, onChange } = props;
-  if (rows.length === 0) return <p className="text-muted">{isLoading ? loadingText : emptyText}</p>;
+  const { isLoading, loadingText, emptyText, failure, rows, chosen, onChange } = props;
+  if (rows.length === 0)
+    return <p className="text-muted">{failure ?? (isLoading ? loadingText : emptyText)}</p>;
   return (
     <div className="grid gap-x-6 sm:grid-cols-2">
       {rows.map((row) => (

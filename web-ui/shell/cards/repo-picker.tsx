@@ -1,4 +1,4 @@
-import { useId, useState } from "react";
+import { useId, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -32,11 +32,12 @@ export function RepoPicker(props: RepoPickerProps) {
   const labelId = useId();
   const shape = rpc.project.repoShape.useQuery({ slug }, { staleTime: FRESH_MS }).data;
   const [reasoning, setReasoning] = useState<string | null>(null);
+  const asked = useRef(value);
   const suggest = useAction(rpc.project.suggestRepos, {
     trpc: longCall,
     onDone: (suggestion) => {
-      // The form was emptied meanwhile.
-      if (!prompt?.trim()) return;
+      // The form was emptied meanwhile, or the user has chosen for themselves.
+      if (!prompt?.trim() || value.join() !== asked.current.join()) return;
       onChange(suggestion.repos);
       setReasoning(suggestion.reasoning);
       if (suggestion.repos.length === 0) showToast(suggestion.reasoning, "warn");
@@ -62,7 +63,10 @@ export function RepoPicker(props: RepoPickerProps) {
             size="sm"
             className="ml-auto"
             disabled={!prompt.trim() || suggest.isBusy}
-            onClick={() => suggest.run({ slug, prompt })}
+            onClick={() => {
+              asked.current = value;
+              suggest.run({ slug, prompt });
+            }}
           >
             {suggest.isBusy && <Spinner />}
             {suggest.isBusy ? "Reading the task…" : "Suggest from the task"}

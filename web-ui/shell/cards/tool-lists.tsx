@@ -1,4 +1,5 @@
 import { DocKeywordsEditor } from "../../kit/forms/doc-keywords-editor.js";
+import { readFailureText } from "../../kit/read-failure.js";
 import { type RpcOutputs, server } from "../../kit/rpc.js";
 import { pageCache } from "../page-cache.js";
 import { CheckList } from "./check-list.js";
@@ -8,10 +9,13 @@ import { CheckList } from "./check-list.js";
  */
 
 interface ToolListProps<Tools> {
-  query: { data?: Tools; isPending: boolean };
+  query: { data?: Tools; isPending: boolean; error: unknown };
   chosen: readonly string[];
   onChange: (chosen: string[]) => void;
 }
+
+const failureOf = ({ data, error }: { data?: unknown; error: unknown }) =>
+  error && data === undefined ? readFailureText(error) : null;
 
 type Commands = RpcOutputs["board"]["listAvailableCommands"];
 
@@ -20,6 +24,7 @@ export function PreCommandList({ query, chosen, onChange }: ToolListProps<Comman
     <CheckList
       isLoading={query.isPending}
       loadingText="Loading commands..."
+      failure={failureOf(query)}
       emptyText="No slash commands found in ~/.claude/commands/ or this project's .claude/commands/."
       rows={(query.data ?? []).map(({ name, source, plugin, description }) => ({
         value: name,
@@ -48,6 +53,7 @@ export function McpServerList({
     <CheckList
       isLoading={query.isPending}
       loadingText="Loading MCP servers..."
+      failure={failureOf(query)}
       emptyText="No MCP servers configured in ~/.claude.json, ~/.claude/settings.json, or this project's .mcp.json."
       rows={(query.data ?? []).map(({ name, source }) => ({
         value: name,

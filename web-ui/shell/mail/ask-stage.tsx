@@ -7,7 +7,7 @@ import { optionsOf, Select } from "../../kit/select.js";
 import { EnhancePromptButton } from "../enhance-prompt-button.js";
 import { AnsweredMail } from "./answered-mail.js";
 import { ErrorBanner } from "./error-banner.js";
-import { earlierRequest, type MailFields, type MailMode } from "./mail-workflow.js";
+import { earlierRequest, type MailFields, type MailMode, requestField } from "./mail-workflow.js";
 import { splitRecipients } from "./recipients.js";
 import { RecipientsInput } from "./recipients-input.js";
 
@@ -52,7 +52,12 @@ export function AskStage({ place, mail, mode, error, wasOpenedWithThread }: AskS
               Use what you wrote for an earlier mail
             </LinkButton>
           )}
-          <EnhancePromptButton kind="email" value={instruction} onChange={setInstruction} />
+          <EnhancePromptButton
+            field={requestField(place)}
+            kind="email"
+            value={instruction}
+            onChange={setInstruction}
+          />
         </div>
       </div>
       <Field label="Tone">

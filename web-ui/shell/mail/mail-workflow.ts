@@ -2,6 +2,7 @@ import { type EmailDraft, readEmailDraft } from "../../../common/mail/email-draf
 import { DraftKind } from "../../kit/forms/drafts.js";
 import type { CoworkItem } from "../cowork/cowork-items.js";
 import { KeptState } from "../kept-state.js";
+import { forgetRewriting } from "../rewriting.js";
 
 /** The mail that is answered. */
 export interface AnsweredThread {
@@ -78,7 +79,10 @@ export function workOf(place: string): KeptState<MailWork> {
 export function forgetMail(place: string): void {
   mailDrafts.entryOf(place).discard();
   works.delete(place);
+  forgetRewriting(requestField(place));
 }
+
+export const requestField = (place: string) => `request of mail ${place}`;
 
 function placeOf({ item, thread }: MailToBegin): string {
   if (!item) return thread ? answerPlace(thread) : NEW_MAIL;

@@ -25,7 +25,7 @@ export interface ActiveSessionRowsProps {
 
 /** All active sessions, in the order that the user chose. */
 export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRowsProps) {
-  const { sessions, dismiss, canDismiss } = useActiveSessions();
+  const { sessions, emptyText, dismiss, canDismiss } = useActiveSessions();
   const mode = sortMode.use();
   const order = manualOrder.use();
   const { rows, dividerIndex } = useMemo(() => orderSessions(sessions, mode, order), [sessions, mode, order]);
@@ -50,7 +50,7 @@ export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRow
           {optionsOf(sessionSortModes)}
         </Select>
       </div>
-      {rows.length === 0 && <p className="px-4 py-1.5 text-muted">None right now.</p>}
+      {rows.length === 0 && emptyText && <p className="px-4 py-1.5 text-muted">{emptyText}</p>}
       <DragArea
         disabled={!canDrag}
         // Whoever is moved once gives all of them a place.

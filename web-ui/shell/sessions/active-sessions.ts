@@ -1,5 +1,6 @@
 import { getQueryKey } from "@trpc/react-query";
 import { useEffect, useMemo } from "react";
+import { useReadFailure } from "../../kit/read-failure.js";
 import { queryClient, rpc } from "../../kit/rpc.js";
 import { sessionKey } from "../session-order.js";
 import { readStoredJson, writeStored } from "../stored.js";
@@ -12,22 +13,26 @@ const SNAPSHOT_KEY = "vintrel:activeSessionsSnapshot";
 export interface ActiveSessions {
   /** Without those that the user hid. The same list until a poll brings something new. */
   sessions: readonly ActiveSession[];
+  /** What to say where none is listed; null while nobody knows. */
+  emptyText: string | null;
   dismiss: (session: ActiveSession) => void;
   canDismiss: (session: ActiveSession) => boolean;
 }
 
 /** The agents that work or wait anywhere. All who call it share the polls, and what is hidden. */
 export function useActiveSessions(): ActiveSessions {
-  const { data, isPlaceholderData } = rpc.project.activeSessions.useQuery(undefined, {
+  const query = rpc.project.activeSessions.useQuery(undefined, {
     refetchInterval: POLL_MS,
     placeholderData: lastVisit,
   });
+  const { data, isPlaceholderData } = query;
+  const failure = useReadFailure(query);
   const hidden = hiddenSessions.use();
   useEffect(() => {
     if (data && !isPlaceholderData) keep(data);
   }, [data, isPlaceholderData]);
   const sessions = useMemo(() => withoutHidden(data ?? [], hidden), [data, hidden]);
-  return { sessions, dismiss, canDismiss };
+  return { sessions, emptyText: data ? "None right now." : failure, dismiss, canDismiss };
 }
 
 export interface WaitingCard {

@@ -32,7 +32,8 @@ export function ContextWarning({ slug, sessionMap = NO_SESSIONS, cards }: Contex
   const readAgain = () => cache.session.list.invalidate();
   const dismissal = useAction(rpc.session.dismissContextWarning, { onDone: readAgain, onFailed: () => {} });
   const compact = useAction(rpc.session.compact, {
-    onDone: () => {
+    onDone: (_, task) => {
+      answer(task);
       void readAgain();
       showToast("Compacting — the session will summarise its history", "success");
     },
@@ -76,7 +77,7 @@ export function ContextWarning({ slug, sessionMap = NO_SESSIONS, cards }: Contex
             variant="primary"
             size="sm"
             disabled={compact.isBusy}
-            onClick={() => compact.run({ slug, taskId, tokens }, () => answer({ slug, taskId }))}
+            onClick={() => compact.run({ slug, taskId, tokens })}
           >
             {compact.isBusy ? "Compacting…" : "Compact it"}
           </Button>

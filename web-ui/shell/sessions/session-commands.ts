@@ -16,7 +16,7 @@ import type { ActiveSession } from "./session-snapshot.js";
  * own answer.
  */
 
-export async function renameSession(session: ActiveSession, title: string): Promise<void> {
+export async function renameSession(session: ActiveSession, title: string): Promise<boolean> {
   const { kind, projectSlug: slug, taskId } = session;
   try {
     if (kind === "focus")
@@ -24,7 +24,7 @@ export async function renameSession(session: ActiveSession, title: string): Prom
     else await server.session.renameCard.mutate({ slug, cardId: taskId, title });
   } catch (error) {
     showToast(`Rename failed: ${errorSentence(error)}`, "error");
-    return;
+    return false;
   }
   const key = sessionKey(session);
   pageCache.project.activeSessions.setData(undefined, (sessions) =>
@@ -32,6 +32,7 @@ export async function renameSession(session: ActiveSession, title: string): Prom
   );
   void refreshCards();
   if (kind === "focus") void pageCache.focus.list.invalidate();
+  return true;
 }
 
 export async function pauseSession({ projectSlug: slug, taskId }: ActiveSession): Promise<void> {

@@ -6,7 +6,7 @@ import { Icon } from "../../kit/icon.js";
 import { ownEvent } from "../../kit/own-events.js";
 import { ToneStripe } from "../../kit/surface-card.js";
 import { RenameField } from "../rename-field.js";
-import { useStartBuildYourOwn } from "../session-procedures.js";
+import { useTurnIntoSkill } from "../session-procedures.js";
 import { completeSession, moveSession, pauseSession, renameSession } from "./session-commands.js";
 import { SessionRowMenu } from "./session-row-menu.js";
 import type { ActiveSession } from "./session-snapshot.js";
@@ -30,14 +30,14 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const [menuAt, openMenuAt] = useState<{ x: number; y: number } | null>(null);
   const [mode, setMode] = useState<"shown" | "renamed" | "shown again">("shown");
   const menuButton = useRef<HTMLButtonElement>(null);
-  const build = useStartBuildYourOwn();
+  const turnIntoSkill = useTurnIntoSkill(row.projectSlug, row.taskId);
   const { taskTitle: title } = row;
   if (mode === "renamed") {
     return (
       <RenameField
         label={`Name of ${title}`}
         title={title}
-        onRename={(wanted) => void renameSession(row, wanted)}
+        onRename={(wanted) => renameSession(row, wanted)}
         onClose={(isByKey) => setMode(isByKey ? "shown again" : "shown")}
         className="h-8!"
       />
@@ -91,7 +91,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           onPause={() => void pauseSession(row)}
           onComplete={() => void completeSession(row)}
           onMove={(column) => void moveSession(row, column)}
-          onTurnIntoSkill={() => build.run({ fromSession: { slug: row.projectSlug, cardId: row.taskId } })}
+          onTurnIntoSkill={turnIntoSkill.start}
         />
       )}
     </div>

@@ -2,7 +2,7 @@ import { Button, type ButtonSize } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { TURN_INTO_SKILL_LABEL } from "../session-actions.js";
-import { useCanTurnIntoSkill, useStartBuildYourOwn } from "../session-procedures.js";
+import { useCanTurnIntoSkill, useTurnIntoSkill } from "../session-procedures.js";
 
 export interface TurnIntoSkillButtonProps {
   slug: string;
@@ -15,17 +15,17 @@ export interface TurnIntoSkillButtonProps {
 /** Nothing for a session that gives no skill. */
 export function TurnIntoSkillButton({ slug, cardId, state, size }: TurnIntoSkillButtonProps) {
   const canTurn = useCanTurnIntoSkill(slug, cardId, { state });
-  const build = useStartBuildYourOwn();
+  const { isStarting, start } = useTurnIntoSkill(slug, cardId);
   if (!canTurn) return null;
   return (
     <Button
       type="button"
       size={size}
-      disabled={build.isBusy}
+      disabled={isStarting}
       title="Start an Agent run that turns this session into a chip your organization can run again."
-      onClick={() => build.run({ fromSession: { slug, cardId } })}
+      onClick={start}
     >
-      {build.isBusy ? <Spinner /> : <Icon name="layers" />}
+      {isStarting ? <Spinner /> : <Icon name="layers" />}
       {TURN_INTO_SKILL_LABEL}
     </Button>
   );

@@ -5,6 +5,7 @@ import { Checkbox } from "../../kit/checkbox.js";
 import { Field } from "../../kit/field.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -122,7 +123,7 @@ export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
             }))}
             placeholder="Search projects…"
             searchPlaceholder="Search projects…"
-            emptyLabel={projects.isPending ? "Loading…" : "No projects"}
+            emptyLabel={projects.isPending ? "Loading…" : emptyListText(projects, "No projects")}
             onChange={setProject}
           />
         </Field>

@@ -9,6 +9,7 @@ import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import { Switch } from "../../kit/switch.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { resumeCard, useIsResuming } from "../cards/resume-card.js";
 import { pageCache } from "../page-cache.js";
 import { HoursAndMinutes } from "./hours-and-minutes.js";
@@ -63,6 +64,7 @@ export function TeamworkForm(props: TeamworkFormProps) {
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
   const isResuming = useIsResuming(card.id);
+  const isShown = useIsShown();
   const { data: project } = rpc.project.get.useQuery({ slug });
   const change = (next: Typed) => setTyped((before) => ({ ...before, ...next }));
 
@@ -111,7 +113,9 @@ export function TeamworkForm(props: TeamworkFormProps) {
   };
   const resume = async () => {
     setFailure(null);
-    if (await resumeCard(slug, card.id)) onCancel();
+    const isResumed = await resumeCard(slug, card.id);
+    if (!isShown()) return;
+    if (isResumed) onCancel();
     else setFailure("Failed to resume session");
   };
   return (

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { projectKeyOf } from "../../../common/tickets.js";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { useSettled } from "../use-settled.js";
@@ -47,7 +48,7 @@ export function TicketField({ projectKey, value, onChange }: TicketFieldProps) {
         disabled={projectKey === null}
         placeholder="Search tickets…"
         searchPlaceholder="Search tickets…"
-        emptyLabel={tickets.isFetching ? "Loading…" : "No open tickets"}
+        emptyLabel={tickets.isFetching ? "Loading…" : emptyListText(tickets, "No open tickets")}
         onQueryChange={setSearch}
         onChange={(key) => onChange(key ? { key, title: seen.get(key)?.summary ?? value?.title } : null)}
       />

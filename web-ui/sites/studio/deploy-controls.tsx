@@ -3,6 +3,7 @@ import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { ExternalLink } from "../../kit/external-link.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -52,7 +53,7 @@ export function DeployControls({ designId, starts, post, setFailure }: DeployCon
             value={siteId}
             onChange={(event) => setSiteId(event.target.value)}
           >
-            <option value="">{emptyChoice(sites.isPending, sites.data?.length ?? 0)}</option>
+            <option value="">{emptyChoice(sites)}</option>
             {sites.data?.map(({ id, name }) => (
               <option key={id} value={id}>
                 {name}
@@ -74,9 +75,9 @@ export function DeployControls({ designId, starts, post, setFailure }: DeployCon
   );
 }
 
-function emptyChoice(isLoading: boolean, count: number): string {
-  if (isLoading) return "Loading sites…";
-  return count > 0 ? "Choose a site" : "No sites in the registry";
+function emptyChoice(sites: { data?: readonly unknown[] | undefined; isPending: boolean; error: unknown }) {
+  if (sites.isPending) return "Loading sites…";
+  return sites.data?.length ? "Choose a site" : emptyListText(sites, "No sites in the registry");
 }
 
 function StatusText({ tone, text, link }: DeployStatus) {

@@ -4,6 +4,7 @@ import { outsideHtml } from "../../../../common/outside/html.js";
 import { outsideLine } from "../../../../common/outside/words.js";
 import type { LinkedTask } from "../../../../common/records/board.js";
 import type { ProjectMeta } from "../../../../common/records/project.js";
+import { RpcError } from "../../../lib/rpc-error.js";
 import type { AgentsContext, SourceTask } from "../../context.js";
 
 export type TaskSourceContext = Pick<AgentsContext, "teamwork" | "taskSources">;
@@ -32,6 +33,9 @@ const commentsSchema = z.object({
 /** The most that the service gives at a time. */
 const PAGE_SIZE = 250;
 
+const NOT_CONNECTED =
+  "Teamwork is not configured on this machine. Add credentials in Settings → Connections → Integrations.";
+
 /** Where a project's tasks of a provider lie; null when it was not set. */
 export function projectTaskSource(project: SourceFields, provider: LinkedTask["provider"]): string | null {
   if (provider === "github") return project.githubRepo || null;
@@ -39,58 +43,55 @@ export function projectTaskSource(project: SourceFields, provider: LinkedTask["p
   return project.teamworkTasklistId === undefined ? null : String(project.teamworkTasklistId);
 }
 
-/** None also when the service is not set up or does not answer. */
 export async function listTeamworkTasks(ctx: TaskSourceContext, tasklistId: string): Promise<SourceTask[]> {
-  try {
-    const site = await openTeamwork(ctx);
-    if (!site) return [];
-    const list = encodeURIComponent(tasklistId);
-    const tasks: SourceTask[] = [];
-    for (let page = 1; ; page += 1) {
-      const path = `projects/api/v3/tasklists/${list}/tasks.json?pageSize=${PAGE_SIZE}&page=${page}`;
-      const answer = taskListSchema.parse(await site.read(path));
-      tasks.push(...answer.tasks.map((task) => toSourceTask(site.siteUrl, task)));
-      if (answer.tasks.length < PAGE_SIZE) return tasks;
-    }
-  } catch {
-    return [];
+  const site = await openTeamwork(ctx);
+  const list = encodeURIComponent(tasklistId);
+  const tasks: SourceTask[] = [];
+  for (let page = 1; ; page += 1) {
+    const path = `projects/api/v3/tasklists/${list}/tasks.json?pageSize=${PAGE_SIZE}&page=${page}`;
+    const answer = readAnswer(taskListSchema, await site.read(path), "Teamwork");
+    tasks.push(...answer.tasks.map((task) => toSourceTask(site.siteUrl, task)));
+    if (answer.tasks.length < PAGE_SIZE) return tasks;
   }
 }
 
-/** A task with its thread and images; null when it can't be had. */
-export async function fetchTeamworkTask(ctx: TaskSourceContext, taskId: string): Promise<SourceTask | null> {
-  try {
-    const site = await openTeamwork(ctx);
-    if (!site) return null;
-    const id = encodeURIComponent(taskId);
-    const { task } = taskSchema.parse(await site.read(`projects/api/v3/tasks/${id}.json`));
-    const comments = await site.read(`tasks/${id}/comments.json`).then(toComments, () => []);
-    const texts = [task.description ?? "", ...comments.map(({ body }) => body)];
-    return {
-      ...toSourceTask(site.siteUrl, task),
-      comments: comments.map((comment) => ({ ...comment, body: outsideHtml(comment.body) })),
-      // Their addresses stand in the tags.
-      images: imagesIn(texts),
-    };
-  } catch {
-    return null;
-  }
+/** A task with its thread and images. */
+export async function fetchTeamworkTask(ctx: TaskSourceContext, taskId: string): Promise<SourceTask> {
+  const site = await openTeamwork(ctx);
+  const id = encodeURIComponent(taskId);
+  const { task } = readAnswer(taskSchema, await site.read(`projects/api/v3/tasks/${id}.json`), "Teamwork");
+  const comments = await site.read(`tasks/${id}/comments.json`).then(toComments, () => []);
+  const texts = [task.description ?? "", ...comments.map(({ body }) => body)];
+  return {
+    ...toSourceTask(site.siteUrl, task),
+    comments: comments.map((comment) => ({ ...comment, body: outsideHtml(comment.body) })),
+    // Their addresses stand in the tags.
+    images: imagesIn(texts),
+  };
 }
 
+/** Null when it can't be had: an agent starts without it. */
 export async function fetchLinkedTask(
   ctx: TaskSourceContext,
   project: SourceFields,
   { provider, id, url = "" }: TaskReference,
 ): Promise<SourceTask | null> {
-  if (provider === "teamwork") return fetchTeamworkTask(ctx, id);
+  if (provider === "teamwork") return fetchTeamworkTask(ctx, id).catch(() => null);
   // The project may take its issues from elsewhere by now, where the same number means another one.
   const source = issueRepository({ provider, url }) ?? projectTaskSource(project, provider);
-  return source ? ctx.taskSources.getTask(provider, source, id) : null;
+  return source ? ctx.taskSources.getTask(provider, source, id).catch(() => null) : null;
+}
+
+/** Fails in words that somebody can read, unlike the schema. */
+export function readAnswer<Answer>(schema: z.ZodType<Answer>, answer: unknown, service: string): Answer {
+  const { data, success } = schema.safeParse(answer);
+  if (!success) throw new Error(`The answer from ${service} could not be read.`);
+  return data;
 }
 
 async function openTeamwork({ teamwork }: TaskSourceContext) {
   const config = await teamwork.getTeamworkConfig();
-  if (!config) return null;
+  if (!config) throw new RpcError("PRECONDITION_FAILED", NOT_CONNECTED);
   const { siteUrl, apiKey } = config;
   return { siteUrl, read: (path: string) => teamwork.teamworkFetch(siteUrl, apiKey, path) };
 }

@@ -42,12 +42,17 @@ export async function setConfig(
   return getConfig(ctx);
 }
 
+/** A program that finds no browser tells so within some 25 ms. The page waits, and its user doesn't. */
+const FAILS_WITHIN_MS = 500;
+
 export async function openLink({ config }: Pick<ServerContext, "config">, { url }: { url: string }) {
   const browser: string = config.linkBrowser ?? "system";
   const { platform } = process;
   const command = openLinkCommand(url, browser, platform) ?? openLinkCommand(url, "system", platform);
   if (!command) throw new RpcError("BAD_REQUEST", "Only http and https links can be opened.");
-  await startLinkProgram(command);
+  // The page then tries it itself.
+  if (!(await startLinkProgram(command, FAILS_WITHIN_MS)))
+    throw new RpcError("INTERNAL_SERVER_ERROR", "No browser could be opened.");
   return { ok: true, opened: browser };
 }
 

@@ -123,13 +123,16 @@ describe("config.openLink", () => {
     await expect.poll(() => toolCalls(place, "xdg-open"), PATIENCE).toMatchObject([{ args: [url] }]);
   });
 
-  it("only logs that a browser is missing", async () => {
+  it("fails for a browser that is missing, or opens nothing, so that the page tries it", async () => {
     const logged = vi.spyOn(console, "error").mockReturnValue();
     onTestFinished(() => logged.mockRestore());
-    expect(await open("edge")).toEqual({ ok: true, opened: "edge" });
+    const refusal = { message: "No browser could be opened." };
+    await expect(open("edge")).rejects.toMatchObject(refusal);
     expect(logged.mock.calls.flat()).toEqual([
       expect.stringMatching(/^\[openLink\] microsoft-edge failed: /),
     ]);
+    answerTool(place, { tool: "xdg-open", exit: 3 });
+    await expect(open("system")).rejects.toMatchObject(refusal);
   });
 
   it("opens nothing but web pages", async () => {

@@ -3,7 +3,7 @@ import { SHORT_NAME } from "../../../agents/git/refs.js";
 import { gitRead } from "../../../agents/git/run-git.js";
 import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
-import { orNothing } from "./or-nothing.js";
+import { readGit } from "./or-nothing.js";
 
 export interface Branch extends VersionedBranch {
   isRemote: boolean;
@@ -22,8 +22,7 @@ export async function listProjectBranches(
   { slug }: { slug: string },
 ): Promise<BranchList> {
   const { repoPath } = await requireProject(ctx, slug);
-  return orNothing(NONE, async () => {
-    if (!repoPath) return NONE;
+  return readGit(repoPath, NONE, async () => {
     const format = `${SHORT_NAME}%00%(HEAD)%00%(symref)`;
     const args = ["for-each-ref", `--format=${format}`, "refs/heads", "refs/remotes"];
     const { stdout } = await gitRead(repoPath, args, { check: true });

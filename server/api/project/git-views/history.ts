@@ -7,10 +7,10 @@ import {
 import { type HistoryResult, repoHistoryStats } from "../../../agents/git/history-stats.js";
 import { pickProjectRepo } from "../../../agents/git/multi-repo.js";
 import { revisionOf } from "../../../agents/git/refs.js";
-import { DIFF_MAX_BYTES, gitRead } from "../../../agents/git/run-git.js";
+import { DIFF_MAX_BYTES, GitCommandError, gitRead } from "../../../agents/git/run-git.js";
 import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
-import { orNothing } from "./or-nothing.js";
+import { readGit } from "./or-nothing.js";
 
 type Context = Pick<ServerContext, "registry">;
 
@@ -28,8 +28,7 @@ export async function projectLog(
   { slug, branch, limit = DEFAULT_LIMIT }: { slug: string; branch?: string; limit?: number },
 ): Promise<CommitLine[]> {
   const { repoPath } = await requireProject(ctx, slug);
-  return orNothing([], async () => {
-    if (!repoPath) return [];
+  return readGit(repoPath, [], async () => {
     const format = "--format=%H%x00%s%x00%an%x00%aI";
     const args = ["log", ...PLAIN, ...NO_PROGRAMS, MERGES, format, "--shortstat", `--max-count=${limit}`];
     // The last word says that a branch is meant where a folder has the same name.
@@ -68,17 +67,18 @@ export async function commitDiff(
   { slug, commitHash }: { slug: string; commitHash: string },
 ): Promise<CommitDiff> {
   const { repoPath } = await requireProject(ctx, slug);
-  return orNothing(NO_DIFF, async () => {
-    if (!repoPath) return NO_DIFF;
+  return readGit(repoPath, NO_DIFF, async () => {
     const show = (...form: string[]) => [
       ...["-c", "core.quotePath=false", "show", ...form, ...PLAIN, ...NO_PROGRAMS, MERGES, "--format="],
       ...["--end-of-options", commitHash, "--"],
     ];
+    const patchArgs = show("--patch");
     const [stat, patch] = await Promise.all([
       gitRead(repoPath, show(...WHOLE_STAT), { check: true }),
-      gitRead(repoPath, show("--patch"), { maxBytes: DIFF_MAX_BYTES }),
+      gitRead(repoPath, patchArgs, { maxBytes: DIFF_MAX_BYTES }),
     ]);
     const { code, stdout, truncated } = patch;
-    return code === 0 || truncated ? { files: parseDiffStat(stat.stdout), diff: stdout, truncated } : NO_DIFF;
+    if (code !== 0 && !truncated) throw new GitCommandError(patchArgs, patch);
+    return { files: parseDiffStat(stat.stdout), diff: stdout, truncated };
   });
 }

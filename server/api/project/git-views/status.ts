@@ -1,7 +1,7 @@
 import { gitRead } from "../../../agents/git/run-git.js";
 import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
-import { orNothing } from "./or-nothing.js";
+import { readGit } from "./or-nothing.js";
 
 export interface WorkingChanges {
   /** What is checked out; null where that is no branch, or can't be told. */
@@ -18,8 +18,7 @@ export async function workingChanges(
   { slug }: { slug: string },
 ): Promise<WorkingChanges> {
   const { repoPath } = await requireProject(ctx, slug);
-  return orNothing(NO_CHANGES, async () => {
-    if (!repoPath) return NO_CHANGES;
+  return readGit(repoPath, NO_CHANGES, async () => {
     const status = ["status", "--porcelain=v1", "--branch", "--no-ahead-behind"];
     const diff = ["diff", "--shortstat", "--no-ext-diff", "--no-textconv"];
     const [{ stdout }, { stdout: figures }] = await Promise.all([

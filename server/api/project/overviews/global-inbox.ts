@@ -22,10 +22,13 @@ export interface InboxCard {
   sessionMachineId: string | null;
 }
 
-/** The cards of all projects, the one changed last first. A project that can't be read is left out. */
+/** The cards of all projects, the one changed last first. One that can't be read is left out, while others can. */
 export async function globalInbox(ctx: ServerContext): Promise<InboxCard[]> {
   const projects = await ctx.registry.listWithSlugs();
-  const cards = await Promise.all(projects.map((project) => inboxCards(ctx, project).catch(() => [])));
+  const read = await Promise.allSettled(projects.map((project) => inboxCards(ctx, project)));
+  const cards = read.flatMap((one) => (one.status === "fulfilled" ? [one.value] : []));
+  const failed = read.find((one) => one.status === "rejected");
+  if (failed && cards.length === 0) throw failed.reason;
   return cards.flat().sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -Number(a.updatedAt > b.updatedAt)));
 }
 

@@ -1,35 +1,32 @@
 import { useRef, useState } from "react";
-import { errorSentence } from "../../../kit/error-sentence.js";
+import { MAX_ITEM_TITLE } from "../../../../common/field-limits.js";
 import { Icon } from "../../../kit/icon.js";
 import { returnFocus } from "../../../kit/layer.js";
-import { rpc } from "../../../kit/rpc.js";
-import { showToast } from "../../../kit/toast-store.js";
-import { useAction } from "../../../kit/use-action.js";
-import { type CoworkItem, refreshCowork } from "../../../shell/cowork/cowork-items.js";
+import { server } from "../../../kit/rpc.js";
+import type { CoworkItem } from "../../../shell/cowork/cowork-items.js";
 import { RenameField } from "../../../shell/rename-field.js";
+import { changeCowork } from "../../recent-work/cowork-changes.js";
 
 export function ItemTitleEditor({ item }: { item: CoworkItem }) {
   const [isEditing, setEditing] = useState(false);
   /** Shows until the list has it. */
   const [wanted, setWanted] = useState<string | null>(null);
   const button = useRef<HTMLButtonElement>(null);
-  const rename = useAction(rpc.coworker.renameItem, {
-    onDone: refreshCowork,
-    onFailed: (error) => {
-      setWanted(null);
-      showToast(errorSentence(error, "Rename failed"), "error");
-    },
-  });
+  const rename = async (typed: string) => {
+    setWanted(typed);
+    const request = { id: item.id, title: typed };
+    const isDone = await changeCowork(() => server.coworker.renameItem.mutate(request), "Rename failed");
+    setWanted(null);
+    return isDone;
+  };
   const title = wanted ?? item.title;
   if (isEditing) {
     return (
       <RenameField
         label="Title"
         title={title}
-        onRename={(typed) => {
-          setWanted(typed);
-          rename.run({ id: item.id, title: typed }, () => setWanted(null));
-        }}
+        maxLength={MAX_ITEM_TITLE}
+        onRename={rename}
         onClose={(isByKey) => {
           setEditing(false);
           // Once the button is back.
@@ -43,7 +40,7 @@ export function ItemTitleEditor({ item }: { item: CoworkItem }) {
       ref={button}
       type="button"
       title="Rename"
-      disabled={rename.isBusy}
+      disabled={wanted !== null}
       onClick={() => setEditing(true)}
       className="-mx-1.5 flex items-start gap-2 rounded-control px-1.5 py-1 text-left font-semibold transition-colors hover:bg-surface-2"
     >

@@ -3,6 +3,7 @@ import { errorSentence } from "../../../kit/error-sentence.js";
 import { openExternalLink } from "../../../kit/external-link.js";
 import { longCall, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
+import { openWhenMade } from "../../../shell/open-when-made.js";
 import { onceAtATime } from "../../../shell/under-way.js";
 import type { CardOf } from "../chat/replies.js";
 
@@ -23,9 +24,10 @@ export const savingNames = (itemId: string) => `cowork docs ${itemId} `;
 
 export async function saveToGoogleDocs(itemId: string, path: string): Promise<void> {
   await onceAtATime(`${savingNames(itemId)}${path}`, async () => {
+    const lead = openWhenMade("The file is in Google Docs.");
     try {
       const saved = await server.coworker.saveRunFileToDocs.mutate({ itemId, path }, longCall);
-      if ("url" in saved) return await openExternalLink(saved.url);
+      if ("url" in saved) return lead(() => void openExternalLink(saved.url));
       const name = saved.docx.split(/[\\/]/).at(-1);
       const text = `The Google Doc couldn't be created, so a Word file was saved among the files: ${name}`;
       showToast(text, "info", { sticky: true });

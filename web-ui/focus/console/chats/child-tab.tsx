@@ -85,7 +85,13 @@ function ChildOptions({ trigger, sessionId, child, index, onClose, onRemoved }: 
   const [name, setName] = useState(child.name ?? "");
   const childId = child.id;
   const update = useAction(rpc.focus.updateChild, { onDone: keepSession });
-  const remove = useAction(rpc.focus.removeChild, { onDone: keepSession });
+  const remove = useAction(rpc.focus.removeChild, {
+    onDone: (session) => {
+      // The tab goes with its chat.
+      onRemoved();
+      keepSession(session);
+    },
+  });
   return (
     <FloatingPanel
       role="dialog"
@@ -131,7 +137,7 @@ function ChildOptions({ trigger, sessionId, child, index, onClose, onRemoved }: 
           size="sm"
           className="text-blocked!"
           disabled={remove.isBusy}
-          onClick={() => remove.run({ sessionId, childId }, onRemoved)}
+          onClick={() => remove.run({ sessionId, childId })}
         >
           Remove child
         </Button>

@@ -95,8 +95,12 @@ function Bookmark({ sessionId, bookmark, onOpen, onSend }: BookmarkProps) {
                 setEdited(false);
               }
               if (event.key !== "Enter") return;
-              const next = event.currentTarget.value.trim();
-              update.run({ sessionId, bookmarkId, note: next }, () => setEdited(false));
+              const field = event.currentTarget;
+              const next = field.value.trim();
+              update.run({ sessionId, bookmarkId, note: next }, () => {
+                // Who writes on is not done yet.
+                if (field.isConnected && field.value.trim() === next) setEdited(false);
+              });
             }}
             className="mx-3 mb-2 w-[calc(100%-1.5rem)]!"
           />

@@ -69,9 +69,13 @@ function ChecklistItem({ place, item, onSend }: ChecklistItemProps) {
               event.stopPropagation();
               setEdited(false);
             }
-            const next = event.currentTarget.value.trim();
+            const field = event.currentTarget;
+            const next = field.value.trim();
             if (event.key === "Enter" && next) {
-              update.run({ ...place, patch: { text: next } }, () => setEdited(false));
+              update.run({ ...place, patch: { text: next } }, () => {
+                // Who writes on is not done yet.
+                if (field.isConnected && field.value.trim() === next) setEdited(false);
+              });
             }
           }}
         />

@@ -54,7 +54,6 @@ function ShownPlan({ sessionId, plan, editor }: ShownPlanProps) {
   const copy = useAction(rpc.focus.files.copyPlan, {
     onDone: ({ rel }) => {
       showToast(`Copied the plan to ${rel}.`, "success");
-      editor.openAt(rel, 1);
       return pageCache.focus.files.specs.invalidate({ sessionId });
     },
   });
@@ -80,7 +79,7 @@ function ShownPlan({ sessionId, plan, editor }: ShownPlanProps) {
             size="sm"
             title="Copy the plan into the repository, where it can be reviewed and committed"
             disabled={copy.isBusy || text === null}
-            onClick={() => copy.run({ sessionId, name: ref.name })}
+            onClick={() => copy.run({ sessionId, name: ref.name }, ({ rel }) => editor.openAt(rel, 1))}
             className="self-start"
           >
             Copy into docs/superpowers/plans

@@ -1,5 +1,6 @@
 import type { FocusInjection, FocusSession } from "../../../../common/records/focus-session.js";
 import { Button } from "../../../kit/button.js";
+import { useIsShown } from "../../../kit/use-is-shown.js";
 import { HoverCard, WrittenText } from "../hover-card.js";
 import { type InjectionTarget, injectPrompt, useIsInjecting } from "./inject-prompt.js";
 import { PromptImage } from "./prompt-images.js";
@@ -19,9 +20,12 @@ export function SavedPromptPreview(props: SavedPromptPreviewProps) {
   const { session, injection, target, running, isHeld, onClose, onMouseEnter, onMouseLeave } = props;
   const { id, name, description, body, images } = injection;
   const isBusy = useIsInjecting(id);
+  const isShown = useIsShown();
   const obstacle = running ? null : "Session is not running";
   const inject = async (isSpent: boolean) => {
-    if (await injectPrompt({ sessionId: session.id, injectionId: id, target, isSpent })) onClose();
+    if (await injectPrompt({ sessionId: session.id, injectionId: id, target, isSpent })) {
+      if (isShown()) onClose();
+    }
   };
   return (
     <HoverCard

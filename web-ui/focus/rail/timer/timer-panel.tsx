@@ -42,7 +42,13 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
   };
   const update = useAction(rpc.focus.updateTimeEntry, { onDone: keepSession });
   const remove = useAction(rpc.focus.deleteTimeEntry, { onDone: keepSession });
-  const add = useAction(rpc.focus.addTimeEntry, { onDone: keepSession });
+  const add = useAction(rpc.focus.addTimeEntry, {
+    onDone: (saved) => {
+      keepSession(saved);
+      // Left in its form, it would be added twice.
+      closeForm();
+    },
+  });
   const { data: teamwork } = rpc.teamwork.isConfigured.useQuery();
   const unloggedMs = unloggedTime(timeEntries, activeTimeEntryId).ms;
   const listed = timeEntries
@@ -71,7 +77,9 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
                 pending={update.isBusy}
                 onCancel={() => setEditedId(null)}
                 onSave={(overrideMs) =>
-                  update.run({ sessionId, entryId: entry.id, overrideMs }, () => setEditedId(null))
+                  update.run({ sessionId, entryId: entry.id, overrideMs }, () =>
+                    setEditedId((now) => (now === entry.id ? null : now)),
+                  )
                 }
               />
             ) : (
@@ -89,7 +97,7 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
             place={place}
             pending={add.isBusy}
             onCancel={closeForm}
-            onSave={(date, durationMs) => add.run({ sessionId, date, durationMs }, closeForm)}
+            onSave={(date, durationMs) => add.run({ sessionId, date, durationMs })}
           />
         ) : (
           <button

@@ -123,6 +123,8 @@ export function reviewModelChoices({
 type ReviewResult = Pick<RpcOutputs["focus"]["review"]["reviewTurn"], "found" | "added" | "skipped">;
 
 export function reviewResultText(label: string, n: number, { found, added, skipped }: ReviewResult): string {
+  if (found === 0 && skipped > 0)
+    return `${label} found ${counted(skipped, "issue")} in turn ${n}, but wrote nothing that can be read.`;
   if (found === 0) return `${label} found nothing to fix in turn ${n}.`;
   const issues = `${label} found ${counted(found, "issue")} in turn ${n}`;
   if (added === 0) return `${issues}, but none could be placed on its lines.`;

@@ -73,7 +73,7 @@ function ClientBrains({ overview }: { overview: Overview }) {
             overview={overview}
             onClose={() => edit(null)}
             onSaved={(clientSlug, runNow) => {
-              edit(null);
+              edit((now) => (now === editor ? null : now));
               if (runNow) void start(clientSlug);
             }}
           />

@@ -7,6 +7,7 @@ import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
 import { longCall, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
+import { useIsShown } from "../../../kit/use-is-shown.js";
 import { invalidateBrainViews, mutationErrorText } from "../changes.js";
 import type { EntriesView } from "../projects/entries-view.js";
 
@@ -72,6 +73,7 @@ export function EntryEditor(props: EntryEditorProps) {
   const { id, stored, place, brain, bodyLabel, bodyRows = 6, isBusy, onBusy, onClose } = props;
   const draft = useEntryDraft(id, stored);
   const { title, body } = draft.value;
+  const isShown = useIsShown();
   // A project's list also has entries that are nothing but a title.
   const isComplete = title.trim() !== "" && (place !== null || body.trim() !== "");
   const save = async () => {
@@ -90,7 +92,7 @@ export function EntryEditor(props: EntryEditorProps) {
       await invalidateBrainViews();
     }
     onBusy(false);
-    if (isStored) onClose();
+    if (isStored && isShown()) onClose();
   };
   return (
     <div className="flex flex-col gap-3">

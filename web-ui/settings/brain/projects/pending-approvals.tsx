@@ -6,18 +6,27 @@ import { errorSentence } from "../../../kit/error-sentence.js";
 import { cloudRead, longCall, rpc, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { pageCache } from "../../../shell/page-cache.js";
+import { ReadState } from "../../../shell/read-state.js";
 import { rowFocusKeeper } from "../../../shell/row-focus.js";
 
 /** What assistants want to add to one project, for a person to decide. */
 export function PendingApprovals({ project }: { project: string }) {
-  const pending = (rpc.memory.pending.useQuery(undefined, cloudRead).data?.pending ?? []).filter(
-    (submission) => submission.project === project,
-  );
-  const [isOpen, setOpen] = useState(false);
-  const verb = pending.length === 1 ? "waits" : "wait";
+  const query = rpc.memory.pending.useQuery(undefined, cloudRead);
   return (
     <section aria-label="Pending review" className="flex flex-col items-start gap-2">
       <h5 className="text-label font-medium text-muted">Pending review</h5>
+      <ReadState query={query}>
+        {(data) => <Waiting pending={data.pending.filter((submission) => submission.project === project)} />}
+      </ReadState>
+    </section>
+  );
+}
+
+function Waiting({ pending }: { pending: readonly MemorySubmission[] }) {
+  const [isOpen, setOpen] = useState(false);
+  const verb = pending.length === 1 ? "waits" : "wait";
+  return (
+    <>
       <p className="flex flex-wrap items-center gap-2">
         {pending.length === 0
           ? "Nothing waits for approval."
@@ -35,7 +44,7 @@ export function PendingApprovals({ project }: { project: string }) {
         )}
       </p>
       {isOpen && <PendingApprovalList pending={pending} />}
-    </section>
+    </>
   );
 }
 

@@ -8,6 +8,7 @@ import { Failure } from "../../../kit/failure.js";
 import { Modal } from "../../../kit/modal.js";
 import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
+import { useIsShown } from "../../../kit/use-is-shown.js";
 import { trustValuePreview } from "./trust-value-preview.js";
 
 type Entry = RpcOutputs["trust"]["status"]["entries"][number];
@@ -30,6 +31,7 @@ interface FolderTrustDialogProps {
 /** Lists what a folder would run, and records that the user allows exactly that. */
 export function FolderTrustDialog({ folder, refused = false, onClose }: FolderTrustDialogProps) {
   const cache = rpc.useUtils();
+  const isShown = useIsShown();
   // What was read before may have changed since.
   const [openedAt] = useState(Date.now);
   const status = rpc.trust.status.useQuery({ folder }, { refetchOnMount: "always" });
@@ -39,7 +41,7 @@ export function FolderTrustDialog({ folder, refused = false, onClose }: FolderTr
       void cache.trust.invalidate();
       const name = escapeInvisibleChars(scan?.displayName ?? folder);
       showToast(`${name} allowed.${refused ? " Run the action again." : ""}`, "success");
-      onClose();
+      if (isShown()) onClose();
     },
     onError: (error) => {
       const hasChanged = error.data?.code === "CONFLICT";

@@ -6,6 +6,7 @@ import { Field } from "../../../kit/field.js";
 import { Spinner } from "../../../kit/loading.js";
 import { Modal } from "../../../kit/modal.js";
 import { Pills } from "../../../kit/pills.js";
+import { emptyListText } from "../../../kit/read-failure.js";
 import { rpc } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
 import { showToast } from "../../../kit/toast-store.js";
@@ -77,7 +78,7 @@ export function AssignProjectDialog({ row, onClose }: { row: RunRow; onClose: ()
             value={slug}
             options={(projects.data ?? []).map(({ id, name }) => ({ value: id, label: name }))}
             placeholder="Search projects…"
-            emptyLabel="No projects"
+            emptyLabel={emptyListText(projects, "No projects")}
             loading={projects.isPending}
             onChange={(id) => {
               setPicked(id);

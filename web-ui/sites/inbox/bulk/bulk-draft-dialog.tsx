@@ -32,6 +32,14 @@ export function BulkDraftDialog({ threads, onClose, onBegun }: BulkDraftDialogPr
   const [error, setError] = useState<string | null>(null);
   const send = useAction(rpc.inbox.bulkDraft, {
     trpc: longCall,
+    onDone: ({ jobId }, sent) => {
+      const rows = threads
+        .filter(({ threadId }) => sent.threadIds.includes(threadId))
+        .map(({ threadId, subject, from, suggestedSlug }) => ({
+          ...{ threadId, subject, from, suggestedSlug },
+        }));
+      onBegun({ jobId, rows, started: [] });
+    },
     onFailed: (failure) => setError(errorSentence(failure)),
   });
   const count = threads.length;
@@ -40,12 +48,7 @@ export function BulkDraftDialog({ threads, onClose, onBegun }: BulkDraftDialogPr
   const startThreadIds = mode === "create-and-start" ? ids.filter((id) => ticked.has(id)) : [];
   const begin = () => {
     setError(null);
-    send.run({ threadIds: ids, cardMode: mode, startThreadIds }, ({ jobId }) => {
-      const rows = threads.map(({ threadId, subject, from, suggestedSlug }) => ({
-        ...{ threadId, subject, from, suggestedSlug },
-      }));
-      onBegun({ jobId, rows, started: [] });
-    });
+    send.run({ threadIds: ids, cardMode: mode, startThreadIds });
   };
   const tick = (id: string) => {
     const next = new Set(ticked);

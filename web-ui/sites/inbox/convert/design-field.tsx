@@ -1,4 +1,5 @@
 import { Field } from "../../../kit/field.js";
+import { emptyListText } from "../../../kit/read-failure.js";
 import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
 
@@ -11,7 +12,7 @@ interface DesignFieldProps {
 }
 
 export function DesignField({ value, onChange }: DesignFieldProps) {
-  const { data, isPending } = rpc.board.dnaDesigns.useQuery(undefined, { staleTime: FRESH_MS });
+  const { data, error, isPending } = rpc.board.dnaDesigns.useQuery(undefined, { staleTime: FRESH_MS });
   const copied = data?.clonedAt
     ? `; the repo copy here last changed ${new Date(data.clonedAt).toLocaleString()}`
     : "";
@@ -27,7 +28,7 @@ export function DesignField({ value, onChange }: DesignFieldProps) {
           label: designLabel(design),
         }))}
         placeholder="Search the shared repo…"
-        emptyLabel={data?.reason ?? "No designs in the shared repo"}
+        emptyLabel={data?.reason ?? emptyListText({ data, error }, "No designs in the shared repo")}
         loading={isPending}
         onChange={onChange}
       />

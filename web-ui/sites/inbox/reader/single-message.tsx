@@ -31,7 +31,8 @@ export function SingleMessage({ thread, listReadAt, images }: SingleMessageProps
     triedAt.current = listReadAt;
     if (isError) void refetch();
   }, [listReadAt, isError, refetch]);
-  const text = data?.body || snippet || "No preview available.";
+  const text =
+    data?.body || snippet || (isError ? "This message could not be read." : "No preview available.");
   return (
     <div className="flex flex-col gap-2">
       {data && <AttachedFiles threadId={threadId} files={data.attachments} />}
