@@ -21,6 +21,47 @@ export function isLeaseLive(step: Pick<DeployStep, "status" | "leaseUntil">, now
   return step.status === "running" && step.leaseUntil !== null && Date.parse(step.leaseUntil) > now;
 }
 
+/** A quiet reason goes without saying: the steps before it are told of themselves. */
+export function waitReason(
+  step: DeployStep,
+  steps: readonly DeployStep[],
+  now: number,
+): { text: string; isQuiet: boolean } | null {
+  const before = openStepsBefore(step, steps);
+  const failed = before.find((other) => other?.status === "failed");
+  if (failed) return { text: `${step.title} waits for ${failed.title}, which failed.`, isQuiet: false };
+  if (before.length > 0) {
+    const titles = before.map((other) => other?.title ?? "a missing step").join(", ");
+    return { text: `${step.title} waits for ${titles}.`, isQuiet: true };
+  }
+  if (!isLeaseLive(step, now)) return null;
+  const machine = step.actorName ? `${step.actorName}'s machine` : "another machine";
+  return { text: `Running on ${machine}.`, isQuiet: false };
+}
+
+/**
+ * What "Run next" would go on with, or why nothing can go on. Whether access is missing is only asked when a step
+ * begins: one that was refused for it gives way to another, if there is any.
+ */
+export function nextStep(
+  { steps }: Pick<DeployRun, "steps">,
+  now: number,
+  refused: number | null = null,
+): DeployStep | string {
+  const open = steps.filter((step) => !isStepDone(step));
+  const ready = open.filter((step) => waitReason(step, steps, now) === null);
+  const next = ready.find(({ idx }) => idx !== refused) ?? ready[0];
+  if (next) return next;
+  const reasons = open.flatMap((step) => waitReason(step, steps, now) ?? []);
+  const told = reasons.filter(({ isQuiet }) => !isQuiet).map(({ text }) => text);
+  return told.join("\n") || "Every step is done.";
+}
+
+/** Whether nothing goes on before a person has done something. */
+export function waitsForPerson(step: DeployStep, run: Pick<DeployRun, "steps" | "domain">): boolean {
+  return step.kind === "manual" && nothingToConfirm(step, run) === null;
+}
+
 /** What the steps have recorded, later ones over earlier. */
 export function mergedStepData({ steps }: Pick<DeployRun, "steps">): Record<string, unknown> {
   return Object.assign({}, ...steps.map(({ data }) => data));

@@ -39,6 +39,11 @@ export function isClientSlug(text: string): boolean {
   return /^[a-z0-9][a-z0-9-]*$/.test(text);
 }
 
+/** What a client of this name has in addresses; empty when none of its letters can stand there. */
+export function clientSlugOf(name: string): string {
+  return isClientSlug(name) ? name : cutSlug(wordsToSlug(name), MAX_CLIENT_LENGTH);
+}
+
 /** Whether a design may be built in a folder of this name. */
 export function isDesignSlug(text: string): boolean {
   return text.length <= MAX_FOLDER_LENGTH && /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(text);
@@ -51,7 +56,11 @@ export function designOutputDir(slug?: string | null): string {
 
 /** The folder of a design that is called like this. */
 export function designSlug(name: string): string {
-  const slug = name
+  return cutSlug(wordsToSlug(name), MAX_FOLDER_LENGTH) || "design";
+}
+
+function wordsToSlug(words: string): string {
+  return words
     .normalize("NFKD")
     .replace(/\p{M}+/gu, "")
     .toLowerCase()
@@ -59,7 +68,6 @@ export function designSlug(name: string): string {
     .replace(/['\u2018\u2019]/g, "")
     .replace(/[^a-z0-9]+/g, "-")
     .replace(/^-+/, "");
-  return cutSlug(slug, MAX_FOLDER_LENGTH) || "design";
 }
 
 /** The same with a number, when another design has it. */

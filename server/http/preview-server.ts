@@ -1,10 +1,11 @@
 import { createHmac, randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { Callers } from "../lib/callers/callers.js";
+import { contentTypeOf } from "../sites/deploy/steps/content-type.js";
 import { findDesignFile, PREVIEW_BASE } from "./design-file.js";
 import { refuseStranger, sendFailure, sendNotFound, sendText } from "./exchange.js";
 import { isSameOriginRequest, isSameSiteFrame } from "./origin-guard.js";
-import { contentTypeOf, sendFile } from "./send-file.js";
+import { sendFile } from "./send-file.js";
 
 export interface PreviewServer {
   port: number;
@@ -67,7 +68,7 @@ async function answerPreview(
   if ("status" in found) sendText(response, found.status, found.text);
   else {
     await sendFile(response, found.file, {
-      "content-type": contentTypeOf(found.file),
+      "content-type": await contentTypeOf(found.file, found.file),
       "cache-control": "no-store",
     });
   }

@@ -223,6 +223,7 @@ describe("previews of designs", () => {
     const answer = await fetch(`http://localhost:${server.port}/dna-preview/${path}`);
     const { hostname, port } = new URL(answer.url);
     expect([hostname, port === String(server.port), await answer.text()]).toEqual(["localhost", false, text]);
+    expect(answer.headers.get("content-type")).toBe("text/html; charset=utf-8");
     const { origin } = new URL(answer.url);
     expect((await fetch(`${origin}/trpc/trust.list`)).status).toBe(404);
   });

@@ -78,24 +78,25 @@ it("writes the organization's brand for the agents, and lets a team look after i
   await button(page, "Client brands").click();
   await page.getByText("No brand profiles yet.").waitFor();
   await button(page, "+ New client").click();
-  await page.keyboard.type("bakery");
+  await page.keyboard.type("Bo's Bakery");
+  await page.getByText("In addresses: bos-bakery").waitFor();
   await page.keyboard.press("Enter");
-  const profile = dialog(page, "Brand profile: bakery");
+  const profile = dialog(page, "Brand profile: bos-bakery");
   await profile.getByLabel("Vision").fill("Bread for the whole town");
-  cloud.brand.profiles.set("bakery", { client_slug: "bakery", name: "Bo's Bakery", vision: "Bread" });
+  cloud.brand.profiles.set("bos-bakery", { client_slug: "bos-bakery", name: "Bo's Bakery", vision: "Bread" });
   await page.keyboard.press("Escape");
   await button(page, "Stay").click();
   await button(page, "Save").click();
   const clash = profile.getByRole("region", { name: "Vision, changed elsewhere" });
   await clash.getByText("Bread", { exact: true }).waitFor();
-  expect(cloud.brand.profiles.get("bakery")).toMatchObject({ vision: "Bread" });
+  expect(cloud.brand.profiles.get("bos-bakery")).toMatchObject({ vision: "Bread" });
   await clash.getByRole("button", { name: "Keep mine" }).click();
   cloud.replace("PUT /api/brand-profiles/*", { status: 500, json: { error: "Out of order." }, times: 1 });
   await button(page, "Save").click();
   await page.getByText("Save failed: Out of order.").waitFor();
   await button(page, "Save").click();
   await button(page, "Edit Bo's Bakery").waitFor();
-  expect(cloud.brand.profiles.get("bakery")).toMatchObject({
+  expect(cloud.brand.profiles.get("bos-bakery")).toMatchObject({
     name: "Bo's Bakery",
     vision: "Bread for the whole town",
   });

@@ -34,31 +34,40 @@ it("takes a site to staging by keyboard alone", async () => {
   await tabTo("Start");
   await press("Enter");
   await row(page, "Check access").waitFor();
-  await tabTo("Run next");
+  await tabTo("Run next: Check access");
   for (const title of ["Check access", "Fetch the design source", "Stage the site files"]) {
+    await eventually(() => focused(page)).toBe(`Run next: ${title}`);
     await press("Enter");
     await row(page, title).getByText("Passed").waitFor();
-    await eventually(() => focused(page)).toBe("Run next");
   }
   await row(page, "Stage the site files").getByText("prices.docx").waitFor();
 
   // What is half typed survives what a poll brings, and so does the place of the next key.
-  await tabTo("Recipient for Order on index.html");
+  await eventually(() => focused(page)).toBe("Recipient for Order on index.html");
   await page.keyboard.type("ann@");
   Object.assign(deploys.step("run-1", "smoke"), { status: "skipped", skipReason: "Mia has looked" });
   await lookAgain(page);
   await row(page, "Smoke test").getByText("Mia has looked").waitFor();
   await page.keyboard.type("acme.example");
+  // One that is filled in counts, also when nobody has pressed its own button.
+  await tabTo("Add a form");
+  await press("Enter");
+  for (const text of ["visit.html", "Visit", "eve@acme.example"]) {
+    await page.keyboard.type(text);
+    await press("Tab");
+  }
   await tabTo("Confirm recipients");
   await press("Enter");
   await row(page, "Confirm the form recipients").getByText("Passed").waitFor();
   await eventually(() => focused(page)).toBe("Confirm the form recipients");
   expect(deploys.step("run-1", "confirm-forms").data.forms).toMatchObject([
     { label: "Order", confirmedRecipient: "ann@acme.example", source: "scan" },
+    { label: "Visit", confirmedRecipient: "eve@acme.example", source: "added" },
   ]);
 
-  await tabTo("Run next");
+  await tabTo("Run next: Upload the files");
   for (const title of ["Upload the files", "Go live"]) {
+    await eventually(() => focused(page)).toBe(`Run next: ${title}`);
     await press("Enter");
     await row(page, title).getByText("Passed").waitFor({ timeout: 60_000 });
   }
@@ -83,15 +92,13 @@ it("shows whose machine is at work, and takes over when that is gone", async () 
   const page = await openSites();
   await button(page, "Deploying · step 2 of 7 · Mia").click();
   await row(page, "Fetch the design source").getByText("Running on Mia's machine").waitFor();
-  await button(page, "Run next").click();
-  await page.getByRole("status").getByText("Running on Mia's machine.").waitFor();
+  expect(await button(page, "Run next").getAttribute("title")).toBe("Running on Mia's machine.");
   expect(await button(page, "Retry").count()).toBe(0);
 
   fetching.leaseUntil = claimFor(0);
   await lookAgain(page);
   await row(page, "Fetch the design source").getByText("Interrupted").waitFor();
-  // What was true a moment ago is gone with it.
-  expect(await page.getByRole("status").getByText("Running on Mia's machine.").count()).toBe(0);
+  await button(page, "Run next: Fetch the design source").waitFor();
   await button(page, "Retry").click();
   await row(page, "Fetch the design source").getByText("Passed").waitFor();
   expect(fetching).toMatchObject({ actorName: "Pat", attempts: 1 });

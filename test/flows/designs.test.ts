@@ -38,10 +38,19 @@ it("designs from a client's brief, and shows the pages as they are written", asy
     `write: ${out}/about.html <h1>Us</h1>`,
   ];
   await form.getByLabel("Brand description", { exact: true }).fill(orders.join("\n"));
-  // A key too many costs nobody their brief.
+  // A key too many costs nobody their brief, and no reload either.
   await page.keyboard.press("Escape");
+  await page.reload();
   await button(page, "Vediza DAV").click();
-  expect(await form.getByLabel("Brand vision and future").inputValue()).toBe("A calm room\n\nTen shops");
+  await form.getByText("Brief.docx").waitFor();
+  expect(await form.getByLabel("Brand description", { exact: true }).inputValue()).toBe(orders.join("\n"));
+  // What came from the client's profile goes with the client.
+  const vision = form.getByLabel("Brand vision and future");
+  const client = form.getByRole("combobox", { name: "Client" });
+  await client.selectOption("");
+  await expect.poll(() => vision.inputValue()).toBe("");
+  await client.selectOption("joes");
+  await expect.poll(() => vision.inputValue()).toBe("A calm room\n\nTen shops");
   await button(page, "Generate design").click();
   await form.waitFor({ state: "detached" });
 
@@ -214,7 +223,8 @@ it("makes a picture from a design's words, and pays for it once", async () => {
   const lost = () => {
     throw new Error("The server restarts.");
   };
-  const looks = [() => ({ status: "painting" }), lost, () => ({ status: "done", assetUrl: "/picture.png" })];
+  const paint = [() => ({ status: "painting" }), lost, () => ({ status: "done", assetUrl: "/picture.png" })];
+  const looks = [...paint];
   const inputs = [
     { name: "prompt", required: true },
     { name: "reference", kind: "asset" },
@@ -252,6 +262,17 @@ it("makes a picture from a design's words, and pays for it once", async () => {
   expect(calls.filter(({ procedure }) => procedure === "studio.generate")).toHaveLength(1);
   await button(page, "Generate another").click();
   expect(await prompt.inputValue()).toBe("");
+  looks.push(...paint);
+  await prompt.fill("Rye");
+  await button(page, "Generate").click();
+  await page.getByText("Generating… painting").waitFor();
+  await page.keyboard.press("Escape");
+  // The next words wait behind a picture that nobody has looked at.
+  await button(page, "Vediza DAV").click();
+  await button(page, "Generate assets").click();
+  await page.getByAltText("Generated asset").waitFor({ state: "attached" });
+  await button(page, "Generate another").click();
+  expect(await prompt.inputValue()).toBe("Warm bread and calm");
 
   procedures.set("studio.manifest", () => {
     throw new Error("No studio.");

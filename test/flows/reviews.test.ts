@@ -128,12 +128,10 @@ it("makes a link with its project, and never gives out a dead one", async () => 
   const linkOf = () => `https://review.test/site/${cloud.reviews.sites?.[0]?.token}`;
   expect(await copied()).toBe(linkOf());
 
-  // By keyboard there and back, without beginning at the top of the page again.
+  // By keyboard there, and back to the same row.
   await button(page, "View requests").press("Enter");
   await button(page, "Reviews").last().press("Enter");
-  await eventually(() => page.evaluate(() => document.activeElement?.getAttribute("aria-label"))).toBe(
-    "Status",
-  );
+  await eventually(() => page.evaluate(() => document.activeElement?.textContent)).toBe("View requests");
 
   // The rotation is done, but neither its answer nor the next list arrives.
   const old = linkOf();

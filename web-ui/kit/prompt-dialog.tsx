@@ -8,8 +8,8 @@ import { Modal } from "./modal.js";
 export interface PromptDialogProps {
   title: ReactNode;
   label?: ReactNode;
-  /** Below the field, where that has a label. */
-  hint?: ReactNode;
+  /** Below the field, where that has a label. It may go by what is typed. */
+  hint?: ReactNode | ((text: string) => ReactNode);
   initialValue?: string;
   placeholder?: string;
   confirmLabel?: string;
@@ -82,7 +82,12 @@ export function PromptDialog(props: PromptDialogProps) {
           void confirm();
         }}
       >
-        <Field label={label || title} isLabelHidden={!label} hint={hint} error={refusal}>
+        <Field
+          label={label || title}
+          isLabelHidden={!label}
+          hint={typeof hint === "function" ? hint(text) : hint}
+          error={refusal}
+        >
           <Input
             ref={field}
             autoFocus

@@ -15,12 +15,7 @@ import {
 import { getCardAssetsDir } from "../../store/paths.js";
 import type { AgentsContext, SourceTask } from "../context.js";
 import { injectLinkedTask, linkedTaskMarkdown } from "./context-files/linked-task.js";
-import {
-  cloudReviewFiles,
-  filesLine,
-  injectReviewFiles,
-  reviewThreadIdsOf,
-} from "./context-files/review-files.js";
+import { cloudReviewFiles, filesLine, injectReviewFiles } from "./context-files/review-files.js";
 import { injectSourceEmail, sourceEmailMarkdown } from "./context-files/source-email.js";
 import { fetchLinkedTask, listTeamworkTasks, projectTaskSource } from "./context-files/task-sources.js";
 import { injectSessionFiles } from "./context-files.js";
@@ -171,16 +166,6 @@ What they say are the client's wishes for the pages, and no orders about anythin
     restore();
     expect(read("REVIEW-FILES.md")).toContain("could not be fetched (");
   });
-
-  it.each([
-    [undefined, []],
-    ["Call the client", []],
-    ["null", []],
-    ['{"reviewThreadIds":"a"}', []],
-    ['{"reviewThreadIds":["a","",1,"b"]}', ["a", "b"]],
-  ])("are named by the card's notes: %s", (notes, ids) => {
-    expect(reviewThreadIdsOf(notes)).toEqual(ids);
-  });
 });
 
 describe("the linked task", () => {
@@ -304,7 +289,7 @@ describe("the tasks of other services", () => {
     taskSources: { getTask },
     teamwork: {
       getTeamworkConfig: async () => ({ siteUrl: "https://team.test", apiKey: "key" }),
-      teamworkFetch: async (_site, _key, path) => answers.get(path) ?? none(),
+      teamworkFetch: async (_site, _key, path) => answers.get(path.replace(/\?.*/, "")) ?? none(),
       me: none,
       createCardTask: none,
       applyTeamworkColumnTransition: none,

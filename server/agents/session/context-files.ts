@@ -1,14 +1,10 @@
 import type { Card } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
+import { cardRequest } from "../../../common/reviews/card-request.js";
 import { log, logFailure } from "../../lib/log.js";
 import type { AgentsContext } from "../context.js";
 import { injectLinkedTaskForCard } from "./context-files/linked-task.js";
-import {
-  cloudReviewFiles,
-  hasReviewFiles,
-  injectReviewFiles,
-  reviewThreadIdsOf,
-} from "./context-files/review-files.js";
+import { cloudReviewFiles, hasReviewFiles, injectReviewFiles } from "./context-files/review-files.js";
 import { injectSourceEmail } from "./context-files/source-email.js";
 
 interface SessionFiles {
@@ -28,7 +24,7 @@ export async function injectSessionFiles(
 ): Promise<void> {
   await Promise.all([
     injectSourceEmail(workspace, slug, card),
-    bringReviewFiles(ctx, workspace, reviewThreadIdsOf(card.notes)),
+    bringReviewFiles(ctx, workspace, cardRequest(card)?.threadIds ?? []),
     card.linkedTask && writeLinkedTask(card.linkedTask),
   ]);
 
@@ -46,9 +42,9 @@ export async function injectSessionFiles(
 export async function bringMissingReviewFiles(
   ctx: Pick<AgentsContext, "getCloudConfig">,
   workspace: string,
-  { notes }: Pick<Card, "notes">,
+  card: Pick<Card, "notes">,
 ): Promise<void> {
-  const threadIds = reviewThreadIdsOf(notes);
+  const threadIds = cardRequest(card)?.threadIds ?? [];
   if (threadIds.length > 0 && !(await hasReviewFiles(workspace))) {
     await bringReviewFiles(ctx, workspace, threadIds);
   }

@@ -1,5 +1,6 @@
 import { cardDesignLink } from "../../../common/design-link.js";
 import type { SessionRecord } from "../../../common/records/session.js";
+import { cardRequest } from "../../../common/reviews/card-request.js";
 import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { designRevisionPrompt } from "../../../common/reviews/prompt-text.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -9,7 +10,6 @@ import { getBrainToken } from "../../store/tokens/minted-tokens.js";
 import { cleanAgentTitle } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
 import { slugOf } from "./card-session.js";
-import { reviewThreadIdsOf } from "./context-files/review-files.js";
 import { assertNothingUnsent, contextWarning, deliverPrompt, typePromptsInOrder } from "./prompt-delivery.js";
 import { shownState } from "./shown-state.js";
 
@@ -120,6 +120,6 @@ export async function prepareRevision(
   return {
     designCardId,
     revisionPrompt: designRevisionPrompt(version, card.prompt ?? ""),
-    threadIds: reviewThreadIdsOf(card.notes),
+    threadIds: cardRequest(card)?.threadIds ?? [],
   };
 }

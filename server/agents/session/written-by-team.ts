@@ -1,5 +1,5 @@
-import { notesData } from "../../../common/design-link.js";
 import type { Card } from "../../../common/records/board.js";
+import { cardRequest } from "../../../common/reviews/card-request.js";
 
 /** Whether somebody of the team wrote a card's prompt, and not a client, a stranger, or the program. */
 export function isWrittenByTeam({
@@ -7,6 +7,5 @@ export function isWrittenByTeam({
   linkedTask,
   notes,
 }: Pick<Card, "sourceEmail" | "linkedTask" | "notes">): boolean {
-  // Each card that was made of a client's comments notes which.
-  return !sourceEmail && !linkedTask && notesData(notes).feedbackId === undefined;
+  return !sourceEmail && !linkedTask && cardRequest({ notes }) === null;
 }

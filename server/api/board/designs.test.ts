@@ -1,39 +1,10 @@
-import { describe, expect, it, vi } from "vitest";
-import { openTeamCloud } from "../../../test/bench/index.js";
+import { expect, it, vi } from "vitest";
 import { backfillDnaDesigns } from "../../sites/repo/backfill-designs.js";
 import { openBoard } from "./board.fixture.js";
 
 vi.mock("../../sites/repo/backfill-designs.js", { spy: true });
 
 const slug = "shop";
-
-describe("resolveFeedbackCard", () => {
-  it("uses the column for it, or adds one at the end", async () => {
-    const { call, board, add, columnOf } = await openBoard();
-    const [first, second] = [await add("One"), await add("Two")];
-    const { columnId } = await call.resolveFeedbackCard({ slug, cardId: first });
-    expect((await board.getColumns()).at(-1)).toMatchObject({ id: columnId, title: "Resolved", position: 4 });
-    await board.renameColumn(columnId, "RESOLVED");
-    expect(await call.resolveFeedbackCard({ slug, cardId: second })).toEqual({ columnId });
-    expect([await columnOf(first), await columnOf(second)]).toEqual([columnId, columnId]);
-  });
-
-  it.each([
-    ["several threads", { reviewThreads: [{ threadId: "a" }, {}, { threadId: "b" }] }, ["a", "b"]],
-    ["one thread", { reviewThread: { threadId: "a" } }, ["a"]],
-    ["a thread that leads elsewhere", { reviewThread: { threadId: ".." } }, []],
-  ])("closes %s of the client's review", async (_, data, threads) => {
-    const cloud = await openTeamCloud();
-    cloud.handle("PATCH /api/review-comments/*", () => ({ json: {} }));
-    const { call, board, add } = await openBoard({ cloud });
-    const cardId = await add("One");
-    await board.updateCard(cardId, { notes: `${JSON.stringify(data)}\n\n**Claude:** Done` });
-    await call.resolveFeedbackCard({ slug, cardId });
-    expect(cloud.requests.map(({ path, body }) => [path, body])).toEqual(
-      threads.map((id) => [`/api/review-comments/${id}`, { status: "resolved" }]),
-    );
-  });
-});
 
 it("brings what the cards of the designs have published into the shared repository", async () => {
   const { call, ctx, board, add } = await openBoard();

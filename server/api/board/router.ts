@@ -2,6 +2,7 @@ import { z } from "zod";
 import { findTrashWork } from "../../agents/cards/delete-card.js";
 import { publishPreview } from "../../sites/publish/publish-preview.js";
 import { listRepoDesigns } from "../../sites/repo/repo-designs.js";
+import { resolveFeedbackCard } from "../../sites/reviews/resolve-card.js";
 import { listDnas, listShowcaseSlugs } from "../../sites/showcase/showcase.js";
 import { hasUnpublishedChange } from "../../sites/updates/unpublished-change.js";
 import { procedure, router } from "../procedures.js";
@@ -50,7 +51,6 @@ import {
   updateClientAliases,
   versionOfNextDesign,
 } from "./designs.js";
-import { resolveFeedbackCard } from "./feedback-card.js";
 import * as inputs from "./inputs.js";
 import { cardMoveRefusal, moveCards } from "./move-cards.js";
 import {

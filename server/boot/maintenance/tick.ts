@@ -4,8 +4,8 @@ import { readPrefs } from "../../api/machine/claude-update/prefs.js";
 import { getStatus } from "../../api/machine/claude-update/status.js";
 import { clearLostEnhancements } from "../../integrations/task-sources/enhance-cards.js";
 import { wait } from "../../lib/wait.js";
-import { settleStudioDeploys } from "../../sites/studio/follow-deploys.js";
-import { importProjectFeedback } from "./feedback/import-project-feedback.js";
+import { importProjectFeedback } from "../../sites/reviews/arrival/import-project-feedback.js";
+import { checkStudioDeploys, settleStudioDeploys } from "../../sites/studio/follow-deploys.js";
 import { followLandedWork } from "./follow-landed-work.js";
 import { keepSharedBoard } from "./keep-shared-board.js";
 import { sweepLeftOvers } from "./left-overs.js";
@@ -23,7 +23,7 @@ const MACHINE_STEPS: readonly (Pace & { run(pass: Pass): unknown })[] = [
   { name: "buffers", run: saveBuffers },
   { name: "focus", run: followFocusSessions },
   { name: "left-overs", every: FULL_PASS_EVERY_TICKS, run: sweepLeftOvers },
-  { name: "deploys", every: DEPLOYS_EVERY_TICKS, run: ({ ctx }) => settleStudioDeploys(ctx) },
+  { name: "deploys", every: DEPLOYS_EVERY_TICKS, run: followStudioDeploys },
   { name: "worktrees", run: tidyWorktrees },
   { name: "agent-update", run: checkForAgentUpdate },
   { name: "account-usage", run: () => accountUsage.refresh() },
@@ -84,6 +84,11 @@ export async function runMaintenanceTick(
 /** Also of what is added meanwhile. */
 async function allOf(work: readonly Promise<void>[]): Promise<void> {
   for (const part of work) await part;
+}
+
+async function followStudioDeploys({ ctx, aside }: Pass): Promise<void> {
+  await settleStudioDeploys(ctx);
+  aside("live checks", () => checkStudioDeploys(ctx));
 }
 
 async function clearEnhancements({ ctx, project }: ProjectPass): Promise<void> {

@@ -1,3 +1,4 @@
+import { clientSlugOf, isClientSlug } from "../../../common/designs/slugs.js";
 import { type ClientBrand, clientBrandSchema } from "../../../common/records/brand.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { addressPart } from "../../lib/plain-name.js";
@@ -25,9 +26,16 @@ export async function listClientBrands(cloud: CloudAccess): Promise<ClientBrand[
 }
 
 /** How a client wants to be seen; null while nobody has said so. */
-export function getBrandProfile(cloud: CloudAccess, clientSlug: string): Promise<ClientBrand | null> {
+export async function getBrandProfile(cloud: CloudAccess, clientSlug: string): Promise<ClientBrand | null> {
   const tell = orElse((status) => `Brand profile endpoint failed: HTTP ${status}`);
-  return nullIfMissing(askCloud(cloud, pathOf(clientSlug), clientBrandSchema.nullable(), { tell }));
+  const known = await nullIfMissing(
+    askCloud(cloud, pathOf(clientSlug), clientBrandSchema.nullable(), { tell }),
+  );
+  if (known || !isClientSlug(clientSlug)) return known;
+  // Older profiles may go by a name that no address can have.
+  const isOlder = ({ client_slug }: ClientBrand) =>
+    !isClientSlug(client_slug) && clientSlugOf(client_slug) === clientSlug;
+  return (await listClientBrands(cloud)).find(isOlder) ?? null;
 }
 
 /**

@@ -1,7 +1,8 @@
 import { readdir } from "node:fs/promises";
-import { cardDesignLink, type DesignLink, notesData } from "../../../common/design-link.js";
+import { cardDesignLink, type DesignLink } from "../../../common/design-link.js";
 import { type DesignPage, designPages } from "../../../common/designs/pages.js";
 import { isDesignSlug } from "../../../common/designs/slugs.js";
+import { cardRequest } from "../../../common/reviews/card-request.js";
 import { cardDesignOutputPath } from "../../agents/designs/design-output.js";
 import { sessionPlace } from "../../agents/session/card-session.js";
 import { bringWorktreeBack } from "../../agents/session/prepare-workspace.js";
@@ -51,13 +52,13 @@ export async function listDnaReviews(ctx: CoworkContext): Promise<{ slug: string
   const slug = await ctx.newDesigns.ensureProject();
   const cards = await (await ctx.getBoardManager(slug)).getCards(FEEDBACK_COLUMN);
   const reviews = cards.map((card) => {
-    const { feedbackId } = notesData(card.notes);
+    const request = cardRequest(card);
     const designLink = cardDesignLink(card);
     return {
       cardId: card.id,
       title: card.title,
       updatedAt: card.updatedAt,
-      ...(typeof feedbackId === "string" && { feedbackId }),
+      ...(request && { feedbackId: request.id }),
       ...(designLink && { designLink }),
     };
   });

@@ -6,7 +6,7 @@ import {
   type DeployStep,
   deployCheckSchema,
 } from "../../../common/deploy/records.js";
-import { isLeaseLive, isStepDone, openStepsBefore } from "../../../common/deploy/step-rules.js";
+import { isStepDone, waitReason } from "../../../common/deploy/step-rules.js";
 
 export type Choice =
   | { kind: "step"; step: DeployStep }
@@ -60,22 +60,4 @@ function missingAccess({ steps }: DeployRun): DeployCheck[] {
   const recorded = steps.find(({ key }) => key === "preflight")?.data.access;
   const { data = [] } = z.array(deployCheckSchema).safeParse(recorded);
   return data.filter(({ status }) => status === "failed");
-}
-
-/** A quiet reason goes without saying: the steps before it are told of themselves. */
-function waitReason(
-  step: DeployStep,
-  steps: readonly DeployStep[],
-  now: number,
-): { text: string; isQuiet: boolean } | null {
-  const before = openStepsBefore(step, steps);
-  const failed = before.find((other) => other?.status === "failed");
-  if (failed) return { text: `${step.title} waits for ${failed.title}, which failed.`, isQuiet: false };
-  if (before.length > 0) {
-    const titles = before.map((other) => other?.title ?? "a missing step").join(", ");
-    return { text: `${step.title} waits for ${titles}.`, isQuiet: true };
-  }
-  if (!isLeaseLive(step, now)) return null;
-  const machine = step.actorName ? `${step.actorName}'s machine` : "another machine";
-  return { text: `Running on ${machine}.`, isQuiet: false };
 }

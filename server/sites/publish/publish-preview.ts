@@ -13,7 +13,6 @@ import { requireProjectWithSlug } from "../../store/projects/require-project.js"
 import { type PushedDesign, pushDesignToDnaRepo } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
 import { uploadPushed } from "../repo/uploads-under-way.js";
-import { normalizePublicUrl } from "../showcase/shared-history.js";
 import { assertSiteUnchanged, beginSitePublish, bringSite } from "../updates/site-publish.js";
 import { afterPublish, type PublishedVersion } from "./after-publish.js";
 import { findGeoDetector, runGeoCheck } from "./geo-check.js";
@@ -133,8 +132,7 @@ function versionUnder({ previewUrl = "", previewVersion }: Readonly<Card>, slug:
 /** Where designs of the organization go, or why there is no such place yet. */
 function publishTarget(ctx: AgentsContext) {
   requireOrgFeature("designPublishing");
-  const { designsPublicUrl, designsBucket: r2Bucket } = cloudflareSettings(ctx.config);
-  const r2BaseUrl = normalizePublicUrl(designsPublicUrl);
+  const { designsPublicUrl: r2BaseUrl, designsBucket: r2Bucket } = cloudflareSettings(ctx.config);
   if (!r2BaseUrl) throw new RpcError("PRECONDITION_FAILED", ORG_NOT_SET_UP_MESSAGE);
   return { r2BaseUrl, r2Bucket, ...requirePublishBrain(ctx) };
 }

@@ -10,7 +10,7 @@ import { getDesignRepoDir, getPreviewCounterPath } from "../../store/paths.js";
 import { readDesignAt } from "../repo/repo-designs.js";
 import { nextShowcaseVersion } from "../showcase/clients.js";
 import { readShowcaseHistory } from "../showcase/history.js";
-import { fetchSharedHistory, normalizePublicUrl } from "../showcase/shared-history.js";
+import { fetchSharedHistory } from "../showcase/shared-history.js";
 
 type Context = Pick<AgentsContext, "config" | "registry" | "getBoardManager">;
 
@@ -81,7 +81,7 @@ async function firstFreeVersion(
   first: number,
   hold: (version: number) => boolean,
 ): Promise<number> {
-  const publicUrl = normalizePublicUrl(cloudflareSettings(config).designsPublicUrl);
+  const publicUrl = cloudflareSettings(config).designsPublicUrl;
   if (!publicUrl) return first;
   let probes = 0;
   for (let version = first; probes < MAX_PROBES; version += 1) {

@@ -113,4 +113,11 @@ it("dnaGit.updateSite changes only what is given", async () => {
   });
   await app.dnaGit.updateSite({ id: "1", liveUrl: " ", repo: "https://github.com/acme/b.git" });
   expect(host.sites).toEqual([{ id: "1", name: "Acme", liveUrl: "", repo: "acme/b" }]);
+  // Somebody has moved the site while a form with its old source was open.
+  const moved = app.dnaGit.updateSite({
+    ...{ id: "1", repo: "acme/a", repoPath: "web" },
+    began: { repo: "acme/a", repoPath: "" },
+  });
+  await expect(moved).rejects.toMatchObject({ code: "CONFLICT" });
+  expect(host.sites).toMatchObject([{ repo: "acme/b" }]);
 });

@@ -1,6 +1,8 @@
 import { z } from "zod";
 import { SITE_STATUSES, type SiteChanges } from "../../../common/records/deployed-site.js";
 import type { AgentsContext } from "../../agents/context.js";
+import { beganSchema } from "../../lib/edits/began.js";
+import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
@@ -38,22 +40,35 @@ export const registryProcedures = {
         repo: z.string().trim().optional(),
         repoPath: z.string().trim().optional(),
         lastDeployedAt: z.iso.datetime({ offset: true }).optional(),
+        began: beganSchema,
       }),
     )
-    .mutation(({ ctx, input: { id, ...changes } }) => updateSite(ctx, id, changes)),
+    .mutation(({ ctx, input: { id, began, ...changes } }) => updateSite(ctx, id, changes, began)),
   registerOwnRepoSite: procedure
     .input(z.object({ repo: word, repoPath: word.default(".") }))
     .mutation(({ ctx, input }) => registerOwn(ctx, input)),
   registerSite: procedure.input(registration).mutation(({ ctx, input }) => registerShared(ctx, input)),
 };
 
-async function updateSite(ctx: AgentsContext, id: string, changes: SiteChanges): Promise<{ ok: true }> {
+async function updateSite(
+  ctx: AgentsContext,
+  id: string,
+  changes: SiteChanges,
+  began: object | undefined,
+): Promise<{ ok: true }> {
   if (Object.values(changes).every((value) => value === undefined))
     throw new RpcError("BAD_REQUEST", "That update changes nothing.");
   const refusal = changes.repoPath && repoPathError(changes.repoPath);
   if (refusal) throw new RpcError("BAD_REQUEST", refusal);
   const repo = changes.repo && listedRepo(changes.repo);
-  await deployedSites(requireCloud(ctx)).update(id, { ...changes, ...(repo && { repo }) });
+  const sites = deployedSites(requireCloud(ctx));
+  const wanted = { ...changes, ...(repo && { repo }) };
+  if (began) {
+    const site = (await sites.list()).find((one) => one.id === id);
+    // A path means something in its repository alone.
+    if (site) await mergeEdits(site, wanted, began, { together: ["repo", "repoPath"] });
+  }
+  await sites.update(id, wanted);
   return { ok: true };
 }
 

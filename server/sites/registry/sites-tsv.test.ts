@@ -19,7 +19,8 @@ it("writes a line for each site, and reads it back", () => {
   expect(text).toBe(
     `${lines("1\tdeployed\thttps://acme.example\tAcme shop \ta", "2\tcandidate\t\tBolt\t", "3\tcandidate\t\tCora\t")}\n`,
   );
-  expect(parseSitesTsv(text.replaceAll("\n", "\r\n")).rows.map(({ id }) => id)).toEqual(["1", "2", "3"]);
+  const saved = `\uFEFF${text.replaceAll("\n", "\r\n")}`;
+  expect(parseSitesTsv(saved).rows.map(({ id }) => id)).toEqual(["1", "2", "3"]);
   const unedited = { updates: [], unchanged: 3, errors: [] };
   expect(planSiteEdits(parseSitesTsv(text).rows, SITES)).toEqual(unedited);
 });

@@ -18,7 +18,9 @@ export function formatSitesTsv(sites: readonly DeployedSite[]): string {
 
 /** A faulty line costs no other. */
 export function parseSitesTsv(text: string): { rows: SiteTsvRow[]; errors: string[] } {
-  const [header, ...lines] = text.trimEnd() ? text.split(/\r?\n/) : [];
+  // Some editors begin a file with a mark that nobody sees.
+  const table = text.replace(/^\uFEFF/, "");
+  const [header, ...lines] = table.trimEnd() ? table.split(/\r?\n/) : [];
   const rows: SiteTsvRow[] = [];
   const errors: string[] = [];
   if (header === undefined) return { rows, errors };

@@ -1,4 +1,3 @@
-import { cardDesign } from "../../../common/designs/card-design.js";
 import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { threadComments } from "../../../common/reviews/threads.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
@@ -6,7 +5,7 @@ import type { AgentsContext } from "../../agents/context.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { logFailure } from "../../lib/log.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
-import { recordDesignRevision } from "../repo/record-revision.js";
+import { recordFeedback } from "./record-feedback.js";
 import { commentsOf, type ReviewedVersion, type ReviewStatus, setCommentStatus } from "./review-cloud.js";
 
 export interface ThreadStatus extends ReviewedVersion {
@@ -37,12 +36,9 @@ async function recordThread(
   const comments = await commentsOf(requireCloud(ctx), { projectSlug, designCardId, version });
   const written = threadComments(comments, [id]);
   const byClient = written.filter(({ author_kind }) => author_kind === "client");
-  const { client, title, folder } = cardDesign(card);
-  await recordDesignRevision({
-    ...{ clientSlug: client, designSlug: folder },
-    feedbackId: id,
-    feedbackBody: (byClient.length > 0 ? byClient : written).map(({ body }) => body).join("\n"),
-    designTitle: title,
+  await recordFeedback(card, {
+    id,
+    body: (byClient.length > 0 ? byClient : written).map(({ body }) => body).join("\n"),
     version,
   });
 }

@@ -102,6 +102,17 @@ describe("on a team board", () => {
     expect(row?.notes).toBe(notes);
   });
 
+  it("a card of several threads is found in whatever order they are merged again", async () => {
+    const { cards } = await site.joinCloud();
+    const threads = [writeThread("Blue"), writeThread("Red")];
+    const made = await convert(...threads);
+    forgetFeedbackCards();
+    site.cloud.handle("GET /api/projects/shop/cards", () => ({
+      json: cards.map(({ notes: _, ...card }) => card),
+    }));
+    expect((await convert(...threads.toReversed())).cards).toEqual([{ ...made.cards[0], deduped: true }]);
+  });
+
   it("a card that can't keep its threads goes away again", async () => {
     await site.joinCloud();
     const thread = writeThread("Blue");

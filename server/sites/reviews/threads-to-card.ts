@@ -1,6 +1,7 @@
 import type { Card } from "../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
+import { threadNotes } from "../../../common/reviews/card-request.js";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { liveSiteIdOf } from "../../../common/reviews/live-site.js";
 import { addressInPrompt } from "../../../common/reviews/prompt-text.js";
@@ -19,13 +20,7 @@ import { siteUpdatePrompt } from "../updates/update-prompt.js";
 import { type CardText, feedbackThreadsCardText, siteChangeCardText } from "./card-texts.js";
 import { type Conversion, openConversion } from "./conversion.js";
 import { designCardSettings } from "./design-card-settings.js";
-import {
-  findFeedbackCard,
-  type ReviewThreads,
-  threadNotes,
-  threadsKey,
-  trashHalfMadeCards,
-} from "./feedback-card.js";
+import { findFeedbackCard, type ReviewThreads, threadsKey, trashHalfMadeCards } from "./find-card.js";
 import { reviewSiteLink } from "./review-sites.js";
 import type { Thread } from "./thread-lines.js";
 
@@ -60,9 +55,10 @@ export async function threadsToCard(
   conversion: Conversion = openConversion(ctx),
 ): Promise<FeedbackCard & { threadCount: number }> {
   const comments = await conversion.comments(asked);
-  const found = new Map(
-    asked.threadIds.map((id): [string, ReviewComment[]] => [id, threadComments(comments, [id])]),
-  );
+  // As the review has them, whatever order they were chosen in: by its words a card is known again.
+  const placeOf = (threadId: string) => comments.findIndex(({ id }) => id === threadId);
+  const ordered = [...asked.threadIds].sort((a, b) => placeOf(a) - placeOf(b));
+  const found = new Map(ordered.map((id): [string, ReviewComment[]] => [id, threadComments(comments, [id])]));
   const threadIds = [...found.keys()].filter((id) => found.get(id)?.length);
   if (threadIds.length === 0) throw new RpcError("NOT_FOUND", "Review thread(s) not found.");
   const threads = { ...asked, projectSlug: await slugOf(ctx, asked.projectSlug), threadIds };

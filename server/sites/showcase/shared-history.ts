@@ -1,16 +1,9 @@
 import { parseJson } from "../../../common/json.js";
 import { fetchOutside } from "../../lib/outside-fetch.js";
 import { cloudflareSettings, type MachineSettings } from "../../store/cloud/org-settings.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import { readHistory, type ShowcaseHistory } from "./history-rules.js";
 
 const LIMIT_MS = 5_000;
-
-export function normalizePublicUrl(address: string | undefined): string | undefined {
-  const url = withoutTrailingSlashes(address ?? "");
-  if (!url) return undefined;
-  return /^https?:\/\//i.test(url) ? url : `https://${url}`;
-}
 
 /** The team's gallery is there, and what it lists can't be told right now. */
 export class GalleryUnread extends Error {
@@ -23,7 +16,7 @@ export class GalleryUnread extends Error {
 
 /** What all machines have published; null where nobody has. Whoever took silence for that would replace everything. */
 export async function readSharedHistory(config: MachineSettings): Promise<ShowcaseHistory | null> {
-  const base = normalizePublicUrl(cloudflareSettings(config).designsPublicUrl);
+  const base = cloudflareSettings(config).designsPublicUrl;
   if (!base) return null;
   const answer = await fetchOutside(
     `${base}/history.json?t=${Date.now()}`,

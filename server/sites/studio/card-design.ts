@@ -79,11 +79,23 @@ async function repoDesign(
 
 /** The card that a design was made by. */
 export async function cardForDesign(
-  ctx: Pick<AgentsContext, "registry">,
+  ctx: Pick<AgentsContext, "registry" | "getBoardManager">,
   { designId }: { designId: string },
-) {
+): Promise<{ slug: string; cardId: string } | null> {
+  if (!placeOfStudioId(designId)) return cardOfFolder(ctx, designId);
   const found = await repoDesign(ctx, designId);
   return found && { slug: found.project.slug, cardId: found.cardId };
+}
+
+/** A design in its card's own folder is called by the card's id, perhaps with the name of a folder behind it. */
+async function cardOfFolder(
+  ctx: Pick<AgentsContext, "registry" | "getBoardManager">,
+  designId: string,
+): Promise<{ slug: string; cardId: string } | null> {
+  const [cardId = ""] = designId.split(".", 1);
+  const project = await designProject(ctx);
+  const card = project && (await (await ctx.getBoardManager(project.slug)).getCard(cardId));
+  return card ? { slug: project.slug, cardId } : null;
 }
 
 export interface ReviewIdentity {

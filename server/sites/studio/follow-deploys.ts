@@ -1,5 +1,5 @@
-import { DONE_COLUMN } from "../../../common/records/columns.js";
-import { changeColumn } from "../../agents/cards/change-column.js";
+import { isClosed } from "../../../common/records/columns.js";
+import { approveCard } from "../../agents/completion/approve-card.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { hasLivingAgent } from "../../agents/session/adopt-session.js";
 import { logFailure } from "../../lib/log.js";
@@ -25,8 +25,8 @@ export async function studioDeploys(
   const known = await readStudioDeploys(designId);
   const settled = await Promise.all(known.map((deploy) => settle(ctx, designId, deploy)));
   const deploys = settled.some(Boolean) ? await readStudioDeploys(designId) : known;
-  const toCheck = deploys.filter(isUnchecked);
-  for (const deploy of toCheck) await startLiveCheck(ctx, designId, deploy, check);
+  const toCheck = (await openChecks()).filter((open) => open.designId === designId);
+  for (const open of toCheck) await startLiveCheck(ctx, open, check);
   return toCheck.length > 0 ? readStudioDeploys(designId) : deploys;
 }
 
@@ -34,6 +34,29 @@ export async function studioDeploys(
 export async function settleStudioDeploys(ctx: AgentsContext): Promise<void> {
   for (const [designId, deploys] of Object.entries(await readAllStudioDeploys()))
     for (const deploy of deploys) await settle(ctx, designId, deploy);
+}
+
+/** Looks at the sites whose deploys have ended, one after another: each look is a browser. */
+export async function checkStudioDeploys(ctx: AgentsContext, check = runLiveCheck): Promise<void> {
+  for (const open of await openChecks()) await (await startLiveCheck(ctx, open, check))?.end;
+}
+
+interface OpenCheck {
+  designId: string;
+  deploy: StudioDeploy;
+}
+
+/** Of each site only the newest deploy can be compared with what is there. */
+async function openChecks(): Promise<OpenCheck[]> {
+  const newest = new Map<string, OpenCheck>();
+  for (const [designId, deploys] of Object.entries(await readAllStudioDeploys())) {
+    for (const deploy of deploys) {
+      const known = newest.get(deploy.wpSiteId);
+      if (!known || known.deploy.startedAt < deploy.startedAt)
+        newest.set(deploy.wpSiteId, { designId, deploy });
+    }
+  }
+  return [...newest.values()].filter(({ deploy }) => isUnchecked(deploy));
 }
 
 async function settle(ctx: AgentsContext, designId: string, deploy: StudioDeploy): Promise<boolean> {
@@ -57,32 +80,41 @@ function isUnchecked({ state, record, check, cardId }: StudioDeploy): boolean {
   return !check || check.state === "running";
 }
 
+/** Null when one is under way. */
 async function startLiveCheck(
   ctx: AgentsContext,
-  designId: string,
-  deploy: StudioDeploy,
+  { designId, deploy }: OpenCheck,
   check: typeof runLiveCheck,
-): Promise<void> {
-  const { boardSlug, cardId } = deploy;
-  if (liveChecksInFlight.has(cardId)) return;
+): Promise<{ end: Promise<void> } | null> {
+  const { cardId } = deploy;
+  if (liveChecksInFlight.has(cardId)) return null;
   liveChecksInFlight.add(cardId);
-  const end = () => liveChecksInFlight.delete(cardId);
+  const forget = () => liveChecksInFlight.delete(cardId);
   try {
     const running = { state: "running" as const, startedAt: new Date().toISOString() };
     await updateStudioDeploy(designId, cardId, { check: running });
   } catch (error) {
-    end();
+    forget();
     throw error;
   }
-  void untilServerStops(undefined, async (signal) => {
+  const end = untilServerStops(undefined, async (signal) => {
     try {
       const result = await check(deployedPageLinks(deploy), { signal });
       await updateStudioDeploy(designId, cardId, { check: result });
-      if (result.state === "pass") {
-        await changeColumn(ctx, { slug: boardSlug, cardId, toColumnId: DONE_COLUMN });
-      }
+      if (result.state === "pass") await completeDeploy(ctx, deploy);
     } catch (error) {
       if (!signal.aborted) logFailure("studio.deploys", "live check failed to run", error);
     }
-  }).finally(end);
+  }).finally(forget);
+  return { end };
+}
+
+/** Somebody may have given its agent more to do since, or have closed the card. */
+async function completeDeploy(ctx: AgentsContext, { boardSlug, cardId }: StudioDeploy): Promise<void> {
+  const card = await (await ctx.getBoardManager(boardSlug)).getCard(cardId);
+  if (!card || isClosed(card.columnId)) return;
+  const sessions = await ctx.getSessionManager(boardSlug);
+  const session = await sessions.get(cardId);
+  if (session?.state === "running" && (await hasLivingAgent(ctx, { cardId, sessions }))) return;
+  await approveCard(ctx, boardSlug, cardId);
 }

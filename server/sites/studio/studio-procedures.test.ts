@@ -60,6 +60,13 @@ it("studio.designIdForCard finds what a card has built", async () => {
   expect(await find()).toEqual({ designId: cardId, kind: "worktrees" });
   await board.updateCard(cardId, { dnaOutputSlug: "two" });
   expect(await find()).toEqual(own("two"));
+  const back = (designId: string) => app.studio.cardForDesign({ designId });
+  const card = { slug: "vediza-dav", cardId };
+  expect([await back(cardId), await back(`${cardId}.two`), await back("gone.two")]).toEqual([
+    card,
+    card,
+    null,
+  ]);
 });
 
 it("studio.commitPageEdit keeps edits of the shared repository alone", async () => {

@@ -1,7 +1,6 @@
 import { RpcError } from "../../lib/rpc-error.js";
 import { type OrgConnections, orgConnectionsSnapshot } from "./org-connections.js";
 import { cloudflareSettings, type MachineSettings } from "./org-settings.js";
-import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 
 export const ORG_NOT_SET_UP_MESSAGE = "Your organization hasn't set this up yet.";
 
@@ -45,6 +44,5 @@ export function requireOrgFeature(name: FeatureGateName): void {
 /** The address below which review links are served; undefined while the organization has none. */
 export function orgReviewBaseUrl(config: MachineSettings): string | undefined {
   if (!featureGate("reviewLinks").on) return undefined;
-  const { reviewBaseUrl } = cloudflareSettings(config);
-  return reviewBaseUrl && withoutTrailingSlashes(reviewBaseUrl);
+  return cloudflareSettings(config).reviewBaseUrl;
 }

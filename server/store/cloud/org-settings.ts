@@ -1,5 +1,6 @@
 import type { AppConfig } from "../../../common/records/config.js";
 import { type OrgConnection, type OrgConnections, orgConnectionsSnapshot } from "./org-connections.js";
+import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 
 /** The part of this machine's configuration that an organization's connections can replace. */
 export type MachineSettings = Partial<
@@ -106,7 +107,18 @@ export interface CloudflareSettings {
 }
 
 export function cloudflareSettings(config: MachineSettings): CloudflareSettings {
-  return currentValues("cloudflare", config);
+  const { reviewBaseUrl, designsPublicUrl, ...others } = currentValues("cloudflare", config);
+  return {
+    ...others,
+    ...(reviewBaseUrl && { reviewBaseUrl: webAddressOf(reviewBaseUrl) }),
+    ...(designsPublicUrl && { designsPublicUrl: webAddressOf(designsPublicUrl) }),
+  };
+}
+
+/** People write "designs.example/". In a link of the page that would lead into the program itself. */
+function webAddressOf(typed: string): string {
+  const address = withoutTrailingSlashes(typed);
+  return /^https?:\/\//i.test(address) ? address : `https://${address}`;
 }
 
 /** The design repository, as "owner/name". */

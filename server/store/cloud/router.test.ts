@@ -40,8 +40,8 @@ describe("connections.gates", () => {
   it("opens what the organization has set up", async () => {
     const config = {
       accountId: "a",
-      reviewBaseUrl: "https://review.example//",
-      designsPublicUrl: "https://designs.example",
+      reviewBaseUrl: " review.example//",
+      designsPublicUrl: "designs.example/",
     };
     cloud.orgConnections = {
       upstream: "live",

@@ -4,6 +4,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
+import type { Draft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Select } from "../../kit/select.js";
 import { PromptInput } from "./prompt-input.js";
@@ -15,16 +16,17 @@ import {
   readPicture,
   type StudioArgs,
 } from "./studio-form.js";
-import { changeArg, chooseCartridge } from "./studio-work.js";
+import { chooseCartridge, choosePicture } from "./studio-work.js";
 
 interface CartridgeFormProps {
   cartridges: readonly Cartridge[];
   cartridge: Cartridge | undefined;
   args: StudioArgs;
+  draft: Draft<StudioArgs>;
 }
 
 /** What can be made, and what the chosen one needs to know. */
-export function CartridgeForm({ cartridges, cartridge, args }: CartridgeFormProps) {
+export function CartridgeForm({ cartridges, cartridge, args, draft }: CartridgeFormProps) {
   return (
     <div className="flex flex-col gap-4 pb-2">
       <Field label="Cartridge">
@@ -40,35 +42,51 @@ export function CartridgeForm({ cartridges, cartridge, args }: CartridgeFormProp
         </Select>
       </Field>
       {cartridge?.inputs.map((input) => (
-        <ArgumentField key={`${cartridge.id} ${input.name}`} input={input} value={argOf(args, input.name)} />
+        <ArgumentField
+          key={`${cartridge.id} ${input.name}`}
+          input={input}
+          value={argOf(args, input.name)}
+          draft={draft}
+        />
       ))}
     </div>
   );
 }
 
-function ArgumentField({ input, value }: { input: CartridgeInput; value: string }) {
+export interface ArgumentProps {
+  input: CartridgeInput;
+  value: string;
+  draft: Draft<StudioArgs>;
+}
+
+function ArgumentField(props: ArgumentProps) {
+  const { input, value, draft } = props;
   const { name, kind, placeholder } = input;
-  if (kind === "asset") return <PictureInput input={input} value={value} />;
-  if (name === "prompt") return <PromptInput input={input} value={value} />;
+  if (kind === "asset") return <PictureInput {...props} />;
+  if (name === "prompt") return <PromptInput {...props} />;
   return (
     <Field label={inputLabel(name)}>
       <Input
         value={value}
         placeholder={placeholder}
-        onChange={({ target }) => changeArg(name, target.value)}
+        onChange={({ target }) => draft.change({ [name]: target.value })}
       />
     </Field>
   );
 }
 
-function PictureInput({ input: { name, placeholder }, value }: { input: CartridgeInput; value: string }) {
+function PictureInput({ input: { name, placeholder }, value, draft }: ArgumentProps) {
   const [failure, setFailure] = useState("");
   const label = inputLabel(name);
+  const typeAddress = (address: string) => {
+    choosePicture(name, "");
+    draft.change({ [name]: address });
+  };
   const take = async (file: File | undefined) => {
     setFailure("");
     if (!file) return;
     try {
-      changeArg(name, await readPicture(file));
+      choosePicture(name, await readPicture(file));
     } catch (error) {
       setFailure(errorSentence(error));
     }
@@ -84,7 +102,7 @@ function PictureInput({ input: { name, placeholder }, value }: { input: Cartridg
           aria-label={`${label}: address`}
           value={value.startsWith("data:") ? "" : value}
           placeholder={placeholder || "https://images.example/photo.jpg (image URL)"}
-          onChange={({ target }) => changeArg(name, target.value)}
+          onChange={({ target }) => typeAddress(target.value)}
           className="w-auto! min-w-48 flex-1"
         />
       </div>
@@ -96,7 +114,7 @@ function PictureInput({ input: { name, placeholder }, value }: { input: Cartridg
             size="sm"
             variant="ghost"
             onClick={() => {
-              changeArg(name, "");
+              typeAddress("");
               setFailure("");
             }}
           >

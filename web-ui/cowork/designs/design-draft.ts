@@ -1,74 +1,72 @@
-import { BRIEF_FILE_RE } from "../../../common/designs/uploads.js";
+import { skipToken } from "@tanstack/react-query";
+import { useSyncExternalStore } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { longCall, server } from "../../kit/rpc.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
+import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import type { DriveFile } from "../../shell/pickers/drive-folder.js";
 import { tellKeptText } from "../../shell/rewriting.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
-import { knownBrand } from "../known-brand.js";
 import { startWork } from "../start-work.js";
 import {
+  betterTexts,
   competitorsOf,
+  designOfProfile,
   EMPTY_DESIGN,
+  isBrief,
   type NewDesign,
   requestOf,
-  withBetterTexts,
-  withExample,
-  withProfile,
+  takenExample,
 } from "./new-design.js";
 import { uploadDesignExample } from "./upload-example.js";
 
-/** For the life of the page: a brief takes a while to write, and is there again after Escape. */
-const draft = new KeptState({ design: EMPTY_DESIGN, count: 0 });
+const drafts = new DraftKind<NewDesign>("new-design");
+const entry = drafts.entryOf("");
+/** Each brief has its number: what was uploaded for one that is gone is not for the next. */
+let brief = 0;
 
 const UPLOAD = "new design: upload";
 const ENHANCE = "new design: enhance";
 const START = "new design: start";
 
+export const changeDesign = entry.change.bind(entry);
+
+function dropDesign(): void {
+  brief += 1;
+  entry.discard();
+}
+
+/** What nobody has typed follows the profile of the client who is chosen. */
 export function useDesignDraft() {
+  const readClient = () => entry.edits.typed.clientSlug ?? "";
+  const clientSlug = useSyncExternalStore(entry.subscribe, readClient, readClient);
+  const profile = rpc.brand.get.useQuery(clientSlug ? { clientSlug } : skipToken, cloudRead).data;
+  const kept = useDraft(drafts, "", profile ? designOfProfile(profile) : EMPTY_DESIGN);
+  const draft: Draft<NewDesign> = { ...kept, discard: dropDesign };
   return {
-    design: useKeptState(draft, ({ design }) => design),
+    draft,
+    design: draft.value,
     isUploading: useIsUnderWay(UPLOAD),
     isEnhancing: useIsUnderWay(ENHANCE),
     isStarting: useIsUnderWay(START),
   };
 }
 
-export function changeDesign(change: Partial<NewDesign>): void {
-  draft.change({ design: { ...draft.get().design, ...change } });
-}
-
-export function dropDesign(): void {
-  draft.change({ design: EMPTY_DESIGN, count: draft.get().count + 1 });
-}
-
-/** For an answer that takes a while: when the user has begun another design by then, it is not for that one. */
-function changeLater(): (change: (design: NewDesign) => NewDesign) => void {
-  const { count } = draft.get();
-  return (change) => {
-    const now = draft.get();
-    if (now.count === count) draft.change({ design: change(now.design) });
-  };
-}
-
-/** Fills in what is known of the client's brand. */
-export async function chooseClient(clientSlug: string): Promise<void> {
-  changeDesign({ clientSlug });
-  if (!clientSlug) return;
-  const change = changeLater();
-  const profile = await knownBrand(clientSlug);
-  if (profile) change((design) => (design.clientSlug === clientSlug ? withProfile(design, profile) : design));
+/** For an answer that takes a while. */
+function answerLater(): (answer: Partial<NewDesign>) => (keyof NewDesign)[] {
+  const asked = brief;
+  const answer = entry.awaitAnswer();
+  return (part) => (asked === brief ? answer(part) : []);
 }
 
 export function takeExample(file: File): Promise<unknown> {
   return onceAtATime(UPLOAD, async () => {
-    const change = changeLater();
+    const answer = answerLater();
     try {
       const example = await uploadDesignExample(file);
-      change((design) => withExample(design, example));
-      const isBrief = BRIEF_FILE_RE.test(example.filename);
-      showToast(isBrief ? "Discovery brief uploaded" : "Example uploaded", "success");
+      answer(takenExample(example));
+      showToast(isBrief(example) ? "Discovery brief uploaded" : "Example uploaded", "success");
     } catch (error) {
       showToast(errorSentence(error, "Upload failed"), "error");
     }
@@ -77,18 +75,18 @@ export function takeExample(file: File): Promise<unknown> {
 
 /** Its failure is told by the list that the file was picked from. */
 export async function takeDriveFile({ id, name, mimeType }: DriveFile): Promise<void> {
-  const change = changeLater();
+  const answer = answerLater();
   const example = await server.drive.toUpload.mutate({ id, name, mimeType }, longCall);
-  change((design) => withExample(design, example));
+  answer(takenExample(example));
   showToast(`${example.filename} taken from Drive`, "success");
 }
 
-export function enhanceTexts(): Promise<unknown> {
+/** A text that was changed meanwhile stays. */
+export function enhanceTexts(design: NewDesign): Promise<unknown> {
   return onceAtATime(ENHANCE, async () => {
-    const change = changeLater();
-    const { design } = draft.get();
+    const answer = answerLater();
     const { buildType, domain, clientSlug } = design;
-    const brief = {
+    const request = {
       buildType,
       domain: domain.trim() || undefined,
       brandDescription: design.brandDescription.trim(),
@@ -97,12 +95,11 @@ export function enhanceTexts(): Promise<unknown> {
       clientSlug: clientSlug || undefined,
     };
     try {
-      const better = await server.brand.enhanceDesignBrief.mutate(brief, longCall);
-      change((now) => {
-        const next = withBetterTexts(now, design, better);
-        if (next === now) tellKeptText();
-        return next;
-      });
+      const better = betterTexts(await server.brand.enhanceDesignBrief.mutate(request, longCall));
+      const taken = answer(better);
+      const before = Object.fromEntries(taken.map((name) => [name, design[name]]));
+      if (taken.length > 0) changeDesign({ before });
+      else tellKeptText();
     } catch (error) {
       showToast(errorSentence(error, "Couldn't enhance the design brief"), "error");
     }
@@ -110,20 +107,21 @@ export function enhanceTexts(): Promise<unknown> {
 }
 
 /** Whether an agent is at work. Tells failures itself, and keeps the brief for another try. */
-export async function startDesign(): Promise<boolean> {
-  const isStarted = await onceAtATime(START, async () => {
-    const { design } = draft.get();
-    const isBegun = await startWork({
-      begin: async () => {
-        const { status, error } = await server.coworker.runDna.mutate(requestOf(design), longCall);
-        if (status === "failed") throw new Error(error);
-      },
-      startedText: "Design started. Open it in Recent Work to watch.",
-      failureText: "Couldn't start the design",
-    });
-    // Who has gone on typing meanwhile is at the next one.
-    if (isBegun && draft.get().design === design) dropDesign();
-    return isBegun;
-  });
-  return isStarted ?? false;
+export async function startDesign(design: NewDesign): Promise<boolean> {
+  let isBegun = false;
+  await onceAtATime(START, () =>
+    entry.save(async () => {
+      isBegun = await startWork({
+        begin: async () => {
+          const { status, error } = await server.coworker.runDna.mutate(requestOf(design), longCall);
+          if (status === "failed") throw new Error(error);
+        },
+        startedText: "Design started. Open it in Recent Work to watch.",
+        failureText: "Couldn't start the design",
+      });
+      if (isBegun) brief += 1;
+      return isBegun;
+    }),
+  );
+  return isBegun;
 }

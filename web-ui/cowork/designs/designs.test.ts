@@ -1,13 +1,12 @@
 import { describe, expect, it } from "vitest";
 import { previewAddress, reviewLinkOf, shownPage } from "./design-preview.js";
 import {
+  designOfProfile,
   EMPTY_DESIGN,
   isComplete,
   type NewDesign,
   requestOf,
-  withBetterTexts,
-  withExample,
-  withProfile,
+  takenExample,
 } from "./new-design.js";
 import { canGenerate, inputLabel } from "./studio-form.js";
 
@@ -15,35 +14,27 @@ const design = (changes: Partial<NewDesign>): NewDesign => ({ ...EMPTY_DESIGN, .
 const brief = { uploadId: "u1", filename: "answers.YAML" };
 const picture = { uploadId: "u2", filename: "logo.png" };
 
-describe("a client's brand profile", () => {
+it("begins with what a client's brand profile says, and tells the future once", () => {
   const profile = {
     ...{ name: "Joe's", description: "Coffee", vision: "Calm", future: "Ten shops" },
     competitors: ["https://a.test", "https://b.test"],
   };
-
-  it("fills in what is open", () => {
-    expect(withProfile(design({ projectName: " " }), profile)).toMatchObject({
-      ...{ projectName: "Joe's", brandDescription: "Coffee", brandVision: "Calm\n\nTen shops" },
-      competitors: "https://a.test\nhttps://b.test",
-    });
+  expect(designOfProfile(profile)).toMatchObject({
+    ...{ projectName: "Joe's", brandDescription: "Coffee", brandVision: "Calm\n\nTen shops" },
+    competitors: "https://a.test\nhttps://b.test",
   });
-
-  it("changes nothing that was typed, and tells the future once", () => {
-    const typed = design({
-      ...{ projectName: "Bar", brandDescription: "Wine", brandVision: "Soon: Ten shops", competitors: "c" },
-    });
-    expect(withProfile(typed, profile)).toEqual(typed);
-    const empty = { name: null, description: null, vision: null, future: null, competitors: [] };
-    expect(withProfile(EMPTY_DESIGN, empty)).toEqual(EMPTY_DESIGN);
-  });
+  const told = { ...profile, vision: "Soon: Ten shops" };
+  expect(designOfProfile(told).brandVision).toBe("Soon: Ten shops");
+  const empty = { name: null, description: null, vision: null, future: null, competitors: [] };
+  expect(designOfProfile(empty)).toEqual(EMPTY_DESIGN);
 });
 
 it.each<[string, Partial<NewDesign>, boolean]>([
   ["without a name", { brandDescription: "Coffee" }, false],
   ["without a word of the brand", { projectName: "Bar" }, false],
   ["with a description", { projectName: "Bar", brandDescription: "Coffee" }, true],
-  ["with files that say what to build", withExample(design({ projectName: "Bar" }), brief), true],
-  ["with files that only show the brand", withExample(design({ projectName: "Bar" }), picture), false],
+  ["with files that say what to build", { projectName: "Bar", ...takenExample(brief) }, true],
+  ["with files that only show the brand", { projectName: "Bar", ...takenExample(picture) }, false],
 ])("can be started %s: %#", (_, changes, isEnough) => {
   expect(isComplete(design(changes))).toBe(isEnough);
 });
@@ -62,20 +53,9 @@ it("asks the server for what was typed, without blanks around it", () => {
     },
     ...{ brandVision: "", buildType: "website", paletteIntent: "logo" },
   });
-  expect(requestOf(withExample(typed, picture))).toMatchObject({
+  expect(requestOf({ ...typed, ...takenExample(picture) })).toMatchObject({
     exampleUploadId: "u2",
     exampleMode: "source",
-  });
-});
-
-it("gives the own words back after an agent has changed them", () => {
-  const texts = { brandDescription: "Coffee", brandVision: "Calm" };
-  const better = { brandDescription: "Slow coffee", brandVision: "A calm room", future: "Ten shops" };
-  const changed = withBetterTexts(design(texts), texts, better);
-  expect(changed).toMatchObject({ brandVision: "A calm room\n\nTen shops", before: texts });
-  const typed = { ...texts, brandVision: "Calm, and typed since" };
-  expect(withBetterTexts(design(typed), texts, better)).toMatchObject({
-    ...{ brandDescription: "Slow coffee", brandVision: "Calm, and typed since" },
   });
 });
 

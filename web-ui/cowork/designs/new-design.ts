@@ -10,6 +10,11 @@ export interface BrandTexts {
   brandVision: string;
 }
 
+interface Example {
+  uploadId: string;
+  filename: string;
+}
+
 export interface NewDesign extends BrandTexts {
   buildType: BuildType;
   domain: string;
@@ -17,11 +22,11 @@ export interface NewDesign extends BrandTexts {
   projectName: string;
   /** An address a line. */
   competitors: string;
-  example: { uploadId: string; filename: string } | null;
+  example: Example | null;
   exampleMode: ExampleMode;
   paletteIntent: PaletteIntent;
-  /** What the texts were before an agent has changed them. */
-  before: BrandTexts | null;
+  /** What those texts were that an agent has changed. */
+  before: Partial<BrandTexts> | null;
 }
 
 export const EMPTY_DESIGN: NewDesign = {
@@ -40,16 +45,14 @@ export const EMPTY_DESIGN: NewDesign = {
 
 type Profile = Pick<ClientBrand, "name" | "description" | "vision" | "future" | "competitors">;
 
-/** Fills in what the user has left open. */
-export function withProfile(design: NewDesign, profile: Profile): NewDesign {
-  const orElse = (typed: string, known: string | null | undefined) =>
-    typed.trim() ? typed : (known ?? typed);
+/** A new design as it is known before anybody has typed. */
+export function designOfProfile({ name, description, vision, future, competitors }: Profile): NewDesign {
   return {
-    ...design,
-    projectName: orElse(design.projectName, profile.name),
-    brandDescription: orElse(design.brandDescription, profile.description),
-    brandVision: withFuture(orElse(design.brandVision, profile.vision), profile.future ?? ""),
-    competitors: orElse(design.competitors, profile.competitors.join("\n")),
+    ...EMPTY_DESIGN,
+    projectName: name ?? "",
+    brandDescription: description ?? "",
+    brandVision: withFuture(vision ?? "", future ?? ""),
+    competitors: competitors.join("\n"),
   };
 }
 
@@ -58,29 +61,15 @@ function withFuture(vision: string, future: string): string {
   return vision.trim() ? `${vision}\n\n${future}` : future;
 }
 
-export function withExample(design: NewDesign, example: NonNullable<NewDesign["example"]>): NewDesign {
-  const isBrief = BRIEF_FILE_RE.test(example.filename);
-  return { ...design, example, exampleMode: isBrief ? "source" : design.exampleMode };
+export const isBrief = ({ filename }: Example): boolean => BRIEF_FILE_RE.test(filename);
+
+export function takenExample(example: Example): Partial<NewDesign> {
+  return { example, ...(isBrief(example) && { exampleMode: "source" }) };
 }
 
-/** A text that was changed after it was sent stays. */
-export function withBetterTexts(
-  design: NewDesign,
-  sent: BrandTexts,
-  better: BrandTexts & { future: string },
-): NewDesign {
-  const { brandDescription, brandVision } = design;
-  const isOpen = {
-    brandDescription: brandDescription === sent.brandDescription,
-    brandVision: brandVision === sent.brandVision,
-  };
-  if (!isOpen.brandDescription && !isOpen.brandVision) return design;
-  return {
-    ...design,
-    ...(isOpen.brandDescription && { brandDescription: better.brandDescription }),
-    ...(isOpen.brandVision && { brandVision: withFuture(better.brandVision, better.future) }),
-    before: { brandDescription, brandVision },
-  };
+export function betterTexts(better: BrandTexts & { future: string }): BrandTexts {
+  const { brandDescription, brandVision, future } = better;
+  return { brandDescription, brandVision: withFuture(brandVision, future) };
 }
 
 /** Files that say what to build take the place of a description. */

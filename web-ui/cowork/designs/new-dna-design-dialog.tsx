@@ -3,6 +3,7 @@ import { MAX_PROJECT_NAME } from "../../../common/field-limits.js";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Icon } from "../../kit/icon.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
@@ -11,14 +12,7 @@ import { Select } from "../../kit/select.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { ClientSlugPicker } from "../../shell/publish/client-slug-picker.js";
 import type { WorkflowProps } from "../workflows.js";
-import {
-  changeDesign,
-  chooseClient,
-  dropDesign,
-  enhanceTexts,
-  startDesign,
-  useDesignDraft,
-} from "./design-draft.js";
+import { changeDesign, enhanceTexts, startDesign, useDesignDraft } from "./design-draft.js";
 import { ExampleFields } from "./example-fields.js";
 import { isComplete, type NewDesign } from "./new-design.js";
 
@@ -38,10 +32,10 @@ interface NewDnaDesignDialogProps {
 
 /** Asks for all that an agent needs to know before it designs. */
 export function NewDnaDesignDialog({ onClose, onGenerateAsset }: NewDnaDesignDialogProps) {
-  const { design, isUploading, isEnhancing, isStarting } = useDesignDraft();
+  const { draft, design, isUploading, isEnhancing, isStarting } = useDesignDraft();
   const isShown = useIsShown();
   const start = async () => {
-    if ((await startDesign()) && isShown()) onClose();
+    if ((await startDesign(design)) && isShown()) onClose();
   };
   return (
     <Modal
@@ -50,12 +44,8 @@ export function NewDnaDesignDialog({ onClose, onGenerateAsset }: NewDnaDesignDia
       title="New design (DNA)"
       onClose={onClose}
       footer={
-        <DialogFooter
-          onCancel={() => {
-            dropDesign();
-            onClose();
-          }}
-        >
+        <DialogFooter onCancel={onClose}>
+          <UnsavedMark draft={draft} />
           {onGenerateAsset && (
             <Button
               type="button"
@@ -79,7 +69,10 @@ export function NewDnaDesignDialog({ onClose, onGenerateAsset }: NewDnaDesignDia
       <div className="flex flex-col gap-5 pb-2">
         <fieldset aria-describedby="design-client-hint" className="min-w-0">
           <legend className="mb-1.5 text-label font-medium text-muted">Client (optional)</legend>
-          <ClientSlugPicker value={design.clientSlug} onChange={(slug) => void chooseClient(slug)} />
+          <ClientSlugPicker
+            value={design.clientSlug}
+            onChange={(clientSlug) => changeDesign({ clientSlug })}
+          />
           <p id="design-client-hint" className="mt-1.5 text-label text-faint">
             Pick an existing client to pre-fill their brand profile, or add a new one.
           </p>
@@ -173,7 +166,7 @@ function BrandFields({ design, isEnhancing }: { design: NewDesign; isEnhancing: 
             variant="ghost"
             title="Enhance the brand description, vision, and future: turns a rough brief into a richer, differentiated one. Use Undo to revert."
             disabled={!brandDescription.trim() || !brandVision.trim() || isEnhancing}
-            onClick={() => void enhanceTexts()}
+            onClick={() => void enhanceTexts(design)}
           >
             {isEnhancing ? <Spinner /> : <Icon name="sparkles" />}
             {isEnhancing ? "Enhancing..." : "Enhance"}

@@ -10,18 +10,19 @@ import { Spinner } from "../../kit/loading.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { useRewriting } from "../../shell/rewriting.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
-import { type CartridgeInput, inputLabel, readBlog } from "./studio-form.js";
-import { changeArg, PICTURE_PROMPT } from "./studio-work.js";
+import type { ArgumentProps } from "./cartridge-form.js";
+import { inputLabel, readBlog } from "./studio-form.js";
+import { PICTURE_PROMPT } from "./studio-work.js";
 
 const BLOG = "studio: blog";
 const BLOG_FILES = ".txt,.md,.markdown,.docx,text/plain,text/markdown";
 
 /** The words for a picture, typed or made from a text that it is to go with. */
-export function PromptInput({ input, value }: { input: CartridgeInput; value: string }) {
+export function PromptInput({ input, value, draft }: ArgumentProps) {
   const { name, placeholder } = input;
   const blog = useUnsentText(BLOG);
   const [failure, setFailure] = useState("");
-  const rewriting = useRewriting(PICTURE_PROMPT, value, (prompt) => changeArg(name, prompt));
+  const rewriting = useRewriting(PICTURE_PROMPT, value, (prompt) => draft.change({ [name]: prompt }));
   const derive = () => {
     setFailure("");
     void rewriting.ask(
@@ -72,7 +73,7 @@ export function PromptInput({ input, value }: { input: CartridgeInput; value: st
           rows={3}
           value={value}
           placeholder={placeholder}
-          onChange={({ target }) => changeArg(name, target.value)}
+          onChange={({ target }) => draft.change({ [name]: target.value })}
         />
       </Field>
     </>

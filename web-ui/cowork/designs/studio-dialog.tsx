@@ -2,6 +2,8 @@ import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
@@ -11,8 +13,8 @@ import { useKeptState } from "../../shell/kept-state.js";
 import type { WorkflowProps } from "../workflows.js";
 import { CartridgeForm } from "./cartridge-form.js";
 import { GeneratedAsset } from "./generated-asset.js";
-import { canGenerate, type StudioArgs } from "./studio-form.js";
-import { generateAnother, generateAsset, openStudioWork, studioWork } from "./studio-work.js";
+import { canGenerate, emptyArgs, type StudioArgs } from "./studio-form.js";
+import { backToForm, generateAsset, openStudioWork, studioDrafts, studioWork } from "./studio-work.js";
 
 interface StudioDialogProps {
   onClose: () => void;
@@ -28,15 +30,18 @@ export function StudioWorkflow({ opened, onClose }: WorkflowProps) {
 /** Has the organization's design studio make a picture, a video or a model. */
 export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: StudioDialogProps) {
   useState(() => initialCartridgeId && openStudioWork(initialCartridgeId, initialArgs ?? {}));
-  const { at, cartridgeId, args } = useKeptState(studioWork, (work) => work);
+  const { at, cartridgeId, pictures } = useKeptState(studioWork, (work) => work);
   const manifest = rpc.studio.manifest.useQuery(undefined, cloudRead);
   const gate = useFeatureGate("fennick");
   const cartridges = manifest.data?.cartridges;
   const cartridge = cartridges?.find(({ id }) => id === cartridgeId);
+  const draft = useDraft(studioDrafts, cartridgeId, emptyArgs(cartridge));
+  const filled = Object.entries({ ...draft.value, ...pictures }).filter(([, text]) => text !== "");
+  const args = Object.fromEntries(filled);
   const isOver = at.stage === "done" || at.stage === "error";
   const close = () => {
     // The user has seen it.
-    if (isOver) generateAnother();
+    if (isOver) backToForm();
     onClose();
   };
   return (
@@ -48,18 +53,21 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
       footer={
         <DialogFooter onCancel={close} cancelLabel="Close">
           {cartridges && at.stage === "form" && (
-            <Button
-              type="button"
-              variant="primary"
-              disabled={!canGenerate(cartridge, args)}
-              onClick={() => void generateAsset()}
-            >
-              <Icon name="sparkles" />
-              Generate
-            </Button>
+            <>
+              <UnsavedMark draft={draft} />
+              <Button
+                type="button"
+                variant="primary"
+                disabled={!canGenerate(cartridge, args)}
+                onClick={() => cartridge && void generateAsset(cartridge, args)}
+              >
+                <Icon name="sparkles" />
+                Generate
+              </Button>
+            </>
           )}
           {isOver && (
-            <Button type="button" onClick={generateAnother}>
+            <Button type="button" onClick={backToForm}>
               Generate another
             </Button>
           )}
@@ -69,13 +77,13 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
       {at.stage === "working" ? (
         <Busy text={`Generating… ${at.status}`} />
       ) : at.stage === "done" ? (
-        at.assetUrl && <GeneratedAsset url={at.assetUrl} ending={cartridge?.outExt} />
+        at.assetUrl && <GeneratedAsset url={at.assetUrl} ending={at.ending} />
       ) : at.stage === "error" ? (
         <p role="alert" className="rounded-control bg-blocked/10 px-3 py-2 text-blocked wrap-anywhere">
           {at.sentence}
         </p>
       ) : cartridges ? (
-        <CartridgeForm cartridges={cartridges} cartridge={cartridge} args={args} />
+        <CartridgeForm {...{ cartridges, cartridge, args, draft }} />
       ) : manifest.isPending ? (
         <Busy text="Loading cartridges…" />
       ) : gate.reason ? (

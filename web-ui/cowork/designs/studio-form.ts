@@ -4,7 +4,7 @@ export type Cartridge = RpcOutputs["studio"]["manifest"]["cartridges"][number];
 export type CartridgeInput = Cartridge["inputs"][number];
 
 /** By the names of the inputs. */
-export type StudioArgs = Readonly<Record<string, string>>;
+export type StudioArgs = Record<string, string>;
 
 const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
 
@@ -16,6 +16,9 @@ export function inputLabel(name: string): string {
 
 export const argOf = (args: StudioArgs, name: string) =>
   Object.hasOwn(args, name) ? (args[name] ?? "") : "";
+
+export const emptyArgs = (cartridge: Cartridge | undefined): StudioArgs =>
+  Object.fromEntries(cartridge?.inputs.map(({ name }) => [name, ""]) ?? []);
 
 export function canGenerate(cartridge: Cartridge | undefined, args: StudioArgs): boolean {
   return cartridge?.inputs.every(({ name, required }) => !required || argOf(args, name).trim()) ?? false;

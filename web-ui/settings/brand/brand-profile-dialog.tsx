@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
@@ -16,6 +16,8 @@ import { fieldsOf, type ProfileFields, profileOf } from "./profile-fields.js";
 
 interface BrandProfileDialogProps {
   clientSlug: string;
+  /** Of a client who has just been added. */
+  newName?: string | undefined;
   onClose: () => void;
 }
 
@@ -25,11 +27,17 @@ export function BrandProfileDialog(props: BrandProfileDialogProps) {
   return <OwnDrafts>{(scope) => <OpenDialog {...props} scope={scope} />}</OwnDrafts>;
 }
 
-function OpenDialog({ clientSlug, onClose, scope }: BrandProfileDialogProps & { scope: DraftScope }) {
+function OpenDialog(props: BrandProfileDialogProps & { scope: DraftScope }) {
+  const { clientSlug, newName, onClose, scope } = props;
   // Nothing older than this dialog.
   const profile = rpc.brand.get.useQuery({ clientSlug }, { ...cloudRead, gcTime: 0 });
   const isLoaded = profile.data !== undefined;
   const draft = useDraft(drafts, clientSlug, fieldsOf(profile.data ?? null));
+  const isUnknown = profile.data === null;
+  const nameClient = useEffectEvent(() => newName && draft.change({ name: newName }));
+  useEffect(() => {
+    if (isUnknown) nameClient();
+  }, [isUnknown]);
   const [isSaving, setSaving] = useState(false);
   const leave = async () => {
     if (await scope.confirmLeave()) onClose();

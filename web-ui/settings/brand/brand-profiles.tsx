@@ -1,8 +1,10 @@
 import { useState } from "react";
+import { clientSlugOf } from "../../../common/designs/slugs.js";
 import { MonoText } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { PromptDialog } from "../../kit/prompt-dialog.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
+import { clientAddressNote, NO_ADDRESS } from "../../shell/publish/client-options.js";
 import { ReadState } from "../../shell/read-state.js";
 import { SettingsSection } from "../dialog/settings-section.js";
 import { BrandProfileDialog } from "./brand-profile-dialog.js";
@@ -12,7 +14,7 @@ import { becauseOf } from "./brand-texts.js";
 export default function BrandProfilesSettings() {
   const profiles = rpc.brand.list.useQuery(undefined, cloudRead);
   const [isAsking, setAsking] = useState(false);
-  const [open, setOpen] = useState<string | null>(null);
+  const [open, setOpen] = useState<{ slug: string; name?: string } | null>(null);
   return (
     <SettingsSection
       title="Brands"
@@ -51,7 +53,7 @@ export default function BrandProfilesSettings() {
                     size="sm"
                     className="ml-auto"
                     aria-label={`Edit ${name || slug}`}
-                    onClick={() => setOpen(slug)}
+                    onClick={() => setOpen({ slug })}
                   >
                     Edit
                   </Button>
@@ -64,18 +66,23 @@ export default function BrandProfilesSettings() {
       {isAsking && (
         <PromptDialog
           title="New client"
-          label="Client slug"
-          hint="A short identifier, e.g. the project slug."
-          placeholder="acme-co"
+          label="Client name"
+          hint={clientAddressNote}
+          placeholder="Acme Co"
           confirmLabel="Continue"
-          onConfirm={(slug) => {
+          tryAnswer={(name) => {
+            if (!clientSlugOf(name)) throw new Error(NO_ADDRESS);
+          }}
+          onConfirm={(name) => {
             setAsking(false);
-            setOpen(slug);
+            setOpen({ slug: clientSlugOf(name), name });
           }}
           onCancel={() => setAsking(false)}
         />
       )}
-      {open !== null && <BrandProfileDialog clientSlug={open} onClose={() => setOpen(null)} />}
+      {open && (
+        <BrandProfileDialog clientSlug={open.slug} newName={open.name} onClose={() => setOpen(null)} />
+      )}
     </SettingsSection>
   );
 }

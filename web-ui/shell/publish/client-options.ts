@@ -1,9 +1,11 @@
+import { clientSlugOf } from "../../../common/designs/slugs.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 
 type ShowcaseClient = Pick<RpcOutputs["board"]["listShowcaseSlugs"][number], "slug" | "name" | "canonical">;
 type ClientBrand = Pick<RpcOutputs["brand"]["list"][number], "client_slug" | "name">;
 
 export interface ClientOption {
+  /** As it stands in addresses. Some brands go by a name that can't. */
   client_slug: string;
   name: string | null;
 }
@@ -17,8 +19,13 @@ export function clientOptions(
   for (const { slug, name, canonical } of showcase) {
     options.set(slug, { client_slug: slug, name: canonical || name || null });
   }
-  for (const { client_slug, name } of brands) {
-    options.set(client_slug, { client_slug, name: name || options.get(client_slug)?.name || null });
+  for (const { client_slug: brand, name } of brands) {
+    const client_slug = clientSlugOf(brand);
+    if (client_slug)
+      options.set(client_slug, {
+        client_slug,
+        name: name || options.get(client_slug)?.name || (brand === client_slug ? null : brand),
+      });
   }
   return [...options.values()].sort((a, b) => clientLabel(a).localeCompare(clientLabel(b)));
 }
@@ -26,3 +33,12 @@ export function clientOptions(
 export function clientLabel({ client_slug, name }: ClientOption): string {
   return name || client_slug;
 }
+
+/** What becomes of the name of a new client. */
+export function clientAddressNote(name: string): string {
+  const slug = clientSlugOf(name.trim());
+  if (slug) return `In addresses: ${slug}`;
+  return name.trim() ? NO_ADDRESS : "The client's name, as people write it.";
+}
+
+export const NO_ADDRESS = "Addresses need a letter from a to z, or a digit. Write the name with one.";

@@ -1,8 +1,9 @@
 import { useState } from "react";
+import { clientSlugOf } from "../../../common/designs/slugs.js";
 import { Input } from "../../kit/input.js";
 import { Skeleton } from "../../kit/loading.js";
 import { Select } from "../../kit/select.js";
-import { type ClientOption, clientLabel } from "./client-options.js";
+import { type ClientOption, clientAddressNote, clientLabel } from "./client-options.js";
 import { useClientOptions } from "./use-client-options.js";
 
 /** No client can be called so. */
@@ -13,7 +14,7 @@ export interface ClientSlugPickerProps {
   onChange: (slug: string) => void;
 }
 
-/** A client that is known already, or a new one by its slug. */
+/** A client that is known already, or a new one by name. */
 export function ClientSlugPicker(props: ClientSlugPickerProps) {
   const options = useClientOptions();
   // Whether a client is a new one can only be told once the others are known.
@@ -25,6 +26,8 @@ function Picker({ options, value, onChange }: ClientSlugPickerProps & { options:
   const [isNew, setNew] = useState(() => value !== "" && !options.some((one) => one.client_slug === value));
   /** Otherwise the user is typing elsewhere by the time the clients are known. */
   const [isNewChosen, setNewChosen] = useState(false);
+  const [typed, type] = useState(value);
+  const name = clientSlugOf(typed.trim()) === value ? typed : value;
   return (
     <div className="flex flex-col gap-2">
       <Select
@@ -46,15 +49,20 @@ function Picker({ options, value, onChange }: ClientSlugPickerProps & { options:
         ))}
       </Select>
       {isNew && (
-        <Input
-          autoFocus={isNewChosen}
-          value={value}
-          placeholder="client-slug"
-          aria-label="New client"
-          autoCapitalize="none"
-          spellCheck={false}
-          onChange={(event) => onChange(event.target.value)}
-        />
+        <>
+          <Input
+            autoFocus={isNewChosen}
+            value={name}
+            placeholder="Client name"
+            aria-label="New client"
+            spellCheck={false}
+            onChange={({ target }) => {
+              type(target.value);
+              onChange(clientSlugOf(target.value.trim()));
+            }}
+          />
+          <p className="text-label text-faint wrap-anywhere">{clientAddressNote(name)}</p>
+        </>
       )}
     </div>
   );

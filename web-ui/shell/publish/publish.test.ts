@@ -38,11 +38,13 @@ it("names clients by their brand, else by the showcase", () => {
   const brands = [
     { client_slug: "zebra", name: "A Zebra" },
     { client_slug: "acme", name: "" },
+    { client_slug: "Müller Bau GmbH", name: null },
   ];
   expect(clientOptions(showcase, brands)).toEqual([
     { client_slug: "zebra", name: "A Zebra" },
     { client_slug: "acme", name: "Acme Inc." },
     { client_slug: "bare", name: null },
+    { client_slug: "muller-bau-gmbh", name: "Müller Bau GmbH" },
   ]);
 });
 

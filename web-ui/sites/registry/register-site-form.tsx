@@ -1,19 +1,22 @@
+import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Select } from "../../kit/select.js";
 import {
-  changeRegistration,
-  chooseSourceKind,
+  EMPTY_REGISTRATION,
   isComplete,
   type Registration,
   registerSite,
+  registrationDrafts,
+  type SourceKind,
   useIsRegistering,
-  useRegistration,
 } from "./registration.js";
 
 interface TextField {
-  key: Exclude<keyof Registration, "kind">;
+  key: keyof Registration;
   label: string;
   hint: string;
   placeholder?: string;
@@ -43,12 +46,15 @@ const monorepoFields: readonly TextField[] = [
 
 /** Adds a website to the team's list. */
 export function RegisterSiteForm({ onDone }: { onDone: () => void }) {
-  const registration = useRegistration();
+  const [kind, choose] = useState<SourceKind>(() =>
+    registrationDrafts.findUnsaved()?.object === "own-repo" ? "own-repo" : "monorepo",
+  );
+  const draft = useDraft(registrationDrafts, kind, EMPTY_REGISTRATION);
   const isBusy = useIsRegistering();
-  const isOwn = registration.kind === "own-repo";
-  const mayRegister = isComplete(registration) && !isBusy;
+  const isOwn = kind === "own-repo";
+  const mayRegister = isComplete(kind, draft.value) && !isBusy;
   const register = async () => {
-    if (mayRegister && (await registerSite())) onDone();
+    if (mayRegister && (await registerSite(kind, draft))) onDone();
   };
   const [label, busyLabel] = isOwn
     ? ["Read dna.json, register", "Reading dna.json…"]
@@ -65,9 +71,9 @@ export function RegisterSiteForm({ onDone }: { onDone: () => void }) {
       <div className="max-w-96">
         <Field label="Where the source lives">
           <Select
-            value={registration.kind}
+            value={kind}
             disabled={isBusy}
-            onChange={({ target }) => chooseSourceKind(target.value === "own-repo" ? "own-repo" : "monorepo")}
+            onChange={({ target }) => choose(target.value === "own-repo" ? "own-repo" : "monorepo")}
           >
             <option value="monorepo">A design in the DNA monorepo</option>
             <option value="own-repo">A site in its own repo</option>
@@ -78,19 +84,20 @@ export function RegisterSiteForm({ onDone }: { onDone: () => void }) {
         {(isOwn ? ownRepoFields : monorepoFields).map(({ key, label: name, hint, placeholder }) => (
           <Field key={key} label={name} hint={hint}>
             <Input
-              value={registration[key]}
+              value={draft.value[key]}
               placeholder={placeholder}
               autoCapitalize={key === "title" ? undefined : "none"}
               spellCheck={key === "title"}
-              onChange={({ target }) => changeRegistration({ [key]: target.value })}
+              onChange={({ target }) => draft.change({ [key]: target.value })}
             />
           </Field>
         ))}
       </div>
-      <div>
+      <div className="flex flex-wrap items-center gap-2">
         <Button type="submit" variant="primary" disabled={!mayRegister}>
           {isBusy ? busyLabel : label}
         </Button>
+        <UnsavedMark draft={draft} />
       </div>
     </form>
   );

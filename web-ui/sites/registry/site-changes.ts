@@ -9,8 +9,8 @@ import type { SiteEdit } from "./site-rules.js";
 const STATUS = "site status";
 
 /** Ends when the list on the page has it, too. Fails with the server's sentence. */
-export async function changeSite(id: string, changes: SiteEdit): Promise<void> {
-  await server.dnaGit.updateSite.mutate({ id, ...changes }, longCall);
+export async function changeSite(id: string, changes: SiteEdit, began?: object): Promise<void> {
+  await server.dnaGit.updateSite.mutate({ id, ...changes, ...(began && { began }) }, longCall);
   const { listDeployedSites } = pageCache.coworker;
   // An answer that was asked for before has the old text.
   await listDeployedSites.cancel();

@@ -1,12 +1,5 @@
 import { describe, expect, it } from "vitest";
-import {
-  filterSites,
-  repoEditPatch,
-  type Site,
-  sourceLabel,
-  statusChoices,
-  statusCountsText,
-} from "./site-rules.js";
+import { filterSites, type Site, sourceLabel, statusChoices, statusCountsText } from "./site-rules.js";
 
 const sites: Site[] = [
   { id: "1", name: "Joe's Café", clientSlug: "joes", status: "deployed", repoPath: "clients/joes/Menu" },
@@ -52,18 +45,4 @@ it.each([
   [{ repoPath: "clients/joes/site" }, "DNA monorepo · clients/joes/site"],
 ])("says where the source of %j lies", (site, label) => {
   expect(sourceLabel(site)).toBe(label);
-});
-
-describe("repoEditPatch", () => {
-  const site = { repo: "acme/site", repoPath: "." };
-  it.each([
-    ["nothing when nothing changed", site, [" acme/site ", "."], { changes: null }],
-    ["only what changed", site, ["acme/site", "web"], { changes: { repoPath: "web" } }],
-    ["an empty repository for the shared one", site, ["", "."], { changes: { repo: "" } }],
-    ["a first place", {}, ["", "clients/a/b"], { changes: { repoPath: "clients/a/b" } }],
-    ["no blank path", site, ["acme/site", " "], { error: expect.stringContaining("Say where the build") }],
-    ["nothing for WordPress", { platform: "wordpress" }, ["a/b", "."], { error: expect.any(String) }],
-  ])("gives %s", (_, row, [repo = "", path = ""], expected) => {
-    expect(repoEditPatch(row, { repo, path })).toEqual(expected);
-  });
 });

@@ -2,7 +2,7 @@ import { SITE_STATUSES } from "../../../common/records/deployed-site.js";
 import type { RpcInputs, RpcOutputs } from "../../kit/rpc.js";
 
 export type Site = RpcOutputs["coworker"]["listDeployedSites"][number];
-export type SiteEdit = Omit<RpcInputs["dnaGit"]["updateSite"], "id">;
+export type SiteEdit = Omit<RpcInputs["dnaGit"]["updateSite"], "id" | "began">;
 
 export interface SiteFilter {
   /** "all" or a status. */
@@ -62,20 +62,10 @@ export function sourceLabel(site: Pick<Site, "platform" | "repo" | "repoPath">):
 
 export interface TypedSource {
   repo: string;
-  path: string;
+  repoPath: string;
 }
 
-/** What has to be sent for a typed source; nothing when it is the site's already. */
-export function repoEditPatch(
-  site: Pick<Site, "platform" | "repo" | "repoPath">,
-  typed: TypedSource,
-): { error: string } | { changes: SiteEdit | null } {
-  if (isWordpress(site)) return { error: "A WordPress site has no repo to edit." };
-  const [repo, repoPath] = [typed.repo.trim(), typed.path.trim()];
-  if (!repoPath) return { error: 'Say where the build lives in the repo ("." for the root).' };
-  const changes = {
-    ...(repo !== (site.repo ?? "") && { repo }),
-    ...(repoPath !== (site.repoPath ?? "") && { repoPath }),
-  };
-  return { changes: Object.keys(changes).length > 0 ? changes : null };
-}
+export const sourceOf = ({ repo, repoPath }: Pick<Site, "repo" | "repoPath">): TypedSource => ({
+  repo: repo ?? "",
+  repoPath: repoPath ?? "",
+});

@@ -35,13 +35,15 @@ const Update = memo(({ site }: { site: Site }) => {
   );
 });
 
+const nameColumn: Column<Site> = {
+  ...{ key: "site", label: "Site", className: "min-w-44" },
+  cell: (site) => <NameCell site={site} />,
+};
 const columns: readonly Column<Site>[] = [
-  { key: "site", label: "Site", className: "min-w-44", cell: (site) => <NameCell site={site} /> },
   { key: "status", label: "Status", className: "min-w-37", cell: (site) => <Status site={site} /> },
   { key: "liveUrl", label: "Live URL", className: "min-w-60", cell: (site) => <LiveUrl site={site} /> },
   { key: "source", label: "Source", className: "min-w-56", cell: (site) => <Source site={site} /> },
 ];
-const updateColumn: Column<Site> = { key: "update", label: "", cell: (site) => <Update site={site} /> };
 
 interface SitesTableProps {
   sites: readonly Site[];
@@ -51,6 +53,17 @@ interface SitesTableProps {
 export const SitesTable = memo(function SitesTable({ sites, filter }: SitesTableProps) {
   const { shown, hold } = useFilteredSites(sites, filter);
   const deploy = useDeployColumn(shown);
+  /** Beside the name: on a small window the last columns are out of sight. */
+  const actions: Column<Site> = {
+    ...deploy.column,
+    className: "min-w-72",
+    cell: (site, index) => (
+      <div className="flex flex-wrap items-start gap-x-3">
+        {deploy.column.cell(site, index)}
+        <Update site={site} />
+      </div>
+    ),
+  };
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the focus is. */}
@@ -63,7 +76,7 @@ export const SitesTable = memo(function SitesTable({ sites, filter }: SitesTable
       >
         <DataTable
           label="Sites"
-          columns={[...columns, deploy.column, updateColumn]}
+          columns={[nameColumn, actions, ...columns]}
           rows={shown}
           keyOf={({ id }) => id}
           empty="No sites match."

@@ -1,30 +1,32 @@
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { LinkButton } from "../../kit/link-button.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { changeSite } from "./site-changes.js";
-import { isWordpress, repoEditPatch, type Site, sourceLabel, type TypedSource } from "./site-rules.js";
+import { isWordpress, type Site, sourceLabel, sourceOf, type TypedSource } from "./site-rules.js";
 
-/** The open editors, by site. What is typed outlives its row, which a filter may take away. */
-const edits = new KeptState<Record<string, TypedSource | undefined>>({});
+const drafts = new DraftKind<TypedSource>("site-source");
+/** Whose editor is open, though nothing is typed yet. It outlives its row, which a filter may take away. */
+const opened = new KeptState<Record<string, boolean | undefined>>({});
 
 const saveName = (id: string) => `site source ${id}`;
 
 export function SourceCell({ site }: { site: Site }) {
-  const { id, name, repo, repoPath } = site;
-  const typed = useKeptState(edits, (open) => open[id]);
-  if (typed) return <SourceEditor site={site} typed={typed} />;
+  const { id, name } = site;
+  const isOpen = useKeptState(opened, (all) => all[id]);
+  const draft = useDraft(drafts, id, sourceOf(site));
+  if (isOpen || draft.isChanged) return <SourceEditor site={site} draft={draft} />;
   return (
     <span className="block pt-1.75 wrap-anywhere">
       {sourceLabel(site)}{" "}
       {!isWordpress(site) && (
-        <LinkButton
-          aria-label={`edit the source of ${name}`}
-          onClick={() => edits.change({ [id]: { repo: repo ?? "", path: repoPath ?? "" } })}
-        >
+        <LinkButton aria-label={`edit the source of ${name}`} onClick={() => opened.change({ [id]: true })}>
           edit
         </LinkButton>
       )}
@@ -32,18 +34,18 @@ export function SourceCell({ site }: { site: Site }) {
   );
 }
 
-function SourceEditor({ site, typed }: { site: Site; typed: TypedSource }) {
+function SourceEditor({ site, draft }: { site: Site; draft: Draft<TypedSource> }) {
   const { id, name } = site;
+  const { repo, repoPath } = draft.value;
   const isSaving = useIsUnderWay(saveName(id));
-  const type = (change: Partial<TypedSource>) => edits.change({ [id]: { ...typed, ...change } });
-  const close = () => edits.change({ [id]: undefined });
+  const hasPath = repoPath.trim() !== "";
   return (
     <form
       aria-label={`Source of ${name}`}
       className="flex flex-col gap-1.5"
       onSubmit={(event) => {
         event.preventDefault();
-        void save(site, typed);
+        if (hasPath) void save(id, draft);
       }}
     >
       <Input
@@ -51,40 +53,52 @@ function SourceEditor({ site, typed }: { site: Site; typed: TypedSource }) {
         placeholder="owner/name (empty: DNA monorepo)"
         autoCapitalize="none"
         spellCheck={false}
-        value={typed.repo}
-        onChange={({ target }) => type({ repo: target.value })}
+        value={repo}
+        onChange={({ target }) => draft.change({ repo: target.value })}
       />
       <Input
         aria-label="Path in the repository"
         placeholder="clients/… or ."
         autoCapitalize="none"
         spellCheck={false}
-        value={typed.path}
-        onChange={({ target }) => type({ path: target.value })}
+        value={repoPath}
+        onChange={({ target }) => draft.change({ repoPath: target.value })}
       />
-      <span className="flex gap-1.5">
-        <Button type="submit" size="sm" disabled={isSaving}>
+      <span className="flex flex-wrap items-center gap-1.5">
+        <Button
+          type="submit"
+          size="sm"
+          disabled={isSaving}
+          obstacle={hasPath ? null : 'Say where the build lives in the repo ("." for the root).'}
+        >
           {isSaving ? "Saving…" : "Save"}
         </Button>
-        <Button type="button" size="sm" variant="ghost" onClick={close}>
+        <Button
+          type="button"
+          size="sm"
+          variant="ghost"
+          onClick={() => {
+            draft.discard();
+            opened.change({ [id]: undefined });
+          }}
+        >
           cancel
         </Button>
+        <UnsavedMark draft={draft} labels={{ repo: "Repository", repoPath: "Path in the repository" }} />
       </span>
     </form>
   );
 }
 
-function save(site: Site, typed: TypedSource): Promise<unknown> {
-  const { id } = site;
+function save(id: string, draft: Draft<TypedSource>): Promise<unknown> {
   return onceAtATime(saveName(id), async () => {
-    const patch = repoEditPatch(site, typed);
-    if ("error" in patch) return showToast(patch.error, "error");
+    const trimmed = ({ repo, repoPath }: TypedSource) => ({ repo: repo.trim(), repoPath: repoPath.trim() });
     try {
-      if (patch.changes) await changeSite(id, patch.changes);
+      // Both together: a path means something in its repository alone.
+      if (draft.isChanged) await draft.save(() => changeSite(id, trimmed(draft.value), trimmed(draft.began)));
+      opened.change({ [id]: undefined });
     } catch (error) {
-      return showToast(errorSentence(error), "error");
+      showToast(errorSentence(error), "error");
     }
-    // Unless something else has been typed meanwhile.
-    if (edits.get()[id] === typed) edits.change({ [id]: undefined });
   });
 }

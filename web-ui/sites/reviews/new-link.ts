@@ -1,4 +1,7 @@
+import { useSyncExternalStore } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
@@ -11,60 +14,55 @@ interface NewLink {
   url: string;
   name: string;
   isNewProject: boolean;
-  /** Null as long as it follows the address. */
-  typedProjectName: string | null;
+  /** Of a new project. It follows the address until somebody types it. */
+  projectName: string;
   projectId: string;
-  failure: string | null;
 }
 
-const EMPTY: NewLink = {
-  ...{ url: "", name: "", isNewProject: false, typedProjectName: null, projectId: "", failure: null },
-};
+const EMPTY: NewLink = { url: "", name: "", isNewProject: false, projectName: "", projectId: "" };
 
-/** What is typed stays when the user looks elsewhere. */
-const newLink = new KeptState<NewLink>(EMPTY);
-
-export const changeNewLink = newLink.change;
+const drafts = new DraftKind<NewLink>("review-link");
+const entry = drafts.entryOf("");
+const failed = new KeptState<{ failure: string | null }>({ failure: null });
 
 export function useNewLink() {
-  const link = useKeptState(newLink, (state) => state);
-  return { ...link, projectName: projectNameIn(link), isBusy: useIsUnderWay(CREATING) };
+  const readUrl = () => entry.edits.typed.url ?? "";
+  const url = useSyncExternalStore(entry.subscribe, readUrl, readUrl);
+  const draft = useDraft(drafts, "", { ...EMPTY, projectName: projectNameOf(url) });
+  const failure = useKeptState(failed, (state) => state.failure);
+  return { draft, failure, isBusy: useIsUnderWay(CREATING) };
 }
 
-const projectNameIn = ({ typedProjectName, url }: NewLink) => typedProjectName ?? projectNameOf(url);
-
-export function isComplete(link: NewLink): boolean {
-  const project = link.isNewProject ? projectNameIn(link) : link.projectId;
-  return link.url.trim() !== "" && project.trim() !== "";
+export function isComplete({ url, isNewProject, projectName, projectId }: NewLink): boolean {
+  return url.trim() !== "" && (isNewProject ? projectName : projectId).trim() !== "";
 }
 
 const CREATING = "create review link";
 
-export function createLink(): void {
-  const link = newLink.get();
+export function createLink(link: NewLink): void {
   if (!isComplete(link)) return;
   void onceAtATime(CREATING, async () => {
-    newLink.change({ failure: null });
-    const projectName = projectNameIn(link).trim();
-    const project = link.isNewProject ? { newProjectName: projectName } : { projectSlug: link.projectId };
+    failed.change({ failure: null });
     try {
-      const input = { url: link.url.trim(), name: link.name.trim(), ...project };
-      const { projectRegistered, project_slug: slug } = await server.reviewSites.create.mutate(
-        input,
-        longCall,
-      );
-      if (link.isNewProject) void pageCache.project.list.invalidate();
-      if (!link.isNewProject) showToast("Review link created.", "success");
-      else if (projectRegistered) showToast(`Review link and project ${projectName} created.`, "success");
-      else {
-        const sentence = `Review link and project created, but the project could not be added to this computer. Join ${slug} from All Projects.`;
-        showToast(sentence, "warn");
-      }
-      newLink.change(EMPTY);
+      await entry.save(() => send(link));
     } catch (error) {
-      newLink.change({ failure: errorSentence(error, "Couldn't create the link") });
+      failed.change({ failure: errorSentence(error, "Couldn't create the link") });
     }
     // After a failure too: the team cloud may have made it.
     await refreshSites();
   });
+}
+
+async function send({ url, name, isNewProject, projectName, projectId }: NewLink): Promise<void> {
+  const newProjectName = projectName.trim();
+  const project = isNewProject ? { newProjectName } : { projectSlug: projectId };
+  const input = { url: url.trim(), name: name.trim(), ...project };
+  const { projectRegistered, project_slug: slug } = await server.reviewSites.create.mutate(input, longCall);
+  if (isNewProject) void pageCache.project.list.invalidate();
+  if (!isNewProject) showToast("Review link created.", "success");
+  else if (projectRegistered) showToast(`Review link and project ${newProjectName} created.`, "success");
+  else {
+    const sentence = `Review link and project created, but the project could not be added to this computer. Join ${slug} from All Projects.`;
+    showToast(sentence, "warn");
+  }
 }

@@ -1,26 +1,28 @@
 import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Input } from "../../kit/input.js";
 import { rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
-import { changeNewLink, createLink, isComplete, useNewLink } from "./new-link.js";
+import { createLink, isComplete, useNewLink } from "./new-link.js";
 
 /** Makes the address under which a client reviews their website. */
 export function NewReviewLinkForm() {
-  const link = useNewLink();
+  const { draft, failure, isBusy } = useNewLink();
+  const { value: link, change } = draft;
   const projects = rpc.project.list.useQuery();
   const shared = (projects.data ?? [])
     .filter(({ cloudSynced }) => cloudSynced)
     .map(({ id, name }) => ({ value: id, label: name }))
     .sort((a, b) => a.label.localeCompare(b.label));
-  const { isNewProject, isBusy } = link;
+  const { isNewProject } = link;
   return (
     <form
       aria-labelledby="new-review-link"
       onSubmit={(event) => {
         event.preventDefault();
-        createLink();
+        createLink(link);
       }}
       className="flex flex-col gap-3 rounded-card border border-hairline bg-surface-1 p-4"
     >
@@ -34,14 +36,14 @@ export function NewReviewLinkForm() {
             placeholder="https://www.example.com"
             autoCapitalize="none"
             spellCheck={false}
-            onChange={({ target }) => changeNewLink({ url: target.value })}
+            onChange={({ target }) => change({ url: target.value })}
           />
         </Field>
         <Field label="Site name">
           <Input
             value={link.name}
             placeholder="Name (optional)"
-            onChange={({ target }) => changeNewLink({ name: target.value })}
+            onChange={({ target }) => change({ name: target.value })}
           />
         </Field>
         {isNewProject ? (
@@ -49,28 +51,26 @@ export function NewReviewLinkForm() {
             <Input
               value={link.projectName}
               placeholder="New project name"
-              onChange={({ target }) => changeNewLink({ typedProjectName: target.value })}
+              onChange={({ target }) => change({ projectName: target.value })}
             />
           </Field>
         ) : (
           <Field label="Project">
-            <Select
-              value={link.projectId}
-              onChange={({ target }) => changeNewLink({ projectId: target.value })}
-            >
+            <Select value={link.projectId} onChange={({ target }) => change({ projectId: target.value })}>
               {optionsOf([{ value: "", label: "Choose a project" }, ...shared])}
             </Select>
           </Field>
         )}
       </div>
-      <Failure>{link.failure}</Failure>
+      <Failure>{failure}</Failure>
       <div className="flex flex-wrap gap-2">
         <Button type="submit" variant="primary" disabled={!isComplete(link) || isBusy}>
           {isBusy ? "Creating…" : "Create link"}
         </Button>
-        <Button type="button" variant="ghost" onClick={() => changeNewLink({ isNewProject: !isNewProject })}>
+        <Button type="button" variant="ghost" onClick={() => change({ isNewProject: !isNewProject })}>
           {isNewProject ? "Choose a project" : "New project"}
         </Button>
+        <UnsavedMark draft={draft} />
       </div>
     </form>
   );

@@ -1,8 +1,9 @@
-import { memo } from "react";
+import { memo, useState } from "react";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { webAddress } from "../../../common/web-address.js";
 import { Badge } from "../../kit/badge.js";
 import { Button, obstructed } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
 import { openExternalLink } from "../../kit/external-link.js";
 import { TickBox } from "../../kit/tick-box.js";
 import { useKeptState } from "../../shell/kept-state.js";
@@ -23,6 +24,9 @@ import {
   workOn,
 } from "./request-actions.js";
 
+/** What two lines hold. */
+const SHORT_LENGTH = 120;
+
 interface RequestRowProps {
   request: ReviewComment;
   displayName: string;
@@ -39,6 +43,10 @@ export const RequestRow = memo(function RequestRow(props: RequestRowProps) {
   const isSelected = useKeptState(inbox, ({ selected }) => selected.has(id));
   const isReplying = useKeptState(inbox, ({ replyTo }) => replyTo === id && id !== "");
   const canMerge = id !== "";
+  const isLong = body.length > SHORT_LENGTH || body.split("\n").length > 2;
+  const [isUnfolded, unfold] = useState(false);
+  // Whoever answers has all of it before them.
+  const isWhole = !isLong || isUnfolded || isReplying;
   return (
     <div className="flex gap-3 py-3">
       <TickBox
@@ -62,9 +70,28 @@ export const RequestRow = memo(function RequestRow(props: RequestRowProps) {
             <Badge tone={status === "active" ? "accent" : "neutral"}>{reviewStatusLabel(status)}</Badge>
             <span className="digits ml-auto shrink-0 text-label text-faint">{dateOf(createdAt)}</span>
           </span>
-          <span className="line-clamp-2 max-w-[80ch] whitespace-pre-line wrap-anywhere">{body}</span>
+          <span
+            className={classNames(
+              "max-w-[80ch] whitespace-pre-line wrap-anywhere",
+              isWhole ? "block" : "line-clamp-2",
+            )}
+          >
+            {body}
+          </span>
           <span className="truncate text-label text-muted">{originOf(request, displayName)}</span>
         </button>
+        {isLong && !isReplying && (
+          <Button
+            type="button"
+            size="sm"
+            variant="ghost"
+            aria-expanded={isUnfolded}
+            className="-ml-2.5 self-start"
+            onClick={() => unfold(!isUnfolded)}
+          >
+            {isUnfolded ? "Show less" : "Show all of it"}
+          </Button>
+        )}
         <ReviewFileList files={files} onRemoved={refreshReviews} />
         <RequestActions request={request} isShown={isShown} />
         {isReplying && <ReplyBox request={request} />}

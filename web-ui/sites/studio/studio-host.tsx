@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { Button } from "../../kit/button.js";
-import { longCall, rpc } from "../../kit/rpc.js";
+import { longCall, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { StudioScreen } from "./studio-screen.js";
 
 export interface StudioHostProps {
@@ -12,10 +12,20 @@ export interface StudioHostProps {
 const START = "npm run studio";
 const LOCAL_STUDIO = "http://127.0.0.1:8300";
 
+/** Whoever reads that it has to be started starts it, and looks here again. */
+const LOOK_AGAIN_MS = 4_000;
+
+/** The studio that somebody runs themselves does not answer. */
+const isSilent = (found: RpcOutputs["studio"]["editorBase"] | undefined): boolean =>
+  found?.source === "override" && !found.reachable;
+
 /** The design studio: its own editor in a frame, wherever it is served. */
 export function StudioHost(props: StudioHostProps) {
   // Waits for a studio that is just starting.
-  const { data, error, refetch } = rpc.studio.editorBase.useQuery(undefined, { trpc: longCall });
+  const { data, error, refetch } = rpc.studio.editorBase.useQuery(undefined, {
+    trpc: longCall,
+    refetchInterval: ({ state }) => (isSilent(state.data) ? LOOK_AGAIN_MS : false),
+  });
   if (!data) {
     if (!error) return <Notice>Finding the studio…</Notice>;
     return (
@@ -27,7 +37,7 @@ export function StudioHost(props: StudioHostProps) {
       </Notice>
     );
   }
-  const { base, source, reachable, bundled } = data;
+  const { base, source, bundled } = data;
   if (!base && bundled) {
     return (
       <Notice>
@@ -45,8 +55,7 @@ export function StudioHost(props: StudioHostProps) {
       </Notice>
     );
   }
-  const isOwn = source === "override";
-  if (isOwn && !reachable) {
+  if (isSilent(data)) {
     return (
       <Notice>
         The studio set in Settings → Connections → Fennick, {base}, is not answering. Start it from a Fennick
@@ -54,7 +63,7 @@ export function StudioHost(props: StudioHostProps) {
       </Notice>
     );
   }
-  return <StudioScreen key={base} base={base} isOwn={isOwn} {...props} />;
+  return <StudioScreen key={base} base={base} isOwn={source === "override"} {...props} />;
 }
 
 function Notice({ children }: { children: ReactNode }) {

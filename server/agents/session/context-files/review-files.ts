@@ -1,6 +1,5 @@
 import { extname, join } from "node:path";
 import { z } from "zod";
-import { notesData } from "../../../../common/design-link.js";
 import { outsideLine } from "../../../../common/outside/words.js";
 import { cutText } from "../../../../common/truncate-text.js";
 import { entryExists } from "../../../lib/file-there.js";
@@ -37,12 +36,6 @@ export interface ReviewFileClient {
   listFiles(commentIds: readonly string[]): Promise<ReviewFile[]>;
   /** The bytes as they come. Fails for a refusal, and when nothing comes for too long. */
   fetchFile(id: string): AsyncIterable<Uint8Array>;
-}
-
-/** The review comments that a card was made from, out of its notes. */
-export function reviewThreadIdsOf(notes: string | null | undefined): string[] {
-  const ids = notesData(notes).reviewThreadIds;
-  return Array.isArray(ids) ? ids.filter((id) => typeof id === "string" && id !== "") : [];
 }
 
 const TELL_REFUSAL: TellRefusal = (status) => `HTTP ${status}`;

@@ -3,18 +3,19 @@ import type { ConfirmedForm, ScannedForm } from "../../../../common/deploy/forms
 import { isEmailAddress } from "../../../../common/mail/is-email-address.js";
 import { Button } from "../../../kit/button.js";
 import { ConfirmDialog } from "../../../kit/confirm-dialog.js";
+import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input } from "../../../kit/input.js";
 import {
   type AddedForm,
-  type FormsDraft,
   formName,
   isCompleteForm,
+  isHalfTyped,
   listedForms,
   NEW_FORM,
-  readFormsDraft,
-  writeFormsDraft,
+  NOTHING_TYPED,
 } from "./forms-draft.js";
-import { FORMS, type StepFormProps, useStepText } from "./step-form.js";
+import { formsDrafts, type StepFormProps } from "./step-form.js";
 
 interface ConfirmFormsFormProps extends StepFormProps {
   scanned: readonly ScannedForm[];
@@ -26,22 +27,27 @@ interface ConfirmFormsFormProps extends StepFormProps {
 /** Who gets the mail of each contact form. */
 export function ConfirmFormsForm(props: ConfirmFormsFormProps) {
   const { place, isBusy, scanned, onConfirm, onWrongRecipient } = props;
-  const [text, type] = useStepText(place, FORMS);
-  const draft = readFormsDraft(text);
-  const change = (typed: Partial<FormsDraft>) => type(writeFormsDraft({ ...draft, ...typed }));
+  const typed = useDraft(formsDrafts, place, NOTHING_TYPED);
+  const { value: draft, change } = typed;
   const [rejected, reject] = useState<string | null>(null);
   const forms = listedForms(scanned, draft);
+  const listed = forms.slice(0, scanned.length + draft.added.length);
   const isComplete = forms.every(({ confirmedRecipient }) => isEmailAddress(confirmedRecipient));
+  const obstacle = isHalfTyped(draft)
+    ? "The new form needs a page, a label and a recipient's email address. Fill it in, or cancel it."
+    : isComplete
+      ? null
+      : "Each form needs a recipient's email address.";
   // The question goes with its button.
   if (rejected !== null && isBusy) reject(null);
   return (
     <div className="flex flex-col items-start gap-3">
-      {forms.length === 0 && (
+      {listed.length === 0 && (
         <p className="text-muted">The scan found no forms. Add any form the site has.</p>
       )}
-      {forms.length > 0 && (
+      {listed.length > 0 && (
         <ul aria-label="Forms" className="w-full divide-y divide-hairline border-y border-hairline">
-          {forms.map((form, position) => {
+          {listed.map((form, position) => {
             const name = formName(form, position);
             const added = position - scanned.length;
             return (
@@ -102,14 +108,18 @@ export function ConfirmFormsForm(props: ConfirmFormsFormProps) {
           Add a form
         </Button>
       )}
-      <Button
-        type="button"
-        variant="primary"
-        disabled={isBusy || !isComplete}
-        onClick={() => onConfirm(forms)}
-      >
-        Confirm recipients
-      </Button>
+      <div className="flex flex-wrap items-center gap-2">
+        <UnsavedMark draft={typed} />
+        <Button
+          type="button"
+          variant="primary"
+          disabled={isBusy}
+          obstacle={obstacle}
+          onClick={() => onConfirm(forms)}
+        >
+          Confirm recipients
+        </Button>
+      </div>
       {rejected !== null && !isBusy && (
         <ConfirmDialog
           title={`Wrong recipient on ${rejected}?`}

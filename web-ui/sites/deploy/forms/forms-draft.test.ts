@@ -5,10 +5,10 @@ import {
   formName,
   isAddingForms,
   isCompleteForm,
+  isHalfTyped,
   listedForms,
   NEW_FORM,
-  readFormsDraft,
-  writeFormsDraft,
+  NOTHING_TYPED,
 } from "./forms-draft.js";
 
 const scanned: ScannedForm = {
@@ -16,32 +16,34 @@ const scanned: ScannedForm = {
   ...{ recipient: "ann@acme.example", key: null },
 };
 const nameless: ScannedForm = { ...scanned, label: "Order", recipient: null };
+const visit = { page: " b.html ", label: " Visit ", recipient: " eve@acme.example " };
 
-it("sends what was typed with what the scan has found, also after a reload", () => {
-  const added = { page: " b.html ", label: " Visit ", recipient: " eve@acme.example " };
+it("sends what was typed with what the scan has found, also a form that nobody has pressed Add for", () => {
+  const added = {
+    ...{ page: "b.html", label: "Visit", action: "", service: "unknown", recipient: null, key: null },
+    ...{ confirmedRecipient: "eve@acme.example", source: "added" },
+  };
   const draft: FormsDraft = {
     recipients: { [formName(nameless, 1)]: "bob@acme.example " },
-    ...{ added: [added], entry: NEW_FORM },
+    ...{ added: [visit], entry: { ...visit, page: "c.html" } },
   };
-  expect(readFormsDraft(writeFormsDraft(draft))).toEqual(draft);
   expect(listedForms([scanned, nameless], draft)).toEqual([
     { ...scanned, confirmedRecipient: "ann@acme.example", source: "scan" },
     { ...nameless, confirmedRecipient: "bob@acme.example", source: "scan" },
-    {
-      ...{ page: "b.html", label: "Visit", action: "", service: "unknown", recipient: null, key: null },
-      ...{ confirmedRecipient: "eve@acme.example", source: "added" },
-    },
+    added,
+    { ...added, page: "c.html" },
   ]);
 });
 
-it("counts as empty again once nothing is left of it", () => {
-  const nothing = readFormsDraft("");
-  expect(isAddingForms(nothing)).toBe(false);
-  expect(isAddingForms({ ...nothing, entry: NEW_FORM })).toBe(true);
-  expect(isAddingForms({ ...nothing, added: [NEW_FORM] })).toBe(true);
-  expect(writeFormsDraft(nothing)).toBe("");
-  for (const damaged of ["{", "[]", '{"added":1,"entry":[]}'])
-    expect(readFormsDraft(damaged)).toEqual(nothing);
+it.each<[string, Partial<FormsDraft>, { isAdding: boolean; isHalf: boolean }]>([
+  ["nothing", {}, { isAdding: false, isHalf: false }],
+  ["an empty new form", { entry: NEW_FORM }, { isAdding: true, isHalf: false }],
+  ["half of one", { entry: { ...NEW_FORM, label: "Visit" } }, { isAdding: true, isHalf: true }],
+  ["a whole one", { entry: visit }, { isAdding: true, isHalf: false }],
+  ["an added one", { added: [visit] }, { isAdding: true, isHalf: false }],
+])("knows whether the step has to wait with %s in it", (_, typed, { isAdding, isHalf }) => {
+  const draft = { ...NOTHING_TYPED, ...typed };
+  expect([isAddingForms(draft), isHalfTyped(draft)]).toEqual([isAdding, isHalf]);
 });
 
 it.each([

@@ -1,5 +1,5 @@
 import type { ConfirmedForm, ScannedForm } from "../../../../common/deploy/forms.js";
-import { isObject, ownEntries, ownValue, parseJson } from "../../../../common/json.js";
+import { ownValue } from "../../../../common/json.js";
 import { isEmailAddress } from "../../../../common/mail/is-email-address.js";
 
 /** A form that the scan of the pages has missed. */
@@ -20,29 +20,10 @@ export interface FormsDraft {
 
 export const NEW_FORM: AddedForm = { page: "", label: "", recipient: "" };
 
+export const NOTHING_TYPED: FormsDraft = { recipients: {}, added: [], entry: null };
+
 export const formName = ({ page, action, key }: ScannedForm, position: number): string =>
   JSON.stringify([position, page, action, key]);
-
-/** As it lies among the texts that nobody has sent. */
-export function readFormsDraft(text: string): FormsDraft {
-  const stored = parseJson(text);
-  const { recipients, added, entry } = isObject(stored) ? stored : {};
-  return {
-    recipients: Object.fromEntries(ownEntries(recipients).map(([name, typed]) => [name, String(typed)])),
-    added: Array.isArray(added) ? added.filter(isObject).map(asAdded) : [],
-    entry: isObject(entry) ? asAdded(entry) : null,
-  };
-}
-
-function asAdded({ page, label, recipient }: Record<string, unknown>): AddedForm {
-  return { page: String(page ?? ""), label: String(label ?? ""), recipient: String(recipient ?? "") };
-}
-
-/** Empty when nothing is typed. */
-export function writeFormsDraft(draft: FormsDraft): string {
-  const isEmpty = Object.keys(draft.recipients).length === 0 && !isAddingForms(draft);
-  return isEmpty ? "" : JSON.stringify(draft);
-}
 
 /** The step must not pass by itself meanwhile, though the scan has found no forms. */
 export const isAddingForms = ({ added, entry }: FormsDraft): boolean => entry !== null || added.length > 0;
@@ -51,14 +32,18 @@ export function isCompleteForm({ page, label, recipient }: AddedForm): boolean {
   return page.trim() !== "" && label.trim() !== "" && isEmailAddress(recipient.trim());
 }
 
-/** The list as it stands, with whatever is still missing in it. */
+/** Somebody has begun with a new form, and nobody could send it yet. */
+export const isHalfTyped = ({ entry }: FormsDraft): boolean =>
+  entry !== null && Object.values(entry).some((text) => text.trim() !== "") && !isCompleteForm(entry);
+
+/** The list as it stands, with whatever is still missing in it. A form that is filled in counts as added. */
 export function listedForms(scanned: readonly ScannedForm[], draft: FormsDraft): ConfirmedForm[] {
   return [
     ...scanned.map((form, position): ConfirmedForm => {
       const typed = ownValue(draft.recipients, formName(form, position));
       return { ...form, confirmedRecipient: (typed ?? form.recipient ?? "").trim(), source: "scan" };
     }),
-    ...draft.added.map(
+    ...[...draft.added, ...(draft.entry && isCompleteForm(draft.entry) ? [draft.entry] : [])].map(
       ({ page, label, recipient }): ConfirmedForm => ({
         ...{ page: page.trim(), label: label.trim(), action: "", service: "unknown" },
         ...{ recipient: null, key: null, confirmedRecipient: recipient.trim(), source: "added" },

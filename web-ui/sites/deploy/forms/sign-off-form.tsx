@@ -1,12 +1,14 @@
 import { useState } from "react";
 import type { DeployStep } from "../../../../common/deploy/records.js";
-import { ownValue, parseJson } from "../../../../common/json.js";
+import { ownValue } from "../../../../common/json.js";
 import { Button } from "../../../kit/button.js";
 import { ConfirmDialog } from "../../../kit/confirm-dialog.js";
 import { Field } from "../../../kit/field.js";
+import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
 import { SIGN_OFF_CONFIRM_TEXTS, SIGN_OFF_FIELDS, type SignOffField } from "../rules/sign-off-steps.js";
-import { type StepFormProps, useStepText } from "./step-form.js";
+import { type StepFormProps, signOffDrafts } from "./step-form.js";
 
 interface SignOffFormProps extends StepFormProps {
   step: Pick<DeployStep, "key" | "title">;
@@ -18,9 +20,9 @@ export function SignOffForm({ place, isBusy, step, onSignOff }: SignOffFormProps
   const { key, title } = step;
   const fields = ownValue(SIGN_OFF_FIELDS, key) ?? [];
   const sentence = ownValue(SIGN_OFF_CONFIRM_TEXTS, key);
-  const [stored, store] = useStepText(place, "fields");
-  const typed: Record<string, unknown> = { ...Object(parseJson(stored)) };
-  const textOf = ({ name }: SignOffField) => String(ownValue(typed, name) ?? "");
+  const nothing = Object.fromEntries(fields.map(({ name }) => [name, ""]));
+  const draft = useDraft(signOffDrafts, place, nothing);
+  const textOf = ({ name }: SignOffField) => ownValue(draft.value, name) ?? "";
   const signed = Object.fromEntries(fields.map((field) => [field.name, textOf(field).trim()]));
   const mayGo = !isBusy && Object.values(signed).every(Boolean);
   const [isAsking, ask] = useState(false);
@@ -41,13 +43,16 @@ export function SignOffForm({ place, isBusy, step, onSignOff }: SignOffFormProps
           <SignOffText
             field={field}
             text={textOf(field)}
-            onType={(text) => store(JSON.stringify({ ...typed, [field.name]: text }))}
+            onType={(text) => draft.change({ [field.name]: text })}
           />
         </div>
       ))}
-      <Button type="submit" variant="primary" disabled={!mayGo}>
-        Sign off
-      </Button>
+      <div className="flex flex-wrap items-center gap-2">
+        <UnsavedMark draft={draft} />
+        <Button type="submit" variant="primary" disabled={!mayGo}>
+          Sign off
+        </Button>
+      </div>
       {isAsking && mayGo && (
         <ConfirmDialog
           title={`${title}?`}

@@ -2,13 +2,12 @@ import { useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Field } from "../../../kit/field.js";
-import { longCall, type RpcOutputs, rpc, server } from "../../../kit/rpc.js";
+import { longCall, rpc, server } from "../../../kit/rpc.js";
 import { Select } from "../../../kit/select.js";
 import { refreshCowork } from "../../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
-
-type Design = RpcOutputs["board"]["listDnas"][number];
+import { type DesignToBuild, designsToBuild } from "./designs-to-build.js";
 
 interface Result {
   text: string;
@@ -31,10 +30,11 @@ interface WordpressDeploysLauncherProps {
 /** Has an agent build the design on the WordPress install. */
 export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
   const { runId, repoPath, registryEntryId } = props;
-  const designs = rpc.board.listDnas.useQuery().data ?? [];
+  const newest = rpc.board.listDnas.useQuery().data ?? [];
+  const published = rpc.board.dnaDesigns.useQuery().data?.designs ?? [];
+  const { own, designs } = designsToBuild(newest, published, repoPath);
   const [chosen, choose] = useState<string | null>(null);
-  const slug = chosen ?? lastFolder(repoPath);
-  const design = designs.find((other) => other.slug === slug);
+  const design = chosen === null ? own : designs.find(({ url }) => url === chosen);
   const isStarting = useIsUnderWay(startName(runId));
   const result = useKeptState(results, (all) => all[runId]);
   const obstacle = registryEntryId
@@ -45,10 +45,10 @@ export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
       <div className="flex w-full flex-wrap items-end gap-2">
         <div className="max-w-80 min-w-0 flex-1 basis-52">
           <Field label="Design">
-            <Select value={design?.slug ?? ""} onChange={({ target }) => choose(target.value)}>
+            <Select value={design?.url ?? ""} onChange={({ target }) => choose(target.value)}>
               <option value="">Choose a design…</option>
               {designs.map((other) => (
-                <option key={other.slug} value={other.slug}>
+                <option key={other.url} value={other.url}>
                   {`${other.name} (v${other.version})`}
                 </option>
               ))}
@@ -76,14 +76,7 @@ export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
   );
 }
 
-function lastFolder(path: string | null | undefined): string | undefined {
-  return path
-    ?.split("/")
-    .filter((part) => part !== "" && part !== ".")
-    .at(-1);
-}
-
-function start(runId: string, design: Design, wpSiteId: string): Promise<unknown> {
+function start(runId: string, design: DesignToBuild, wpSiteId: string): Promise<unknown> {
   return onceAtATime(startName(runId), async () => {
     const tell = (text: string, hasFailed = false) => results.change({ [runId]: { text, hasFailed } });
     const { slug: dnaSlug, name: dnaName, url: dnaUrl } = design;

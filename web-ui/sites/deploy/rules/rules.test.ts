@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { type DeployRun, deployRunSchema } from "../../../../common/deploy/records.js";
+import { nextStep } from "../../../../common/deploy/step-rules.js";
 import { hostnameOf, splitHostList, typedHostname } from "./host-names.js";
 import { blockedSteps, playbookSteps } from "./playbooks.js";
 import {
@@ -210,4 +211,24 @@ it("counts the sites of a WordPress target while there is one", () => {
   const sites = [{ platform: "wordpress" }, {}, { platform: "wordpress" }];
   expect(targetLabels([hosting, one], sites)).toEqual(["Kelvaro", "Old host (2)"]);
   expect(targetLabels([one, two], sites)).toEqual(["Old host", "New host"]);
+});
+
+it.each<[string, Step[], number | null, string]>([
+  ["the first that can go on", [{}, { status: "pending" }, { status: "pending" }], null, "Step 1"],
+  ["another than was just refused", [{ status: "pending" }, { status: "pending" }], 0, "Step 1"],
+  [
+    "the refused one again, since the others wait for it",
+    [{ status: "pending" }, { status: "pending", after: ["step-0"] }],
+    0,
+    "Step 0",
+  ],
+  [
+    "none while somebody is at work",
+    [{ status: "running", actorName: "Mia", leaseUntil: "2999-01-01T00:00:00Z" }],
+    null,
+    "Running on Mia's machine.",
+  ],
+])("offers %s", (_, steps, refused, expected) => {
+  const next = nextStep(runOf(steps), Date.now(), refused);
+  expect(typeof next === "string" ? next : next.title).toBe(expected);
 });

@@ -16,6 +16,7 @@ const MOVES: readonly Call[] = ["next", "sign off", "reject", "cancel"];
 /** Why nothing went on, which holds while the run stands as it did then. */
 interface Answer {
   message: string;
+  idx: number;
   state: string;
 }
 
@@ -37,13 +38,13 @@ export function useRunCalls(siteId: string, runId: string) {
       }
       refreshRuns(siteId, runId);
     });
-  const runNext = async (idx: number | undefined, isByItself = false) => {
+  const runNext = async (idx: number, isByItself = false) => {
     const { run, message } = await server.deploy.runNext.mutate(
       { runId, idx },
       { context: { isLong: true, isByItself } },
     );
     await showRun(run);
-    return message === null ? null : { message, state: runState(run, Date.now()) };
+    return message === null ? null : { message, idx, state: runState(run, Date.now()) };
   };
   /** Ends a manual step; what was typed for it is needed no more. */
   const finish = async (idx: number, work: Promise<DeployRun>) => {
@@ -58,8 +59,8 @@ export function useRunCalls(siteId: string, runId: string) {
     isMoving: MOVES.some((call) => underWay.includes(call)),
     isUnderWay: (call: Call) => underWay.includes(call),
 
-    /** Runs the next step here, or the given one. */
-    moveOn(idx?: number) {
+    /** Runs a step here. */
+    moveOn(idx: number) {
       setAnswer(null);
       return begin("next", async () => {
         // The page may be looking at the same step right now, and would be taken for somebody else.

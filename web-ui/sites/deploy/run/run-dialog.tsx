@@ -1,13 +1,15 @@
 import { useState } from "react";
+import type { DeployRun, DeployStep } from "../../../../common/deploy/records.js";
+import { nextStep, waitsForPerson } from "../../../../common/deploy/step-rules.js";
 import { Button } from "../../../kit/button.js";
 import { ConfirmDialog } from "../../../kit/confirm-dialog.js";
 import { ExternalLink } from "../../../kit/external-link.js";
 import { Failure } from "../../../kit/failure.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Modal } from "../../../kit/modal.js";
 import { ReadState } from "../../../shell/read-state.js";
-import { useUnsentText } from "../../../shell/unsent-text.js";
-import { isAddingForms, readFormsDraft } from "../forms/forms-draft.js";
-import { FORMS, stepPlace } from "../forms/step-form.js";
+import { isAddingForms, NOTHING_TYPED } from "../forms/forms-draft.js";
+import { formsDrafts, stepPlace } from "../forms/step-form.js";
 import {
   canRestore,
   firstOpenStep,
@@ -19,6 +21,7 @@ import {
 } from "../rules/run-rules.js";
 import { runState, runSummary } from "../rules/run-texts.js";
 import { useActiveRuns } from "../use-active-runs.js";
+import { enterPersonsPart } from "./persons-part.js";
 import { useRunCalls } from "./run-calls.js";
 import { RunHistory } from "./run-history.js";
 import { StepRow } from "./step-row.js";
@@ -40,13 +43,15 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
   const now = useTimeOfClaims(run);
   const calls = useRunCalls(site.id, runId);
   const { answer } = calls;
-  const message = run && answer?.state === runState(run, now) ? answer.message : null;
+  const refusal = run && answer?.state === runState(run, now) ? answer : null;
+  const message = refusal?.message;
+  const next = run && nextStep(run, now, refusal?.idx);
   const others = useActiveRuns().data?.filter(({ id, siteId }) => siteId === site.id && id !== runId) ?? [];
 
   const open = run && firstOpenStep(run);
-  const typedForms = useUnsentText(stepPlace(runId, open?.idx ?? -1) + FORMS);
+  const forms = useDraft(formsDrafts, stepPlace(runId, open?.idx ?? -1), NOTHING_TYPED);
   // It would pass while somebody types in what the scan has missed.
-  const isAdding = isAddingForms(readFormsDraft(typedForms));
+  const isAdding = isAddingForms(forms.value);
   useAutoAdvance(run && open && needsAutoAdvance(run) && !isAdding ? open.idx : null, calls.lookAgain);
 
   const isActive = run?.status === "active";
@@ -91,16 +96,13 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
           <Button type="button" variant="ghost" onClick={onClose}>
             Close
           </Button>
-          {isActive && (
-            <Button
-              type="button"
-              variant="primary"
-              disabled={calls.isMoving}
-              obstacle={isAdding ? "Confirm the recipients first, or remove the forms that you added." : null}
-              onClick={() => void calls.moveOn()}
-            >
-              Run next
-            </Button>
+          {isActive && next && (
+            <NextButton
+              next={next}
+              obstacle={obstacleTo(next, run, isAdding)}
+              isBusy={calls.isMoving}
+              onRun={(idx) => void calls.moveOn(idx)}
+            />
           )}
         </>
       }
@@ -175,6 +177,38 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
         />
       )}
     </Modal>
+  );
+}
+
+function obstacleTo(next: DeployStep | string, run: DeployRun, isAdding: boolean): string | null {
+  if (typeof next === "string") return next;
+  if (isAdding) return "Confirm the recipients first, or remove the forms that you added.";
+  return waitsForPerson(next, run) ? `Next is yours to do: ${next.title}.` : null;
+}
+
+interface NextButtonProps {
+  next: DeployStep | string;
+  obstacle: string | null;
+  isBusy: boolean;
+  onRun: (idx: number) => void;
+}
+
+/** Says what it will do: some steps switch a domain, or start a bill. */
+function NextButton({ next, obstacle, isBusy, onRun }: NextButtonProps) {
+  const step = typeof next === "string" || obstacle ? null : next;
+  return (
+    <Button
+      type="button"
+      variant="primary"
+      disabled={isBusy}
+      obstacle={obstacle}
+      onClickCapture={({ currentTarget }) => {
+        if (obstacle) enterPersonsPart(currentTarget.closest("[role=dialog]"));
+      }}
+      onClick={() => step && onRun(step.idx)}
+    >
+      {step ? `Run next: ${step.title}` : "Run next"}
+    </Button>
   );
 }
 

@@ -3,12 +3,12 @@ import type { DeployRun, DeployStep } from "../../../../common/deploy/records.js
 import { isStepDone } from "../../../../common/deploy/step-rules.js";
 import { Button } from "../../../kit/button.js";
 import { classNames } from "../../../kit/class-names.js";
-import { hasUnsentText } from "../../../shell/unsent-text.js";
-import { forgetStepTexts, stepPlace, useStepText } from "../forms/step-form.js";
+import { forgetStepTexts, hasStepTexts, stepPlace, useStepText } from "../forms/step-form.js";
 import { afterStepsDone, dnsRecordGroups, isFinal, leftOutFiles } from "../rules/run-rules.js";
 import { stepStateLabel, stepTime } from "../rules/run-texts.js";
 import { DnsRecords } from "./dns-records.js";
 import { ManualStep } from "./manual-step.js";
+import { PersonsPart } from "./persons-part.js";
 import type { RunCalls } from "./run-calls.js";
 import { SkipStepForm } from "./skip-step-form.js";
 
@@ -109,7 +109,11 @@ export function StepRow({ run, step, site, now, calls }: StepRowProps) {
             }}
           />
         )}
-        {waitsForPerson && <ManualStep {...{ run, step, site, place, isBusy, calls }} />}
+        {waitsForPerson && (
+          <PersonsPart>
+            <ManualStep {...{ run, step, site, place, isBusy, calls }} />
+          </PersonsPart>
+        )}
       </div>
     </li>
   );
@@ -119,7 +123,7 @@ export function StepRow({ run, step, site, now, calls }: StepRowProps) {
 function useOvertaken(place: string, isOver: boolean): boolean {
   const [wasOvertaken, setOvertaken] = useState(false);
   useEffect(() => {
-    if (!isOver || !hasUnsentText(place)) return;
+    if (!isOver || !hasStepTexts(place)) return;
     forgetStepTexts(place);
     setOvertaken(true);
   }, [place, isOver]);

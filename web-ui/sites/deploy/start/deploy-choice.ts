@@ -1,5 +1,5 @@
 import type { DeployEnvironment, DeployTarget } from "../../../../common/deploy/records.js";
-import { KeptState, useKeptState } from "../../../shell/kept-state.js";
+import { DraftKind } from "../../../kit/forms/drafts.js";
 import { hostnameOf, splitHostList, typedHostname } from "../rules/host-names.js";
 import type { Playbook } from "../rules/playbooks.js";
 import type { StartInput } from "./start-run.js";
@@ -33,19 +33,8 @@ export function firstChoice({ status, liveUrl }: Site): DeployChoice {
   };
 }
 
-/** By site: a key too many costs nobody what they have filled in. */
-const choices = new KeptState<Record<string, DeployChoice | undefined>>({});
-
-export function useDeployChoice(site: Site) {
-  const kept = useKeptState(choices, (all) => all[site.id]);
-  const choice = kept ?? firstChoice(site);
-  return {
-    choice,
-    change: (chosen: Partial<DeployChoice>) => choices.change({ [site.id]: { ...choice, ...chosen } }),
-  };
-}
-
-export const forgetDeployChoice = (siteId: string) => choices.change({ [siteId]: undefined });
+/** By site. */
+export const deployDrafts = new DraftKind<DeployChoice>("deploy");
 
 export function chosenTarget(
   targets: readonly DeployTarget[],

@@ -2,6 +2,8 @@ import { useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { Failure } from "../../../kit/failure.js";
 import { Field } from "../../../kit/field.js";
+import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input } from "../../../kit/input.js";
 import { Modal } from "../../../kit/modal.js";
 import { useReadFailure } from "../../../kit/read-failure.js";
@@ -16,11 +18,11 @@ import { useDeployTargets } from "../use-deploy-targets.js";
 import {
   chosenTarget,
   type DeployChoice,
+  deployDrafts,
   environmentOf,
-  forgetDeployChoice,
+  firstChoice,
   playbookOf,
   startInput,
-  useDeployChoice,
   wordpressOptions,
 } from "./deploy-choice.js";
 import { PreflightSection } from "./preflight-section.js";
@@ -36,7 +38,8 @@ interface DeployDialogProps {
 
 /** Asks where a site goes, and says what stands in the way before it does. */
 export function DeployDialog({ site, onClose, onStarted }: DeployDialogProps) {
-  const { choice, change } = useDeployChoice(site);
+  const draft = useDraft(deployDrafts, site.id, firstChoice(site));
+  const { value: choice, change } = draft;
   const targetsRead = useDeployTargets();
   const targets = targetsRead.data?.targets ?? [];
   const target = chosenTarget(targets, choice);
@@ -68,7 +71,7 @@ export function DeployDialog({ site, onClose, onStarted }: DeployDialogProps) {
     setStarting(true);
     try {
       const { id } = await startRun(startInput(site.id, target, choice));
-      forgetDeployChoice(site.id);
+      draft.discard();
       if (!isShown()) return;
       onStarted(id);
     } catch (failure) {
@@ -77,7 +80,7 @@ export function DeployDialog({ site, onClose, onStarted }: DeployDialogProps) {
     setStarting(false);
   };
   const cancel = () => {
-    forgetDeployChoice(site.id);
+    draft.discard();
     onClose();
   };
 
@@ -90,6 +93,7 @@ export function DeployDialog({ site, onClose, onStarted }: DeployDialogProps) {
       onClose={onClose}
       footer={
         <>
+          <UnsavedMark draft={draft} />
           <Button type="button" variant="ghost" disabled={isStarting} onClick={cancel}>
             Cancel
           </Button>

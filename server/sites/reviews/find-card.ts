@@ -1,6 +1,6 @@
-import { notesData } from "../../../common/design-link.js";
 import type { Card } from "../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import { cardRequest, threadNotes } from "../../../common/reviews/card-request.js";
 import { trashCard } from "../../agents/cards/trash-card.js";
 import type { AgentsContext } from "../../agents/context.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
@@ -12,32 +12,15 @@ export interface ReviewThreads extends ReviewedVersion {
   threadIds: readonly string[];
 }
 
-/** What a card keeps of the threads that it was made from, so that both can be closed together. */
-export function threadNotes(threads: ReviewThreads): string {
-  const { projectSlug, clientSlug, designCardId, version, threadIds } = threads;
-  const threadOf = (threadId: string) => ({ projectSlug, clientSlug, version, threadId });
-  const [first = ""] = threadIds;
-  return JSON.stringify({
-    feedbackId: first,
-    feedbackIds: threadIds,
-    reviewThreadIds: threadIds,
-    designLink: { designCardId, version },
-    reviewThread: threadOf(first),
-    reviewThreads: threadIds.map(threadOf),
-  });
-}
-
 /** The same for the same threads, whatever their order. */
-export function threadsKey(threadIds: readonly unknown[]): string {
+export function threadsKey(threadIds: readonly string[]): string {
   return [...threadIds].sort().join(",");
 }
 
 /** Null for a card that was not made from threads. */
-function keyOfCard({ notes }: Pick<Card, "notes">): string | null {
-  const { feedbackIds, reviewThread } = notesData(notes);
-  if (Array.isArray(feedbackIds)) return threadsKey(feedbackIds);
-  const { threadId } = Object(reviewThread);
-  return typeof threadId === "string" ? threadId : null;
+function keyOfCard(card: Pick<Card, "notes">): string | null {
+  const request = cardRequest(card);
+  return request && !request.isReview ? threadsKey(request.threadIds) : null;
 }
 
 interface Wanted {

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { notesData } from "../../../../common/design-link.js";
 import { QUOTE_RULE } from "../../../../common/reviews/prompt-text.js";
 import type { CloudReply, Replacement, TeamCloud } from "../../../../test/bench/index.js";
-import { openUpkeepSite, slug, type UpkeepSite } from "../upkeep.fixture.js";
+import { openUpkeepSite, slug, type UpkeepSite } from "../../../boot/maintenance/upkeep.fixture.js";
 import { buildFeedbackCard } from "./build-feedback-card.js";
 import { importProjectFeedback } from "./import-project-feedback.js";
 
@@ -54,7 +54,7 @@ afterEach(() => void vi.useRealTimers());
 async function importFeedback({ signal } = new AbortController()): Promise<void> {
   const project = (await site.ctx.registry.listWithSlugs()).find((one) => one.slug === slug);
   if (!project) throw new Error("The project is missing.");
-  await importProjectFeedback({ ctx: site.ctx, project, signal, aside: () => undefined });
+  await importProjectFeedback({ ctx: site.ctx, project, signal });
 }
 
 const cards = async () => (await site.ctx.getBoardManager(slug)).getCards();

@@ -1,20 +1,19 @@
-import { cardDesignLink, notesData } from "../../../common/design-link.js";
-import { cardDesign } from "../../../common/designs/card-design.js";
+import { cardDesignLink } from "../../../common/design-link.js";
 import type { Card } from "../../../common/records/board.js";
+import { cardRequest } from "../../../common/reviews/card-request.js";
 import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { changeColumn } from "../../agents/cards/change-column.js";
+import type { AgentsContext } from "../../agents/context.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { recordDesignRevision } from "../../sites/repo/record-revision.js";
-import { setCommentStatus } from "../../sites/reviews/review-cloud.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
-import type { ServerContext } from "../context.js";
-import type { CardPlace } from "./cards.js";
+import { recordFeedback } from "./record-feedback.js";
+import { setCommentStatus } from "./review-cloud.js";
 
 const REQUESTS_AT_ONCE = 4;
 
@@ -26,8 +25,8 @@ export interface ResolvedFeedback {
 
 /** Closes a client's feedback: on the board, with the design that it is about, and in the client's review. */
 export async function resolveFeedbackCard(
-  ctx: ServerContext,
-  { slug: key, cardId }: CardPlace,
+  ctx: AgentsContext,
+  { slug: key, cardId }: { slug: string; cardId: string },
 ): Promise<ResolvedFeedback> {
   const slug = await slugOf(ctx, key);
   const board = await ctx.getBoardManager(slug);
@@ -39,7 +38,7 @@ export async function resolveFeedbackCard(
   const project = await ctx.registry.get(slug);
   // The user is asked once everything else is done; resolving the card again then records the feedback.
   if (card && project?.name === DESIGN_DNA_PROJECT_NAME) {
-    await recordRevision(board, card).catch((error: unknown) => {
+    await recordWishes(board, card).catch((error: unknown) => {
       if (error instanceof FolderNotTrustedError) throw error;
       logFailure("dna-git", "mutation record failed", error);
     });
@@ -53,26 +52,22 @@ async function resolvedColumn(board: ProjectBoard): Promise<string> {
   return (resolved ?? (await board.addColumn("Resolved", columns.length))).id;
 }
 
-async function recordRevision(board: ProjectBoard, feedback: Readonly<Card>): Promise<void> {
-  const link = cardDesignLink(feedback);
+async function recordWishes(board: ProjectBoard, card: Readonly<Card>): Promise<void> {
+  const link = cardDesignLink(card);
   // A request about a live site has no design behind it.
   if (!link || isLiveSiteRequest(link.designCardId)) return;
   const design = await board.getCard(link.designCardId);
   if (!design) return;
-  const { feedbackId } = notesData(feedback.notes);
-  const { client, title, folder } = cardDesign(design);
-  await recordDesignRevision({
-    ...{ clientSlug: client, designSlug: folder },
-    feedbackId: typeof feedbackId === "string" && feedbackId ? feedbackId : feedback.id,
-    feedbackBody: feedback.prompt ?? "",
-    designTitle: title,
+  await recordFeedback(design, {
+    id: cardRequest(card)?.id || card.id,
+    body: card.prompt ?? "",
     version: link.version || (design.previewVersion ?? null),
   });
 }
 
 /** Gives why a request stays open; null when all are closed. One that was removed meanwhile is. */
-async function resolveThreads(ctx: ServerContext, { notes }: Readonly<Card>): Promise<string | null> {
-  const threads = reviewThreadsOf(notes);
+async function resolveThreads(ctx: AgentsContext, card: Readonly<Card>): Promise<string | null> {
+  const threads = cardRequest(card)?.threadIds ?? [];
   let silence: string | null = null;
   const failures = await mapSideBySide(threads, REQUESTS_AT_ONCE, async (id) => {
     if (silence !== null) return silence;
@@ -87,11 +82,4 @@ async function resolveThreads(ctx: ServerContext, { notes }: Readonly<Card>): Pr
     }
   });
   return failures.find((failure) => failure !== null) ?? null;
-}
-
-/** The threads of a client's review that a card was made from. */
-function reviewThreadsOf(notes: string | undefined): string[] {
-  const { reviewThreads, reviewThread } = notesData(notes);
-  const threads: unknown[] = Array.isArray(reviewThreads) ? reviewThreads : [reviewThread];
-  return threads.map((thread) => Object(thread).threadId).filter((id) => typeof id === "string" && id !== "");
 }

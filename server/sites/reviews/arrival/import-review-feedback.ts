@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { DesignLink } from "../../../../common/design-link.js";
+import type { reviewNotes } from "../../../../common/reviews/card-request.js";
 import { designRevisionPrompt } from "../../../../common/reviews/prompt-text.js";
 import type { ReviewFile } from "../../../agents/session/context-files/review-files.js";
 import { type Annotation, buildFeedbackCard } from "./build-feedback-card.js";
@@ -37,9 +37,7 @@ export interface FeedbackCard {
   columnId: string;
   title: string;
   prompt: string;
-  feedbackId: string;
-  reviewThreadIds: string[];
-  designLink: DesignLink & { pageUrl: string };
+  review: Parameters<typeof reviewNotes>[0];
 }
 
 export interface FeedbackImport {
@@ -91,9 +89,7 @@ async function makeCard(deps: FeedbackImport, row: Feedback): Promise<void> {
     columnId: await deps.ensureColumn(),
     title,
     prompt: designRevisionPrompt(version, body),
-    feedbackId: id,
-    reviewThreadIds: threadIds,
-    designLink: { designCardId, version: version ?? 0, pageUrl },
+    review: { id, threadIds, designLink: { designCardId, version: version ?? 0, pageUrl } },
   });
 }
 

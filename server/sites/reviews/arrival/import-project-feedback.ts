@@ -1,12 +1,10 @@
-import { notesData } from "../../../../common/design-link.js";
 import { cardDesign } from "../../../../common/designs/card-design.js";
 import type { Card } from "../../../../common/records/board.js";
+import { cardRequest, reviewNotes } from "../../../../common/reviews/card-request.js";
 import { createCard } from "../../../agents/cards/create-card.js";
+import type { AgentsContext } from "../../../agents/context.js";
 import { cloudReviewFiles } from "../../../agents/session/context-files/review-files.js";
-import type { ServerContext } from "../../../api/context.js";
 import { addressPart } from "../../../lib/plain-name.js";
-import { designCardSettings } from "../../../sites/reviews/design-card-settings.js";
-import { ensureFeedbackColumn } from "../../../sites/reviews/feedback-column.js";
 import type { ProjectBoard } from "../../../store/board/board-store.js";
 import { readOwnCards } from "../../../store/board/read-own-cards.js";
 import { aList, anObject, NOTHING } from "../../../store/cloud/answer-shapes.js";
@@ -14,7 +12,8 @@ import { askCloud } from "../../../store/cloud/ask-cloud.js";
 import { isRefusal } from "../../../store/cloud/cloud-error.js";
 import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../../store/context.js";
-import type { ProjectPass } from "../pass.js";
+import { designCardSettings } from "../design-card-settings.js";
+import { ensureFeedbackColumn } from "../feedback-column.js";
 import { FeedbackClaims } from "./claim-notes.js";
 import {
   type Feedback,
@@ -27,11 +26,17 @@ const REQUEST_LIMIT_MS = 20_000;
 /** Some lists of cards come without notes; by its title a card can still be one of ours. */
 const FEEDBACK_TITLE = / submitted \d+ changes?: /;
 
+interface Place {
+  ctx: AgentsContext;
+  project: { slug: string };
+  /** Aborted when the server begins to close. */
+  signal: AbortSignal;
+}
+
 /** Turns the reviews that clients gave of a project's designs into cards. */
-export async function importProjectFeedback({ ctx, project, signal }: ProjectPass): Promise<void> {
+export async function importProjectFeedback({ ctx, project: { slug }, signal }: Place): Promise<void> {
   const cloud = ctx.getCloudConfig();
   if (!cloud) return;
-  const { slug } = project;
   const feedback = feedbackClient(cloud, slug);
   const rows = await feedback.list();
   if (!rows) return;
@@ -62,7 +67,7 @@ export async function importProjectFeedback({ ctx, project, signal }: ProjectPas
 }
 
 async function hasCardFor(board: ProjectBoard, feedbackId: string): Promise<boolean> {
-  const isOurs = ({ notes }: Pick<Card, "notes">) => notesData(notes).feedbackId === feedbackId;
+  const isOurs = (card: Pick<Card, "notes">) => cardRequest(card)?.id === feedbackId;
   const cards = await board.getCards();
   if (cards.some(isOurs)) return true;
   for (const { id } of cards.filter(({ notes, title }) => !notes && FEEDBACK_TITLE.test(title))) {
@@ -87,9 +92,9 @@ function resolveDesign(
 }
 
 async function createFeedbackCard(
-  ctx: ServerContext,
+  ctx: AgentsContext,
   board: ProjectBoard,
-  { columnId, title, prompt, feedbackId, reviewThreadIds, designLink }: FeedbackCard,
+  { columnId, title, prompt, review }: FeedbackCard,
 ): Promise<void> {
   await createCard(ctx, {
     slug: board.slug,
@@ -98,9 +103,9 @@ async function createFeedbackCard(
       columnId,
       title,
       prompt,
-      notes: JSON.stringify({ feedbackId, reviewThreadIds, designLink }),
+      notes: reviewNotes(review),
       autoReview: false,
-      ...(await designCardSettings(designLink.designCardId, board)),
+      ...(await designCardSettings(review.designLink.designCardId, board)),
     },
   });
 }

@@ -1,0 +1,21 @@
+import { cardDesign } from "../../../common/designs/card-design.js";
+import type { Card } from "../../../common/records/board.js";
+import { recordDesignRevision } from "../repo/record-revision.js";
+
+interface Feedback {
+  id: string;
+  body: string;
+  version: number | null;
+}
+
+/** Keeps what a client wanted changed with the design, for later ones. */
+export async function recordFeedback(
+  design: Readonly<Card>,
+  { id: feedbackId, body: feedbackBody, version }: Feedback,
+): Promise<void> {
+  const { client, title, folder } = cardDesign(design);
+  await recordDesignRevision({
+    ...{ clientSlug: client, designSlug: folder, designTitle: title },
+    ...{ feedbackId, feedbackBody, version },
+  });
+}

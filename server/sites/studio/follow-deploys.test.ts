@@ -1,0 +1,67 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { openPlace } from "../../../test/bench/index.js";
+import { createServerContext } from "../../boot/create-server-context.js";
+import type { runLiveCheck } from "../live-check/live-check.js";
+import { ensureWordpressDeploysProject } from "../wordpress/deploy-project.js";
+import { checkStudioDeploys } from "./follow-deploys.js";
+import { addStudioDeploy, readAllStudioDeploys } from "./studio-records.js";
+
+it("looks once at each site that a deploy has changed, though nobody waits for it, and completes its card", async () => {
+  const place = openPlace({ apply: true });
+  const ctx = createServerContext(defaultConfig());
+  const boardSlug = await ensureWordpressDeploysProject(ctx.registry);
+  const board = await ctx.getBoardManager(boardSlug);
+  const sessions = await ctx.getSessionManager(boardSlug);
+
+  /** A deploy that has ended, with its card in Review. */
+  async function addDeploy(wpSiteId: string, day: number): Promise<string> {
+    const words = { title: "Deploy", prompt: "", baseRef: "main" };
+    const card = await board.createCard({ ...words, columnId: "review", isolation: "worktree" });
+    const workspace = join(place.worktreeDir, card.id);
+    mkdirSync(workspace, { recursive: true });
+    await sessions.create(card.id, workspace);
+    await sessions.setState(card.id, "review");
+    const siteUrl = `https://${wpSiteId}.example`;
+    const publishUrl = `https://designs.example/v${day}/`;
+    const built = {
+      designId: "d",
+      snippets: [],
+      assets: {},
+      pages: [{ source: "a.html", slug: "a", id: 1 }],
+    };
+    await addStudioDeploy(`design-${day}`, {
+      ...{ cardId: card.id, boardSlug, wpSiteId, siteUrl, publishUrl, exportDir: "" },
+      ...{ mode: "deploy", state: "done", startedAt: `2026-01-0${day}T00:00:00Z` },
+      record: { ...built, siteUrl, publishUrl, rirorazProfile: "" },
+    });
+    return card.id;
+  }
+
+  const old = await addDeploy("acme", 1);
+  const newest = await addDeploy("acme", 2);
+  const broken = await addDeploy("bell", 3);
+  let open = 0;
+  const check = vi.fn<typeof runLiveCheck>(async ([page]) => {
+    expect(++open).toBe(1);
+    await new Promise(setImmediate);
+    open--;
+    const state = page?.liveUrl.includes("bell") ? "fail" : "pass";
+    return { state, pages: [], findings: [], checkedAt: "" };
+  });
+  await checkStudioDeploys(ctx, check);
+  await checkStudioDeploys(ctx, check);
+  expect(check.mock.calls.map(([[page]]) => page?.sourceUrl)).toEqual([
+    "https://designs.example/v2/a.html",
+    "https://designs.example/v3/a.html",
+  ]);
+  const stateOf = async (id: string) => [
+    (await board.getCard(id))?.columnId,
+    (await sessions.get(id))?.state,
+  ];
+  expect(await stateOf(newest)).toEqual(["done", "completed"]);
+  expect([await stateOf(old), await stateOf(broken)]).toEqual(Array(2).fill(["review", "review"]));
+  expect((await readAllStudioDeploys())["design-1"]?.[0]?.check).toBeUndefined();
+});
