@@ -81,7 +81,7 @@ export const commandRows: Row[] = [
     path: `server start, ${PROJECTS} projects`,
     tool: "node -e 0",
     unit: "ms",
-    aim: { more: 500 },
+    aim: { more: 250 },
     measure: () =>
       withSite(async (site) => {
         await addProjects(site, PROJECTS);

@@ -76,7 +76,7 @@ const longestStop = (during: "scan" | "start" | "merge", words: string): Row => 
   path: `longest stop: ${words}, ${LARGE_REPO_FILES} files`,
   tool: "a process without work",
   unit: "ms",
-  aim: { atMost: 50 },
+  aim: { more: 20 },
   measure: async () => (await largeRepo())[during],
 });
 

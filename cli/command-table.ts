@@ -83,10 +83,8 @@ export const COMMANDS: readonly CommandRow[] = [
       },
     ],
     isService: true,
-    async load(config) {
-      const { startServerCommand } = await import("../server/boot/start-server-command.js");
-      return (options) => startServerCommand(config, options);
-    },
+    startUp: "own",
+    load: async () => (await import("./commands/serve.js")).serve,
   },
   {
     path: "add",

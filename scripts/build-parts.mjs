@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { ROOT } from "./run.mjs";
 import { filesBelow, stampOf } from "./source-files.mjs";
 
@@ -16,6 +16,7 @@ const SOURCES = [
   "package-lock.json",
   "vite.config.ts",
   "scripts/bundle.mjs",
+  "scripts/join-chunks.mjs",
   "scripts/notices.mjs",
 ];
 
@@ -47,7 +48,9 @@ function removeOldChunks(current) {
   for (const path of filesBelow(DIST)) {
     if (others.some((folder) => path.startsWith(folder)) || current.includes(path) || path === STAMP)
       continue;
-    if (Date.now() - statSync(path).mtimeMs > OLD_CHUNKS_KEPT_MS) rmSync(path);
+    if (Date.now() - statSync(path).mtimeMs <= OLD_CHUNKS_KEPT_MS) continue;
+    rmSync(path);
+    if (readdirSync(dirname(path)).length === 0) rmdirSync(dirname(path));
   }
 }
 

@@ -1,15 +1,27 @@
-import { chmodSync } from "node:fs";
-import { dirname, join, relative, resolve } from "node:path";
+import { createHash } from "node:crypto";
+import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
+import { basename, dirname, join, relative, resolve } from "node:path";
 import { build } from "esbuild";
 import { build as buildWithVite } from "vite";
+import { joinChunks } from "./join-chunks.mjs";
 import { ROOT } from "./run.mjs";
 
 /** Packages with files of their own beside the code, which a bundle would lose. */
 const NOT_BUNDLED = ["@lydell/node-pty"];
 
-/** Older packages in the bundle still call `require`. */
+/** Older packages in the bundle still call `require`. Where none does, Node need not load what makes it. */
 const REQUIRE_FOR_BUNDLED_PACKAGES =
-  'import { createRequire as __createRequire } from "node:module"; const require = __createRequire(import.meta.url);';
+  'import { createRequire as __createRequire } from "node:module"; const require = __createRequire(import.meta.url);\n';
+
+/** Nobody asks for a refused value in another language than English, and there are fifty. */
+const englishAlone = {
+  name: "english-alone",
+  setup({ onLoad }) {
+    onLoad({ filter: /[\\/]zod[\\/]v4[\\/]locales[\\/]index\.js$/ }, () => ({
+      contents: 'export { default as en } from "./en.js";',
+    }));
+  },
+};
 
 const OPTIONS = {
   absWorkingDir: ROOT,
@@ -18,58 +30,163 @@ const OPTIONS = {
   format: "esm",
   target: "node20.19",
   external: NOT_BUNDLED,
-  banner: { js: REQUIRE_FOR_BUNDLED_PACKAGES },
+  plugins: [englishAlone],
   legalComments: "none",
   logLevel: "warning",
+  write: false,
 };
 
 /**
- * What runs twice for each tool call of an agent, and what a person types to have a quick look. There every file that
- * Node has to load is felt.
+ * What runs with each prompt, and what a person types to have a quick look. There every file that Node has to load is
+ * felt.
  */
-const IN_ONE_FILE = ["cli/main.ts", "cli/hooks/ingest.ts", "cli/commands/list.ts", "cli/commands/status.ts"];
+const IN_ONE_FILE = ["cli/hooks/memory-capture.ts", "cli/commands/list.ts", "cli/commands/status.ts"];
+
+const MAIN = "cli/main.ts";
+/**
+ * It runs twice for each tool call of an agent, and is a part of `cli.js`. That file alone is CommonJS: Node needs a
+ * sixth of its own start to get ready for other modules.
+ */
+const TOOL_CALL_HOOK = "cli/hooks/ingest.ts";
+const IN_COMMON_JS = {
+  format: "cjs",
+  define: { "import.meta.url": "__fileUrl" },
+  banner: { js: 'const __fileUrl = require("node:url").pathToFileURL(__filename).href;' },
+};
+
+/** The command that serves. It has files of its own, so that all other commands stay in small ones. */
+const SERVER = "cli/commands/serve.ts";
+/** What each start of a server loads before it answers. */
+const SERVER_START = [
+  SERVER,
+  "server/focus/manager/focus-manager.ts",
+  "server/focus/live/focus-workspace.ts",
+  "server/focus/running/keep-awake.ts",
+  "server/focus/store/focus-session-store.ts",
+];
+/** What it runs in a thread of its own. */
+const THREADS = ["server/cowork/seo/redirects/map-thread.ts"];
 
 /** Writes `dist/cli.js`, `dist/desktop.js` and their chunks, which load when a command needs them. */
 export async function buildPrograms(dist) {
-  const result = await build({
+  const server = await buildServer(dist);
+  const commands = await buildCommands(dist, server.folder);
+  return {
+    inputs: [...server.inputs, ...commands.inputs, ...notBundledFiles()],
+    outputs: [...server.outputs, ...commands.outputs],
+  };
+}
+
+/**
+ * The server and the desktop application, which holds one. Their folder is named by all that is in it: a server that
+ * runs for days finds its own files there, also after the next build.
+ */
+async function buildServer(dist) {
+  const { metafile, outputFiles } = await build({
     ...OPTIONS,
-    entryPoints: { cli: "cli/main.ts", desktop: "desktop/main.ts" },
+    entryPoints: { serve: SERVER, desktop: "desktop/main.ts" },
+    outdir: dist,
+    splitting: true,
+    chunkNames: "[name]-[hash]",
+    metafile: true,
+  });
+  const texts = new Map(outputFiles.map(({ path, text }) => [basename(path), text]));
+  const outputs = Object.entries(metafile.outputs);
+  const files = new Map(
+    outputs.map(([path, { imports, exports, entryPoint }]) => [
+      basename(path),
+      {
+        text: texts.get(basename(path)),
+        imports: imports
+          .filter(({ kind, external }) => kind === "import-statement" && !external)
+          .map((each) => basename(each.path)),
+        exports,
+        isEntry: entryPoint !== undefined,
+      },
+    ]),
+  );
+  const fileOf = (source) => basename(outputs.find(([, { entryPoint }]) => entryPoint === source)[0]);
+  const joined = await joinChunks(files, SERVER_START.map(fileOf), THREADS.map(fileOf), OPTIONS);
+  const sum = createHash("sha256");
+  for (const [name, text] of [...joined].sort()) sum.update(name).update(text);
+  const folder = `server/${sum.digest("hex").slice(0, 12)}`;
+  const written = [...joined].map(([name, text]) => write(join(dist, folder, name), text));
+  written.push(write(join(dist, "desktop.js"), `import("./${folder}/desktop.js");\n`));
+  return { folder, inputs: inputsOf(metafile), outputs: written };
+}
+
+async function buildCommands(dist, serverFolder) {
+  const served = resolve(ROOT, SERVER);
+  const elsewhere = {
+    name: "server-elsewhere",
+    setup({ onLoad, onResolve }) {
+      onResolve({ filter: /^server:/ }, () => ({ path: `../${serverFolder}/serve.js`, external: true }));
+      onLoad({ filter: /serve\.ts$/ }, ({ path }) =>
+        path === served ? { contents: 'export { serve } from "server:";' } : null,
+      );
+    },
+  };
+  const { metafile, outputFiles } = await build({
+    ...OPTIONS,
+    plugins: [...OPTIONS.plugins, elsewhere],
+    entryPoints: { cli: MAIN },
     outdir: dist,
     splitting: true,
     chunkNames: "chunks/[name]-[hash]",
     metafile: true,
   });
-  await joinChunks(result.metafile.outputs);
-  chmodSync(join(dist, "cli.js"), 0o755);
-  return {
-    inputs: [...Object.keys(result.metafile.inputs).map((path) => resolve(ROOT, path)), ...notBundledFiles()],
-    outputs: Object.keys(result.metafile.outputs).map((path) => resolve(ROOT, path)),
-  };
+  const texts = new Map(outputFiles.map(({ path, text }) => [path, text]));
+  for (const source of IN_ONE_FILE) texts.set(...(await inOneFile(source, metafile.outputs)));
+  const [main, mainText] = await inOneFile(MAIN, metafile.outputs, IN_COMMON_JS);
+  texts.delete(main);
+  const outputs = [...texts].map(([path, text]) => write(path, text));
+  // These two together and last: agents call the program while it is built.
+  const types = { chunks: "module", server: "module", ".": "commonjs" };
+  for (const [folder, type] of Object.entries(types)) {
+    outputs.push(write(join(dist, folder, "package.json"), `${JSON.stringify({ type })}\n`));
+  }
+  writeFileSync(main, mainText);
+  chmodSync(main, 0o755);
+  return { inputs: inputsOf(metafile), outputs: [...outputs, main] };
 }
 
-/** Writes some modules anew, each with all that it imports at once. What it loads later are still the chunks. */
-async function joinChunks(outputs) {
+/** A module anew with all that it imports at once. What it loads later are still the chunks. */
+async function inOneFile(entryPoint, outputs, options = {}) {
   const files = new Map(
-    Object.entries(outputs).map(([file, { entryPoint = "" }]) => [
-      resolve(ROOT, entryPoint),
+    Object.entries(outputs).map(([file, { entryPoint: source = "" }]) => [
+      resolve(ROOT, source),
       resolve(ROOT, file),
     ]),
   );
-  for (const entryPoint of IN_ONE_FILE) {
-    const outfile = files.get(resolve(ROOT, entryPoint));
-    const loadLater = ({ kind, resolveDir, path }) => {
-      if (kind !== "dynamic-import") return null;
-      const file = files.get(resolve(resolveDir, path.replace(/\.js$/, ".ts")));
-      return { path: `./${relative(dirname(outfile), file).replaceAll("\\", "/")}`, external: true };
-    };
-    await build({
-      ...OPTIONS,
-      entryPoints: [entryPoint],
-      outfile,
-      plugins: [{ name: "load-later", setup: ({ onResolve }) => onResolve({ filter: /^\./ }, loadLater) }],
-    });
-  }
+  const outfile = files.get(resolve(ROOT, entryPoint));
+  const loadLater = ({ kind, resolveDir, path }) => {
+    const source = resolve(resolveDir, path.replace(/\.js$/, ".ts"));
+    if (kind !== "dynamic-import" || source === resolve(ROOT, TOOL_CALL_HOOK)) return null;
+    const file = relative(dirname(outfile), files.get(source)).replaceAll("\\", "/");
+    return { path: `./${file}`, external: true };
+  };
+  const { outputFiles } = await build({
+    ...OPTIONS,
+    ...options,
+    entryPoints: [entryPoint],
+    outfile,
+    plugins: [
+      ...OPTIONS.plugins,
+      { name: "load-later", setup: ({ onResolve }) => onResolve({ filter: /^\./ }, loadLater) },
+    ],
+  });
+  return [outfile, outputFiles[0].text];
 }
+
+function write(path, text) {
+  const firstLine = /^#!.*\n/.exec(text)?.[0] ?? "";
+  const rest = text.slice(firstLine.length);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, firstLine + (/\brequire\b/.test(rest) ? REQUIRE_FOR_BUNDLED_PACKAGES : "") + rest);
+  return path;
+}
+
+const inputsOf = ({ inputs }) => Object.keys(inputs).map((path) => resolve(ROOT, path));
 
 function notBundledFiles() {
   return NOT_BUNDLED.map((name) => join(ROOT, "node_modules", name, "package.json"));

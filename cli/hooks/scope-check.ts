@@ -1,6 +1,4 @@
-import { scopeMatchSchema } from "../../common/records/scope.js";
 import { truncateText } from "../../common/truncate-text.js";
-import { ScopeClient } from "../../server/cloud/scope/scope-client.js";
 import { errorMessage } from "../../server/lib/log.js";
 import type { CloudAccess } from "../../server/store/context.js";
 import { printError } from "../output.js";
@@ -35,6 +33,11 @@ export async function scopeCheck(
   const text = prompt.trim();
   if (text.length < MIN_PROMPT_CHARACTERS) return "";
   try {
+    // Only projects with a scope need what reads one, which takes longer to load than all else here.
+    const [{ ScopeClient }, { scopeMatchSchema }] = await Promise.all([
+      import("../../server/cloud/scope/scope-client.js"),
+      import("../../common/records/scope.js"),
+    ]);
     const client = new ScopeClient(cloud, slug);
     const signal = AbortSignal.timeout(timeoutMs);
     const { scope } = await client.get(signal);

@@ -2,6 +2,7 @@ import type { ServerContext } from "../api/context.js";
 import { type ListeningJob, stopWith } from "../http/start-jobs.js";
 import { getPkgVersion } from "../lib/program.js";
 import { cloudConfigOf, usableCloud } from "../store/cloud/platform-cloud-config.js";
+import { PAGE_OPENED_MS } from "./start-up-jobs.js";
 
 const SECOND_MS = 1_000;
 const MINUTE_MS = 60 * SECOND_MS;
@@ -43,6 +44,7 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
     {
       tag: "dna-retry",
       failure: "pass failed",
+      afterMs: PAGE_OPENED_MS,
       everyMs: 10 * MINUTE_MS,
       async run(signal) {
         const { retryAllDesignSyncs } = await import("./maintenance/retry-design-syncs.js");
@@ -52,11 +54,13 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
     {
       tag: "deploy",
       failure: "what old runs left could not be removed",
+      afterMs: PAGE_OPENED_MS,
       run: async () => (await import("../sites/deploy/scratch.js")).removeStaleScratch(),
     },
     {
       tag: "audit",
       failure: "uploads failed to start",
+      afterMs: PAGE_OPENED_MS,
       async run(signal) {
         const { startAuditUploads } = await import("../store/cloud/audit.js");
         stopWith(signal, startAuditUploads(ctx.getCloudConfig));
@@ -65,6 +69,7 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
     {
       tag: "app-version",
       failure: "reports failed to start",
+      afterMs: PAGE_OPENED_MS,
       async run(signal) {
         const { startAppVersionReports } = await import("./jobs/app-version.js");
         stopWith(signal, startAppVersionReports(getCloud, getPkgVersion()));
@@ -80,6 +85,7 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
     {
       tag: "brain-load",
       failure: "scheduler failed to start",
+      afterMs: PAGE_OPENED_MS,
       async run(signal) {
         const { startScheduler } = await import("../cloud/brain-load/scheduler.js");
         if (!signal.aborted) stopWith(signal, startScheduler(ctx));

@@ -3,7 +3,7 @@ import type { ListeningJob } from "../http/start-jobs.js";
 import { cloudConfigOf, usableCloud } from "../store/cloud/platform-cloud-config.js";
 
 /** People open the page right after a start. What starts programs and reads much waits until that is done. */
-const PAGE_OPENED_MS = 2_000;
+export const PAGE_OPENED_MS = 2_000;
 const SERVER_START = new Date(Date.now() - process.uptime() * 1_000);
 
 /**

@@ -25,10 +25,14 @@ export async function listBlueprints(
   { dir }: { dir: string },
 ): Promise<(BlueprintSummary & { relation: FolderRelation })[]> {
   const blueprints = await (await ctx.getBlueprintStore()).list();
-  const folders = await Promise.all(blueprints.map(({ linkedDir }) => realPathOf(linkedDir)));
+  // Most blueprints of a library belong to a few folders.
+  const linked = [...new Set(blueprints.map(({ linkedDir }) => linkedDir))];
+  const folders = new Map(
+    await Promise.all(linked.map(async (path) => [path, await realPathOf(path)] as const)),
+  );
   const relatedTo = (folder: string) =>
-    blueprints.flatMap((blueprint, index) => {
-      const relation = relationOf(folders[index] ?? "", folder);
+    blueprints.flatMap((blueprint) => {
+      const relation = relationOf(folders.get(blueprint.linkedDir) ?? "", folder);
       return relation ? [{ ...summaryOf(blueprint), relation }] : [];
     });
   const folder = await realPathOf(dir);

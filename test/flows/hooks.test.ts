@@ -139,14 +139,12 @@ describe("hooks ingest", () => {
     expect(readdirSync(join(place.dataDir, "projects"))).toEqual(["site"]);
   });
 
-  it("loads two files for a tool call, and no package", () => {
-    const dist = resolve(import.meta.dirname, "../../dist");
-    const entry = readFileSync(join(dist, "cli.js"), "utf8");
-    const hookFile = /chunks\/ingest-\w+\.js/.exec(entry)?.[0] ?? "";
-    for (const text of [entry, readFileSync(join(dist, hookFile), "utf8")]) {
-      const imports = [...text.matchAll(/^(?:import|} from) .*"(.*)";/gm)].map(([, name]) => name);
-      expect(imports.filter((name) => !name?.startsWith("node:"))).toEqual([]);
-    }
+  it("loads one file for a tool call, and no package", () => {
+    const entry = readFileSync(resolve(import.meta.dirname, "../../dist/cli.js"), "utf8");
+    expect(entry).not.toMatch(/import\("[^"]*ingest/);
+    const loaded = [...entry.matchAll(/\brequire\("(.*?)"\)/g)].map(([, name]) => name);
+    expect(loaded.length).toBeGreaterThan(0);
+    expect(loaded.filter((name) => !name?.startsWith("node:"))).toEqual([]);
   });
 });
 

@@ -34,6 +34,19 @@ async function openWordpressSettings(page: Page): Promise<void> {
   await button(page, "WordPress").click();
 }
 
+it("draws a long list of sites as far as somebody scrolls", async () => {
+  const { host, url } = await openDesignTeam();
+  const site = (name: string) => ({ id: name, name, status: "deployed", liveUrl: `https://${name}.example` });
+  host.sites.push(...Array.from({ length: 150 }, (_, at) => site(`site-${at}`)));
+  const page = await openSites(url);
+  // With the headings.
+  const rows = page.getByRole("row");
+  await eventually(() => rows.count()).toBe(101);
+  await rows.last().scrollIntoViewIfNeeded();
+  await eventually(() => rows.count()).toBe(151);
+  await urlOf(page, "site-149").waitFor();
+});
+
 it("edits the list of sites while a colleague does, and loses nobody's words", async () => {
   const { host, url } = await openDesignTeam();
   const joes = { id: "1", name: "Joe's", clientSlug: "joes", status: "deployed", repoPath: "clients/joes/a" };

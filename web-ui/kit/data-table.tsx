@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { classNames } from "./class-names.js";
 import { ownEvent } from "./own-events.js";
 
@@ -19,13 +19,15 @@ interface DataTableProps<Row, Key extends string> {
   empty: string;
   /** For a press beside the row's own controls; one of those does the same. */
   onOpenRow?: (row: Row) => void;
+  /** For a table that is drawn as far as somebody scrolls: there are more rows. */
+  onEndInSight?: () => void;
   /** Columns then sort by a click on their heading. */
   sort?: { key: Key; direction: "asc" | "desc"; onSort: (key: Key) => void };
 }
 
 /** Rows of figures. Scrolls sideways by itself. */
 export function DataTable<Row, Key extends string>(props: DataTableProps<Row, Key>) {
-  const { label, columns, rows, keyOf, empty, sort, onOpenRow } = props;
+  const { label, columns, rows, keyOf, empty, sort, onOpenRow, onEndInSight } = props;
   return (
     <div className="fade-end focus-inset overflow-x-auto rounded-card border border-hairline bg-surface-1">
       <table aria-label={label} className="w-full border-collapse text-left">
@@ -93,6 +95,25 @@ export function DataTable<Row, Key extends string>(props: DataTableProps<Row, Ke
           )}
         </tbody>
       </table>
+      {onEndInSight && <End key={rows.length} onInSight={onEndInSight} />}
+    </div>
+  );
+}
+
+/** Stands a little above the end, so that the next rows are there when it is reached. */
+function End({ onInSight }: { onInSight: () => void }) {
+  const mark = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!mark.current) return;
+    const observer = new IntersectionObserver((entries) => {
+      if (entries.some(({ isIntersecting }) => isIntersecting)) onInSight();
+    });
+    observer.observe(mark.current);
+    return () => observer.disconnect();
+  }, [onInSight]);
+  return (
+    <div className="relative" aria-hidden>
+      <div ref={mark} className="pointer-events-none absolute bottom-0 h-240 w-px" />
     </div>
   );
 }

@@ -1,7 +1,7 @@
-import { readdir, realpath } from "node:fs/promises";
-import { join } from "node:path";
+import { realpath } from "node:fs/promises";
 import { isInside } from "../../lib/paths-inside.js";
 import { runProcess } from "../../lib/process/run-process.js";
+import { tmuxSockets } from "./dead-sockets.js";
 
 /** Programs without tmux, which live in this process's own terminals. */
 const here = new Map<{ readonly alive: boolean }, string>();
@@ -11,7 +11,6 @@ export function noteTerminalFolder(terminal: { readonly alive: boolean }, folder
   here.set(terminal, folder);
 }
 
-const SOCKETS = "voxbury-";
 /** Where each began, and where it has gone since. */
 const ASK_ALL =
   'for socket in "$@"; do tmux -L "$socket" list-panes -a -F "#{session_path}" 2>/dev/null; ' +
@@ -28,8 +27,7 @@ export async function isAgentIn(folder: string): Promise<boolean> {
 
 async function foldersInUse(): Promise<string[]> {
   const own = [...here].filter(([terminal]) => terminal.alive).map(([, folder]) => folder);
-  const root = join(process.env.TMUX_TMPDIR || "/tmp", `tmux-${process.getuid?.()}`);
-  const sockets = (await readdir(root).catch(() => [])).filter((name) => name.startsWith(SOCKETS));
+  const sockets = await tmuxSockets();
   if (sockets.length === 0) return own;
   const { code, stdout, stderr } = await runProcess("/bin/sh", ["-c", ASK_ALL, "plenara", ...sockets]);
   // Nobody may take silence for the end of an agent.

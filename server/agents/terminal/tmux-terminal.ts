@@ -1,6 +1,7 @@
 import { errorMessage } from "../../lib/log.js";
 import { agentShellWords, prepareAgentEnd } from "./agent-shell.js";
 import { agentEndPath } from "./buffer-file.js";
+import { removeDeadSocket } from "./dead-sockets.js";
 import { endProcesses, processTree } from "./process-tree.js";
 import type { ResolvedStart } from "./spawn-form.js";
 import type { TmuxPlace } from "./terminal-entry.js";
@@ -41,8 +42,10 @@ async function applySetup(socket: string, setup: readonly (readonly string[])[])
 /** Ends a tmux server with everything that runs in it, also what ignores the loss of its terminal. */
 export async function endTmuxTerminal(socket: string): Promise<void> {
   const roots = await tmuxProcessIds(socket);
-  if (roots.length === 0) return;
-  const processes = await processTree(roots);
-  await killTmuxServer(socket);
-  await endProcesses(processes);
+  if (roots.length > 0) {
+    const processes = await processTree(roots);
+    await killTmuxServer(socket);
+    await endProcesses(processes);
+  }
+  await removeDeadSocket(socket);
 }

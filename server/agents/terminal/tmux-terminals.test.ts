@@ -15,6 +15,7 @@ import {
   toolCalls,
 } from "../../../test/bench/index.js";
 import { runProcess } from "../../lib/process/run-process.js";
+import { tmuxSockets } from "./dead-sockets.js";
 import type { TerminalSpawnOptions } from "./spawn-form.js";
 import type { TerminalExit } from "./terminal-entry.js";
 import { TerminalManager } from "./terminal-manager.js";
@@ -206,6 +207,7 @@ it("ends everything an agent started, whatever it ignores, and keeps its last sc
   expect([isAlive(pid), isAlive(child)]).toEqual([true, true]);
   await terminals.killSession(ID);
   expect([isAlive(pid), isAlive(child), await tmuxHasSession(SOCKET)]).toEqual([false, false, false]);
+  expect(await tmuxSockets()).toEqual([]);
   expect([terminals.isAlive(ID), exits]).toEqual([false, []]);
   expect((await terminals.getBufferSince(ID, 0)).data).toContain("Pondering…");
   expect(await terminals.loadBufferFromDisk(ID)).toContain("Pondering…");

@@ -1,13 +1,14 @@
 import { type Dirent, readdirSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
+import { isObject, parseJson } from "../../../common/json.js";
 import { isPlainName } from "../../../common/plain-name.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { signatureOf } from "../../lib/atomic-write.js";
-import { isMissing } from "../../lib/file-error.js";
+import { errorCode, isMissing } from "../../lib/file-error.js";
 import { SharedRuns } from "../../lib/shared-runs.js";
-import { readJsonFile } from "../json-file.js";
 import { getProjectDir, getProjectMetaPath, getProjectsDir } from "../paths.js";
 import { separateAddresses } from "./client-addresses.js";
+import { metaText } from "./meta-text.js";
 import { updateProjectFile } from "./project-file.js";
 
 export type ProjectWithSlug = ProjectMeta & { slug: string };
@@ -15,7 +16,9 @@ export type ProjectWithSlug = ProjectMeta & { slug: string };
 /** In no order. A folder without a readable meta is passed over: one damaged file hides one project. */
 export async function readProjects(): Promise<ProjectWithSlug[]> {
   const folders = await readdir(getProjectsDir(), { withFileTypes: true }).catch(emptyIfMissing);
-  const projects = await Promise.all(folders.filter(isProjectFolder).map(({ name }) => readProject(name)));
+  const projects = await Promise.all(
+    folders.filter(isProjectFolder).map(({ name }) => readProject(name).catch(passOverUnlessBusy)),
+  );
   return projects.filter((project) => project !== null);
 }
 
@@ -75,11 +78,23 @@ export async function hasFolder(slug: string): Promise<boolean> {
   return entry !== null && isFolder(entry);
 }
 
+/** Null where none is, or a damaged one. A record that can't be read at the moment says neither, so that fails. */
 async function readProject(slug: string): Promise<ProjectWithSlug | null> {
-  const meta = isSlug(slug) ? await readJsonFile<ProjectMeta>(getProjectMetaPath(slug)) : null;
-  if (typeof meta?.name !== "string") return null;
+  if (!isSlug(slug)) return null;
+  const meta = parseJson(await metaText(getProjectMetaPath(slug)));
+  if (!isMeta(meta)) return null;
   separateAddresses(meta);
   return { ...meta, slug };
+}
+
+function isMeta(value: unknown): value is ProjectMeta {
+  return isObject(value) && typeof value.name === "string";
+}
+
+/** One that its user may not read hides itself alone. With no file left to open, all of them would seem to be gone. */
+function passOverUnlessBusy(error: unknown): null {
+  if (["EMFILE", "ENFILE"].includes(errorCode(error) ?? "")) throw error;
+  return null;
 }
 
 function isProjectFolder(entry: Dirent): boolean {

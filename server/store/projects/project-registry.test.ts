@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -156,6 +157,15 @@ describe("lists", () => {
     expect((await registry.list())[0]).not.toHaveProperty("slug");
     expect(registry.slugsInUse().sort()).toEqual(["ape", "bare", "cut", "empty", "late", "zebra"]);
     expect(await registry.get("cut")).toBeNull();
+  });
+
+  it("pass over a record that can't be read, which is no reason to call its project unknown", async () => {
+    await registry.add("", "Site");
+    const meta = projectFile("site", "meta.json");
+    rmSync(meta);
+    symlinkSync("meta.json", meta);
+    expect(await registry.list()).toEqual([]);
+    await expect(registry.get("site")).rejects.toThrow("ELOOP");
   });
 
   it("are empty without a projects folder", async () => {

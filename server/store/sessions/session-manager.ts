@@ -124,6 +124,14 @@ export class SessionManager {
     });
   }
 
+  /** Removes all records of which a function says so, in one change. */
+  async removeEach(isToGo: (record: Readonly<SessionRecord>) => boolean): Promise<void> {
+    await this.change((sessions) => {
+      const kept = Object.entries(sessions).filter(([, record]) => !isToGo(record));
+      return kept.length < Object.keys(sessions).length ? Object.fromEntries(kept) : UNCHANGED;
+    });
+  }
+
   async setState(taskId: string, state: SessionState, extras: StateExtras = {}): Promise<void> {
     await this.editExisting(taskId, (record) => {
       const {

@@ -13,16 +13,26 @@ export class NotRegularFileError extends Error {
 }
 
 /**
- * Reads a file of a folder that nobody vouched for. A named pipe there would hold up a plain read for ever,
+ * Opens a file of a folder that nobody vouched for. A named pipe there would hold up a plain read for ever,
  * and four of them all file access of this process; so it opens without blocking and looks before it reads.
  */
-export async function readRegularFile(path: string): Promise<Buffer> {
+export async function openRegularFile(path: string): Promise<{ file: FileHandle; stats: Stats }> {
   assertRegular(await stat(path));
   // Windows lacks the flag, and such pipes.
   const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {
     const stats = await file.stat();
     assertRegular(stats);
+    return { file, stats };
+  } catch (error) {
+    await file.close();
+    throw error;
+  }
+}
+
+export async function readRegularFile(path: string): Promise<Buffer> {
+  const { file, stats } = await openRegularFile(path);
+  try {
     if (stats.size > MAX_FILE_BYTES) throw tooLarge(stats);
     return await readChunks(file, stats);
   } finally {

@@ -2,10 +2,10 @@ import { type BigIntStats, lstatSync, statSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { digestOf } from "./entry.js";
-import { gitlinksDigest, LIST_INDEX } from "./git-scan/index-listing.js";
+import { gitlinkLines, gitlinksDigest, LIST_INDEX } from "./git-scan/index-listing.js";
 import { listFromIndex } from "./git-scan/read-index.js";
 import { MAX_INDEX_BYTES, runScanGit } from "./git-scan/run-scan-git.js";
-import { isRegular, readRegularFile } from "./regular-file.js";
+import { isRegular, openRegularFile, readRegularFile } from "./regular-file.js";
 import { FILES_AT_ONCE, mapSideBySide } from "./side-by-side.js";
 
 /** A path that a scan depended on, and what it looked like then. */
@@ -78,13 +78,14 @@ export function watchLink(path: string): WatchedFile {
 }
 
 /** The index at `path`, whose signature was taken before `listing` was asked for. */
-export function watchGitlinks(
+export async function watchGitlinks(
   { path, sig }: WatchedFile,
   repository: { top: string; gitArgs: readonly string[] },
-  listing: string,
+  listing: { listing: string; gitlinks: readonly string[] },
   tracked: readonly string[],
-): WatchedFile {
-  return { kind: "gitlinks", path, sig, ...repository, gitlinks: gitlinksDigest(listing, tracked), tracked };
+): Promise<WatchedFile> {
+  const gitlinks = await gitlinksDigest(listing, tracked);
+  return { kind: "gitlinks", path, sig, ...repository, gitlinks, tracked };
 }
 
 /**
@@ -162,7 +163,9 @@ async function isSameInEffect(record: WatchedFile, sig: string): Promise<boolean
   }
   if (record.kind !== "gitlinks") return false;
   const listing = await listGitlinks(record);
-  if (listing === null || gitlinksDigest(listing, record.tracked) !== record.gitlinks) return false;
+  if (listing === null) return false;
+  const gitlinks = await gitlinkLines(listing);
+  if ((await gitlinksDigest({ listing, gitlinks }, record.tracked)) !== record.gitlinks) return false;
   record.sig = sig;
   return true;
 }
@@ -170,9 +173,17 @@ async function isSameInEffect(record: WatchedFile, sig: string): Promise<boolean
 /** At least the lines that count. Null when the index can't be read. */
 async function listGitlinks({ path, top, gitArgs, tracked }: GitlinksRecord): Promise<string | null> {
   if (!(await isRegular(path))) return null;
-  const index = await readRegularFile(path).catch(() => null);
-  const lines = index && listFromIndex(index, tracked);
+  const lines = await readIndex(path, tracked).catch(() => null);
   if (lines !== null) return lines;
   const listing = await runScanGit(top, [...gitArgs, ...LIST_INDEX], { maxBytes: MAX_INDEX_BYTES });
   return listing.code === 0 ? listing.stdout : null;
+}
+
+async function readIndex(path: string, tracked: readonly string[]): Promise<string | null> {
+  const { file, stats } = await openRegularFile(path);
+  try {
+    return stats.size > MAX_INDEX_BYTES ? null : await listFromIndex(file, stats.size, tracked);
+  } finally {
+    await file.close();
+  }
 }

@@ -51,7 +51,7 @@ interface SitesTableProps {
 }
 
 export const SitesTable = memo(function SitesTable({ sites, filter }: SitesTableProps) {
-  const { shown, hold } = useFilteredSites(sites, filter);
+  const { shown, drawMore, hold } = useFilteredSites(sites, filter);
   const deploy = useDeployColumn(shown);
   /** Beside the name: on a small window the last columns are out of sight. */
   const actions: Column<Site> = {
@@ -80,6 +80,7 @@ export const SitesTable = memo(function SitesTable({ sites, filter }: SitesTable
           rows={shown}
           keyOf={({ id }) => id}
           empty="No sites match."
+          onEndInSight={drawMore}
         />
       </div>
       {deploy.dialog}

@@ -2,17 +2,22 @@ import { useState } from "react";
 import { filterSites, type Site, type SiteFilter } from "./site-rules.js";
 
 const NOBODY: ReadonlySet<string> = new Set();
+/** A row is sixty elements, and there may be thousands of sites. */
+const DRAWN_AT_ONCE = 100;
 
 /**
- * What the filter leaves of the sites. A row in which somebody works stays until they filter anew: an edit may take it
- * out of the filter, and it must not vanish under their hands.
+ * What the filter leaves of the sites, as far as somebody has scrolled. A row in which somebody works stays until they
+ * filter anew: an edit or a colleague's new site may take it out of both, and it must not vanish under their hands.
  */
 export function useFilteredSites(sites: readonly Site[], filter: SiteFilter) {
   const [held, setHeld] = useState({ filter, ids: NOBODY });
   const ids = held.filter === filter ? held.ids : NOBODY;
-  const left = new Set(filterSites(sites, filter));
+  const [drawn, setDrawn] = useState(DRAWN_AT_ONCE);
+  const left = filterSites(sites, filter);
+  const near = new Set(left.slice(0, drawn));
   return {
-    shown: sites.filter((site) => left.has(site) || ids.has(site.id)),
+    shown: sites.filter((site) => near.has(site) || ids.has(site.id)),
+    drawMore: left.length > drawn ? () => setDrawn(drawn + DRAWN_AT_ONCE) : undefined,
     hold: (id: string) => {
       if (!ids.has(id)) setHeld({ filter, ids: new Set([...ids, id]) });
     },

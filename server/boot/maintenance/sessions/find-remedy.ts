@@ -54,9 +54,7 @@ export async function findRemedy(
   if (columnId === TRASH_COLUMN) return isTrashedForGood(card, now) ? { kind: "tear-down" } : null;
   // A time that can't be read is no number, and not greater than any.
   if (state === "completed") {
-    // Through its record Cowork shows the conversation and what the agent made.
-    if (card.baseRef === COWORK_BASE_REF) return null;
-    return now - Date.parse(record.updatedAt) > COMPLETED_KEEP_MS ? { kind: "forget" } : null;
+    return isOutdated(record, card, now) ? { kind: "forget" } : null;
   }
   if (state === "review") {
     if (columnId === DONE_COLUMN) return agent.isAlive ? null : { kind: "settle", state: "completed" };
@@ -67,6 +65,17 @@ export async function findRemedy(
   if (state !== "running" && state !== "failed") return null;
   if (!agent.isAlive) return findSettlement(record, card);
   return state === "running" ? followAgent(record, card, agent, now) : null;
+}
+
+/** Whether nobody needs a completed session's record any more. */
+export function isOutdated(
+  { state, updatedAt }: Readonly<SessionRecord>,
+  { baseRef }: Readonly<Card>,
+  now = Date.now(),
+): boolean {
+  // Through its record Cowork shows the conversation and what the agent made.
+  if (state !== "completed" || baseRef === COWORK_BASE_REF) return false;
+  return now - Date.parse(updatedAt) > COMPLETED_KEEP_MS;
 }
 
 /** Somebody works on it since, maybe on another machine, whose server would bring it back again and again. */

@@ -5,7 +5,6 @@ import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
 import { removeTaskMcpConfig } from "../../../agents/agent/task-mcp-config.js";
 import { moveWithSession, type WorkColumn } from "../../../agents/cards/move-with-session.js";
 import { approveCard } from "../../../agents/completion/approve-card.js";
-import { resolveWorktreePath } from "../../../agents/git/worktrees.js";
 import { attachAgent, deliverOwedPrompt, hasLivingAgent } from "../../../agents/session/adopt-session.js";
 import type { SessionPlace } from "../../../agents/session/card-session.js";
 import { stopCardEmulator } from "../../../agents/session/emulator.js";
@@ -16,7 +15,6 @@ import { errorMessage, log, logWarning } from "../../../lib/log.js";
 import { invalidateActiveSessionCards } from "../../../store/board/active-session-cards.js";
 import { findOwnCard } from "../../../store/board/find-own-card.js";
 import { readLastBoard } from "../../../store/board/last-board.js";
-import { getDefaultWorktreeDir } from "../../../store/paths.js";
 import { noteEndedAgent } from "../../../store/sessions/ended-agents.js";
 import { FIRST_TURN_NOTICE, findRemedy, type Remedy } from "./find-remedy.js";
 
@@ -52,8 +50,7 @@ async function applyRemedy(
       if ((await isCardGone(ctx, slug, cardId)) && !signal.aborted) await tearDown(ctx, place);
       return;
     case "forget":
-      if ((await resolveWorktreePath(getDefaultWorktreeDir(), cardId)) === null && !signal.aborted)
-        await sessions.remove(cardId);
+      // With all others of its kind, in the next pass.
       return;
     case "look-again":
       if (await hasLivingAgent(ctx, place)) await takeOver(ctx, place, signal);

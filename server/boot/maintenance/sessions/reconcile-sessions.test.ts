@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { Board } from "../../../../common/records/board.js";
 import { agentEvent, agentLog, git, isAlive, steerAgent } from "../../../../test/bench/index.js";
 import { withCard } from "../../../agents/session/card-queue.js";
@@ -92,6 +92,31 @@ it.each([
     "running",
     "in-progress",
   ]);
+});
+
+it("forgets all that were completed long ago in one change, but none that is taken up again", async () => {
+  const { ctx, place, repo } = site;
+  const sessions = await ctx.getSessionManager(slug);
+  const ids: string[] = [];
+  for (let at = 0; at < 5; at++) ids.push(await site.addCard({ columnId: "done" }));
+  const [again = "", working = "", withWork = ""] = ids;
+  for (const id of ids) await site.addSession(id, "completed");
+  const longAgo = new Date(Date.now() - 8 * 24 * 60 * 60_000).toISOString();
+  const records = Object.entries(await sessions.list());
+  await sessions.writeSessions(
+    Object.fromEntries(records.map(([id, record]) => [id, { ...record, updatedAt: longAgo }])),
+  );
+  await git(repo, "worktree", "add", "--quiet", "--detach", join(place.worktreeDir, withWork));
+  // Somebody starts it while the upkeep looks around.
+  const removeEach = sessions.removeEach.bind(sessions);
+  vi.spyOn(sessions, "removeEach").mockImplementationOnce(async (isToGo) => {
+    await sessions.setState(again, "running");
+    await removeEach(isToGo);
+  });
+  const changes = vi.spyOn(sessions, "withLock");
+  await withCard(working, () => site.tick());
+  expect(Object.keys(await sessions.list()).sort()).toEqual([again, working, withWork].sort());
+  expect(changes).toHaveBeenCalledTimes(2);
 });
 
 it("lets sessions follow agents that have ended, but not those that it may go on with", async () => {

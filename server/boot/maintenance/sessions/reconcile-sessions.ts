@@ -5,6 +5,7 @@ import { isCardInTurn, withCard } from "../../../agents/session/card-queue.js";
 import { sessionPlace } from "../../../agents/session/card-session.js";
 import type { ProjectPass } from "../pass.js";
 import { ACTIVE_SESSION_STATES, findRemedy } from "./find-remedy.js";
+import { forgetSessions } from "./forget-sessions.js";
 import { mendSession, signsOf } from "./mend-session.js";
 
 /** So many cards are asked for one by one: a shared board can have thousands, and this comes every few seconds. */
@@ -22,6 +23,7 @@ export async function reconcileSessions(
   );
   if (records.length === 0) return;
   const findCard = await cardFinder(ctx, slug, records.length);
+  const outdated: string[] = [];
   for (const record of records) {
     const { taskId } = record;
     if (signal.aborted) return;
@@ -34,10 +36,15 @@ export async function reconcileSessions(
     const remedy = await findRemedy(record, card, signsOf(ctx, taskId));
     // Such a session can wait for its user for weeks, and each look starts a program.
     if (!remedy || (remedy.kind === "look-again" && !all)) continue;
+    if (remedy.kind === "forget") {
+      outdated.push(taskId);
+      continue;
+    }
     const place = await sessionPlace(ctx, slug, project, taskId);
     // A completion takes minutes, and an agent may take its time to end.
     aside(taskId, () => withCard(taskId, () => mendSession(ctx, place, signal)));
   }
+  if (outdated.length > 0) aside(`outdated ${slug}`, () => forgetSessions(ctx, slug, outdated, signal));
 }
 
 const DONE_LATELY_MS = 7 * 24 * 60 * 60_000;

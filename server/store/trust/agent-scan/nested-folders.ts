@@ -227,7 +227,7 @@ async function listOne(
     return { reason: shortReason(stderr) || reason, isTimeout };
   }
   const names = files.stdout.split("\0").filter(Boolean);
-  const nested = [...names.filter((name) => name.endsWith("/")), ...gitlinkPaths(index.stdout)];
+  const nested = [...names.filter((name) => name.endsWith("/")), ...gitlinkPaths(index.gitlinks)];
   return {
     paths: names.filter((name) => !name.endsWith("/")).map((name) => join(folder, name)),
     nested: nested.map((name) => join(folder, name)),

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { gitlinkPaths, gitlinksDigest } from "./index-listing.js";
+import { gitlinkLines, gitlinkPaths, gitlinksDigest } from "./index-listing.js";
 
 const sha = (digit: string) => digit.repeat(40);
 const listing = (...lines: string[]) => lines.map((line) => `${line}\0`).join("");
@@ -11,9 +11,15 @@ const hook = `100755 ${sha("d")} 0\t.githooks/pre-commit`;
 const decoy = `100644 ${sha("e")} 0\tx\t.githooks/pre-commit`;
 
 describe("listing of an index", () => {
-  it("names gitlinks by their mode alone", () => {
-    expect(gitlinkPaths(listing(file, lib, odd, hook))).toEqual(["lib", "od\td/160000 x"]);
-    expect(gitlinkPaths("")).toEqual([]);
+  const digest = async (text: string, tracked: readonly string[]) =>
+    gitlinksDigest({ listing: text, gitlinks: await gitlinkLines(text) }, tracked);
+
+  it("names gitlinks by their mode alone, however long the listing is", async () => {
+    const paths = async (text: string) => gitlinkPaths(await gitlinkLines(text));
+    expect(await paths(listing(file, lib, odd, hook))).toEqual(["lib", "od\td/160000 x"]);
+    expect(await paths("")).toEqual([]);
+    const many = Array.from({ length: 20_000 }, (_, at) => (at % 7 === 0 ? `${lib}${at}` : `${file}${at}`));
+    expect(await paths(listing(...many))).toHaveLength(Math.ceil(20_000 / 7));
   });
 
   it.each([
@@ -22,9 +28,9 @@ describe("listing of an index", () => {
     ["another submodule commit", listing(file, lib.replace("b", "a"), hook), false],
     ["one submodule less", listing(file, hook), false],
     ["another hook", listing(file, lib, hook.replace("d", "a")), false],
-  ])("keeps its digest only while submodules and tracked hooks stay: %s", (_, changed, isSame) => {
+  ])("keeps its digest only while submodules and tracked hooks stay: %s", async (_, changed, isSame) => {
     const tracked = [".githooks/pre-commit"];
-    const before = gitlinksDigest(listing(file, lib, hook), tracked);
-    expect(gitlinksDigest(changed, tracked) === before).toBe(isSame);
+    const before = await digest(listing(file, lib, hook), tracked);
+    expect((await digest(changed, tracked)) === before).toBe(isSame);
   });
 });

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { digestOf } from "../entry.js";
 
 /** What `git ls-files -s -z` prints: "<mode> <object> <stage>\t<path>", each ended by a NUL. */
@@ -5,32 +6,47 @@ export const LIST_INDEX = ["ls-files", "-s", "-z"] as const;
 
 const GITLINK_MODE = "160000 ";
 
-/**
- * The lines of submodules and of embedded repositories. Searched instead of split: the listing of a large
- * repository has a line for each of its files, and all terminals wait meanwhile.
- */
-function gitlinkLines(listing: string): string[] {
+/** A listing has a line for each file of a repository. Searched whole, it would hold up every terminal. */
+const SEARCHED_AT_ONCE = 256 * 1024;
+
+/** The lines of submodules and of embedded repositories. */
+export function gitlinkLines(listing: string): Promise<string[]> {
   return linesAt(listing, GITLINK_MODE, (start, at) => start === at);
 }
 
-export function gitlinkPaths(listing: string): string[] {
-  return gitlinkLines(listing).map((line) => line.slice(line.indexOf("\t") + 1));
+export function gitlinkPaths(gitlinks: readonly string[]): string[] {
+  return gitlinks.map((line) => line.slice(line.indexOf("\t") + 1));
 }
 
 /** Changes when the index names other submodules, or other contents of the tracked hooks. */
-export function gitlinksDigest(listing: string, trackedHooks: readonly string[]): string {
-  const hooks = trackedHooks.flatMap((path) =>
-    linesAt(listing, `\t${path}\0`, (start, at) => listing.indexOf("\t", start) === at),
-  );
-  return digestOf([...gitlinkLines(listing), "", ...hooks].join("\0"));
+export async function gitlinksDigest(
+  { listing, gitlinks }: { listing: string; gitlinks: readonly string[] },
+  trackedHooks: readonly string[],
+): Promise<string> {
+  const hooks: string[] = [];
+  for (const path of trackedHooks) {
+    const isWhole = (start: number, at: number) => listing.indexOf("\t", start) === at;
+    hooks.push(...(await linesAt(listing, `\t${path}\0`, isWhole)));
+  }
+  return digestOf([...gitlinks, "", ...hooks].join("\0"));
 }
 
-function linesAt(text: string, needle: string, isMatch: (start: number, at: number) => boolean): string[] {
+async function linesAt(
+  text: string,
+  needle: string,
+  isMatch: (start: number, at: number) => boolean,
+): Promise<string[]> {
   const lines: string[] = [];
-  for (let at = text.indexOf(needle); at !== -1; at = text.indexOf(needle, at + 1)) {
-    const start = at === 0 ? 0 : text.lastIndexOf("\0", at - 1) + 1;
-    const end = text.indexOf("\0", start);
-    if (isMatch(start, at)) lines.push(text.slice(start, end === -1 ? undefined : end));
+  for (let from = 0; from < text.length; from += SEARCHED_AT_ONCE) {
+    if (from > 0) await nextTurn();
+    // One that begins at the end of this part is whole in it.
+    const part = text.slice(from, from + SEARCHED_AT_ONCE + needle.length - 1);
+    for (let found = part.indexOf(needle); found !== -1; found = part.indexOf(needle, found + 1)) {
+      const at = from + found;
+      const start = at === 0 ? 0 : text.lastIndexOf("\0", at - 1) + 1;
+      const end = text.indexOf("\0", start);
+      if (isMatch(start, at)) lines.push(text.slice(start, end === -1 ? undefined : end));
+    }
   }
   return lines;
 }

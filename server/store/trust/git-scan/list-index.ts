@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { type WatchedFile, watchContent } from "../watched-file.js";
-import { LIST_INDEX } from "./index-listing.js";
+import { gitlinkLines, LIST_INDEX } from "./index-listing.js";
 import { MAX_INDEX_BYTES, repositoryArgs, runScanGit, type ScanGitResult } from "./run-scan-git.js";
 
 export interface IndexPlace {
@@ -14,6 +14,8 @@ export interface ListedIndex extends ScanGitResult {
   /** The index as it was before git read it. */
   watched: WatchedFile;
   gitArgs: readonly string[];
+  /** The lines of submodules. */
+  gitlinks: readonly string[];
 }
 
 export type IndexLister = (place: IndexPlace) => Promise<ListedIndex>;
@@ -33,5 +35,6 @@ async function listIndex({ folder, gitDir, workTree }: IndexPlace, deadline: num
   const watched = await watchContent(join(gitDir, "index"));
   const gitArgs = repositoryArgs(gitDir, workTree);
   const options = { deadline, maxBytes: MAX_INDEX_BYTES };
-  return { ...(await runScanGit(folder, [...gitArgs, ...LIST_INDEX], options)), watched, gitArgs };
+  const result = await runScanGit(folder, [...gitArgs, ...LIST_INDEX], options);
+  return { ...result, watched, gitArgs, gitlinks: await gitlinkLines(result.stdout) };
 }

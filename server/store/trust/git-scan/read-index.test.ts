@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { git, makeRepo } from "../../../../test/bench/index.js";
+import { runProcess } from "../../../lib/process/run-process.js";
 import { writeFiles } from "../trust.fixture.js";
 import { listFromIndex } from "./read-index.js";
 
@@ -20,7 +21,20 @@ async function repoWith(run: string[] = []): Promise<string> {
   return repo;
 }
 
-const read = async (repo: string) => listFromIndex(await readFile(join(repo, ".git/index")), [HOOK]);
+function list(index: Buffer, paths: readonly string[]) {
+  const read = async (into: Buffer, offset: number, length: number, from: number) => ({
+    bytesRead: index.copy(into, offset, from, from + length),
+    buffer: into,
+  });
+  return listFromIndex({ read } as Parameters<typeof listFromIndex>[0], index.length, paths);
+}
+
+const read = async (repo: string) => list(await readFile(join(repo, ".git/index")), [HOOK]);
+
+async function linesOfGit(repo: string): Promise<string[]> {
+  const lines = (await git(repo, "ls-files", "-s", "-z")).split("\0");
+  return lines.filter((line) => line.startsWith("160000 ") || line.endsWith(`\t${HOOK}`));
+}
 
 describe("listFromIndex", () => {
   it.each<[string, string[]]>([
@@ -29,8 +43,20 @@ describe("listFromIndex", () => {
     ["without extensions", ["read-tree --empty", "reset --quiet"]],
   ])("says the same as git about submodules and single files: %s", async (_, run) => {
     const repo = await repoWith(run);
-    const lines = (await git(repo, "ls-files", "-s", "-z")).split("\0");
-    const wanted = lines.filter((line) => line.startsWith("160000 ") || line.endsWith(`\t${HOOK}`));
+    const wanted = await linesOfGit(repo);
+    expect(await read(repo)).toBe(wanted.map((line) => `${line}\0`).join(""));
+  });
+
+  it("reads one that is larger than what is looked at in one go", async () => {
+    const repo = await repoWith();
+    // Of all lengths, so that entries lie across every border.
+    const name = (at: number) => `f${at}/${"x".repeat(1 + (at % 97))}`;
+    const input = Array.from({ length: 9_000 }, (_, at) => {
+      return `${at % 1_000 === 7 ? "160000" : "100644"} ${"a".repeat(40)}\t${name(at)}\n`;
+    }).join("");
+    await runProcess("git", ["update-index", "--index-info"], { cwd: repo, input });
+    const wanted = await linesOfGit(repo);
+    expect(wanted).toHaveLength(12);
     expect(await read(repo)).toBe(wanted.map((line) => `${line}\0`).join(""));
   });
 
@@ -50,7 +76,7 @@ describe("listFromIndex", () => {
     expect(await read(other)).toBeNull();
     const whole = await readFile(join(await repoWith(), ".git/index"));
     for (const length of [0, 11, 40, 500, whole.length - 1]) {
-      expect(listFromIndex(whole.subarray(0, length), [])).toBeNull();
+      expect(await list(whole.subarray(0, length), [])).toBeNull();
     }
   });
 });

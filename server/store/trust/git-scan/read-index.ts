@@ -1,3 +1,5 @@
+import type { FileHandle } from "node:fs/promises";
+
 const SIGNATURE = "DIRC";
 const HEADER_BYTES = 12;
 const HASH_BYTES = 20;
@@ -9,45 +11,75 @@ const EXTENDED = 0x4000;
 const LONG_NAME = 0xfff;
 const GITLINK = 0o160000;
 
+const WINDOW_BYTES = 256 * 1024;
+/** No system has longer names than fit in here. */
+const MAX_ENTRY_BYTES = 32 * 1024;
+
 /**
  * The part of `git ls-files -s -z` that tells about submodules and about the files at `paths`, from the index itself:
  * an agent's every commit changes it, and git takes longer to start than this to read. Null where only git can tell,
  * as for an index that is split, sparse, compressed or has other hashes.
+ *
+ * It has an entry for each file of the repository, so it is read a part at a time: all terminals wait for each.
  */
-export function listFromIndex(index: Buffer, paths: readonly string[]): string | null {
-  const version = index.length > HEADER_BYTES + HASH_BYTES ? index.readUInt32BE(4) : 0;
-  if (index.toString("latin1", 0, 4) !== SIGNATURE || (version !== 2 && version !== 3)) return null;
+export async function listFromIndex(
+  file: Pick<FileHandle, "read">,
+  size: number,
+  paths: readonly string[],
+): Promise<string | null> {
+  const end = size - HASH_BYTES;
+  if (end <= HEADER_BYTES) return null;
+  const bytes = Buffer.allocUnsafe(Math.min(size, WINDOW_BYTES));
+  /** Where in the file `bytes` begins. */
+  let start = 0;
+  async function showFrom(position: number): Promise<void> {
+    start = position;
+    const wanted = Math.min(bytes.length, size - start);
+    for (let filled = 0; filled < wanted; ) {
+      const { bytesRead } = await file.read(bytes, filled, wanted - filled, start + filled);
+      if (bytesRead === 0) throw new Error("The index has become shorter.");
+      filled += bytesRead;
+    }
+  }
 
-  const end = index.length - HASH_BYTES;
+  await showFrom(0);
+  const version = bytes.readUInt32BE(4);
+  if (bytes.toString("latin1", 0, 4) !== SIGNATURE || (version !== 2 && version !== 3)) return null;
   const names = new Set(paths.map((path) => Buffer.from(path).toString("latin1")));
+  const lengths = new Set([...names].map((name) => name.length));
   let listing = "";
-  let at = HEADER_BYTES;
-  for (let left = index.readUInt32BE(8); left > 0; left--) {
-    if (at + FLAGS_AT + 4 > end) return null;
-    const flags = index.readUInt16BE(at + FLAGS_AT);
+  let position = HEADER_BYTES;
+  for (let left = bytes.readUInt32BE(8); left > 0; left--) {
+    if (position + FLAGS_AT + 4 > end) return null;
+    if (position + MAX_ENTRY_BYTES > start + bytes.length && start + bytes.length < size) {
+      await showFrom(position);
+    }
+    const at = position - start;
+    const flags = bytes.readUInt16BE(at + FLAGS_AT);
     const nameAt = at + FLAGS_AT + (flags & EXTENDED ? 4 : 2);
     const noted = flags & LONG_NAME;
-    const nameEnd = noted < LONG_NAME ? nameAt + noted : index.indexOf(0, nameAt);
-    if (nameEnd >= end || index[nameEnd] !== 0) return null;
-    const mode = index.readUInt32BE(at + MODE_AT);
-    if (mode === GITLINK || (names.size > 0 && names.has(index.toString("latin1", nameAt, nameEnd)))) {
-      const hash = index.toString("hex", at + HASH_AT, at + FLAGS_AT);
-      const name = index.toString("utf8", nameAt, nameEnd);
+    const nameEnd = noted < LONG_NAME ? nameAt + noted : bytes.indexOf(0, nameAt);
+    if (start + nameEnd >= end || bytes[nameEnd] !== 0) return null;
+    const mode = bytes.readUInt32BE(at + MODE_AT);
+    const isWanted =
+      mode === GITLINK ||
+      (lengths.has(nameEnd - nameAt) && names.has(bytes.toString("latin1", nameAt, nameEnd)));
+    if (isWanted) {
+      const hash = bytes.toString("hex", at + HASH_AT, at + FLAGS_AT);
+      const name = bytes.toString("utf8", nameAt, nameEnd);
       listing += `${mode.toString(8)} ${hash} ${(flags >> 12) & 3}\t${name}\0`;
     }
     // Entries are filled up with one to eight zeros.
-    at += (nameEnd - at + 8) & ~7;
+    position += (nameEnd - at + 8) & ~7;
   }
-  return isRestUnderstood(index, at, end) ? listing : null;
-}
 
-/** Extensions that may be ignored begin with a capital letter. */
-function isRestUnderstood(index: Buffer, start: number, end: number): boolean {
-  let at = start;
-  while (at + 8 <= end) {
-    const first = index[at] ?? 0;
-    if (first < 65 || first > 90) return false;
-    at += 8 + index.readUInt32BE(at + 4);
+  // Extensions that may be ignored begin with a capital letter.
+  while (position + 8 <= end) {
+    if (position + 8 > start + bytes.length) await showFrom(position);
+    const at = position - start;
+    const first = bytes[at] ?? 0;
+    if (first < 65 || first > 90) return null;
+    position += 8 + bytes.readUInt32BE(at + 4);
   }
-  return at === end;
+  return position === end ? listing : null;
 }

@@ -88,12 +88,14 @@ async function listGitlinks(
   });
   if (await isIrregular(index)) return fail("the index is not a regular file, so it was not read");
 
-  const { code, stdout, stderr, watched, gitArgs } = await listIndex({ folder, gitDir, workTree: folder });
+  const listed = await listIndex({ folder, gitDir, workTree: folder });
+  const { code, stdout, stderr, watched, gitArgs, gitlinks } = listed;
   if (code !== 0) return fail(shortReason(stderr) || "git could not list this repository's files");
 
   const findings = nothingFound();
-  findings.watched.push(watchGitlinks(watched, { top: folder, gitArgs }, stdout, trackedHooks));
-  const paths = gitlinkPaths(stdout);
+  const listing = { listing: stdout, gitlinks };
+  findings.watched.push(await watchGitlinks(watched, { top: folder, gitArgs }, listing, trackedHooks));
+  const paths = gitlinkPaths(gitlinks);
   for (const path of paths.filter((name) => name.includes("\uFFFD"))) {
     findings.entries.push(
       unreadable(`The name of the repository in ${path} is not UTF-8 text, so its settings were not read.`),

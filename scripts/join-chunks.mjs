@@ -1,0 +1,69 @@
+import { build } from "esbuild";
+
+/** The file that the joined chunks are in. */
+const WHOLE = "whole.js";
+
+/**
+ * Puts chunks that are always loaded together into one file: for Node, finding, reading and linking two hundred files
+ * is most of a start. Each module is still there only once, since all other chunks import it from that file.
+ *
+ * `files` are the built ones of one folder by their names, {text, imports, exports, isEntry}. What the `starts` import
+ * at once is joined, but for what the `apart` import: they run in threads of their own, which should load no more than
+ * they need. Gives the texts of all files by their names.
+ */
+export async function joinChunks(files, starts, apart, options) {
+  const untouched = closureOf(files, apart);
+  const members = [...closureOf(files, starts)].filter((name) => !untouched.has(name));
+  /** Two chunks may each have an export of the same name. */
+  const numbers = new Map(members.map((name, at) => [name, at]));
+  const exportOf = (name, each) => `$${numbers.get(name)}_${each}`;
+
+  function everything() {
+    const lines = members.map((name) => {
+      const names = files.get(name).exports.map((each) => `${each} as ${exportOf(name, each)}`);
+      return names.length > 0 ? `export { ${names} } from "./${name}";` : `import "./${name}";`;
+    });
+    return lines.join("\n");
+  }
+
+  /** A chunk as the others see it. */
+  function passOn(name) {
+    const names = files.get(name).exports.map((each) => `${exportOf(name, each)} as ${each}`);
+    return names.length > 0 ? `export { ${names} } from "./${WHOLE}";` : `import "./${WHOLE}";`;
+  }
+
+  async function bundle(contents, load) {
+    const plugin = {
+      name: "join",
+      setup({ onResolve, onLoad }) {
+        onResolve({ filter: /^\.\// }, ({ path, kind }) => {
+          const name = path.slice(2);
+          return kind !== "dynamic-import" && numbers.has(name)
+            ? { path: name, namespace: "chunk" }
+            : { path, external: true };
+        });
+        onLoad({ filter: /.*/, namespace: "chunk" }, ({ path }) => ({ contents: load(path) }));
+      },
+    };
+    const { outputFiles } = await build({ ...options, stdin: { contents }, plugins: [plugin] });
+    return outputFiles[0].text;
+  }
+
+  const others = [...files].filter(([name, { isEntry }]) => !numbers.has(name) || isEntry);
+  const texts = others.map(async ([name, { text }]) => {
+    if (untouched.has(name)) return [name, text];
+    return [name, numbers.has(name) ? passOn(name) : await bundle(text, passOn)];
+  });
+  const whole = bundle(everything(), (name) => files.get(name).text);
+  return new Map([[WHOLE, await whole], ...(await Promise.all(texts))]);
+}
+
+/** All that is loaded with some files. */
+function closureOf(files, names, found = new Set()) {
+  for (const name of names) {
+    if (found.has(name)) continue;
+    found.add(name);
+    closureOf(files, files.get(name).imports, found);
+  }
+  return found;
+}

@@ -1,0 +1,29 @@
+import { open } from "node:fs/promises";
+import { type FileSignature, signatureOf, signatureOfHandle } from "../../lib/atomic-write.js";
+import { errorCode } from "../../lib/file-error.js";
+
+const kept = new Map<string, { signature: FileSignature; text: string }>();
+
+/**
+ * A project's record as it lies on the disk; empty where none is. Open windows ask for all projects every few seconds,
+ * so only what has changed is read. A record that can't be read at the moment says nothing of its project: that fails.
+ */
+export async function metaText(path: string): Promise<string> {
+  try {
+    const known = kept.get(path);
+    if (known && known.signature === (await signatureOf(path))) return known.text;
+    const file = await open(path, "r");
+    try {
+      const signature = await signatureOfHandle(file);
+      const text = await file.readFile("utf8");
+      kept.set(path, { signature, text });
+      return text;
+    } finally {
+      await file.close();
+    }
+  } catch (error) {
+    if (!["ENOENT", "ENOTDIR", "EISDIR", "ENAMETOOLONG"].includes(errorCode(error) ?? "")) throw error;
+    kept.delete(path);
+    return "";
+  }
+}
