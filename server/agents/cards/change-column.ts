@@ -50,6 +50,8 @@ export async function changeColumn(
   if (card && toColumnId === DONE_COLUMN) await assertDesignCardClosable(ctx, slug, cardId);
   if (card?.columnId === TRASH_COLUMN) await takeOutOfTrash(board, cardId, toColumnId);
   else if (toColumnId === BACKLOG_COLUMN) await putBack(ctx, board, cardId);
+  // A start under way would take the card out of Done again, while others that waited for it begin.
+  else if (toColumnId === DONE_COLUMN) await withCard(cardId, () => board.moveCard(cardId, toColumnId));
   else await board.moveCard(cardId, toColumnId);
 
   const project = await ctx.registry.get(slug);

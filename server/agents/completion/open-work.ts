@@ -2,6 +2,7 @@ import type { Card } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { findBase } from "../git/find-base.js";
 import { findUnlandedWork } from "../git/landed-work.js";
+import { findLooseWork } from "../git/loose-work.js";
 import { DESIGN_BASE_BRANCH } from "../git/refs.js";
 import { contentOf, openFilesOf } from "../git/worktree-content.js";
 import { checkWorktreeHead } from "../git/worktree-head.js";
@@ -46,7 +47,8 @@ async function hasOpenWork(
   if (!(await worktreeExists(worktree))) return false;
   const content = await contentOf(worktree);
   const files = [...openFilesOf(content), ...(isDeletion ? content.ignored : [])];
-  return files.length > 0 || (mayLand && isAheadOfBranch(repository, branch));
+  if (files.length > 0 || (await findLooseWork(worktree))) return true;
+  return mayLand && isAheadOfBranch(repository, branch);
 }
 
 /** An agent that works in several repositories may also write beside them. */

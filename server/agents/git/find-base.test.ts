@@ -45,6 +45,13 @@ describe("findBase", () => {
       { name: "main", refs: [LOCAL, "refs/remotes/ann/main"] },
     ],
     [
+      "a branch of a remote whose name has two parts",
+      "team/ann/dev",
+      ["team/ann", "origin"],
+      ["push --quiet team/ann main:dev", "push --quiet origin main:team/ann/dev"],
+      { name: "dev", remote: "team/ann", refs: ["refs/remotes/team/ann/dev"] },
+    ],
+    [
       "the remote that has the branch",
       "dev",
       ["ann", "heroku"],

@@ -52,7 +52,8 @@ async function readPlaces(repo: string, name: string): Promise<Places> {
   const places: Places = { local: null, copies: new Map() };
   if (!isBranchName(name)) return places;
   const format = ["%(refname)", "%(objectname)", "%(upstream:remotename)", "%(push:remotename)"].join("%00");
-  const patterns = [`refs/heads/${name}`, `refs/remotes/*/${name}`];
+  // A remote may be called "team/ann".
+  const patterns = [`refs/heads/${name}`, `refs/remotes/**/${name}`];
   const { stdout } = await gitRead(repo, ["for-each-ref", `--format=${format}`, ...patterns], {
     check: true,
   });
@@ -72,11 +73,15 @@ function nameOf(remote: string): string {
 
 function describe(
   name: string,
-  { local, copies }: Places,
+  { local, copies: found }: Places,
   remotes: readonly string[],
   owner?: string,
 ): FoundBase {
   const { follows, pushesTo } = local ?? {};
+  // "origin/ann" is mostly no remote, but has the first half of a branch's name.
+  const isRemote = (remote: string) =>
+    !remote.includes("/") || remote === follows || remotes.includes(remote);
+  const copies = new Map([...found].filter(([remote]) => isRemote(remote)));
   const hints = [
     follows,
     owner !== undefined && remotes.includes(owner) && owner,

@@ -5,7 +5,10 @@ import { describe, expect, it, vi } from "vitest";
 import { worktreesCommand } from "../../../cli/maintenance/worktrees.js";
 import { git } from "../../../test/bench/index.js";
 import { type CardPlace, openCardPlace } from "../../../test/flows/card-work.fixture.js";
+import { moveCard } from "../../api/board/cards.js";
 import { removeWorktree } from "../../cloud/insights/remove-worktree.js";
+import { adoptCard, completeTrackedCard } from "../../focus/cards/track-card.js";
+import { changeColumn } from "../cards/change-column.js";
 import { approveCard } from "../completion/approve-card.js";
 import { finishCard } from "../completion/finish-card.js";
 import { pushAgain } from "../completion/push-again.js";
@@ -213,6 +216,19 @@ const left: Record<string, (worktree: string, text: string) => Promise<unknown>>
     await git(worktree, "checkout", "--quiet", "--detach");
     await commit(worktree, { "loose.txt": text });
   },
+  "an edit past which git looks": async (worktree, text) => {
+    await git(worktree, "update-index", "--skip-worktree", "b.txt");
+    await write(worktree, { "b.txt": text });
+  },
+  "a stash": async (worktree, text) => {
+    await write(worktree, { "b.txt": text });
+    await git(worktree, "stash", "push", "--quiet", `--message=${text}`);
+  },
+  "a subagent's work on no branch": async (worktree, text) => {
+    const inside = join(worktree, ".claude/worktrees/agent");
+    await git(worktree, "worktree", "add", "--quiet", "--detach", inside);
+    await commit(inside, { "loose.txt": text });
+  },
 };
 
 type LeftCard = Awaited<ReturnType<CardPlace["leave"]>>;
@@ -235,6 +251,23 @@ const ways: Record<string, (place: CardPlace, card: LeftCard) => Promise<unknown
     return output.mock.calls;
   },
   "Remove worktree": ({ ctx }, { workspace }) => removeWorktree(ctx, { path: workspace }),
+  "the trash and back, before Complete": async ({ ctx, slug }, { id }) => {
+    for (const toColumnId of ["trash", "review"]) await changeColumn(ctx, { slug, cardId: id, toColumnId });
+    return approveCard(ctx, slug, id, { untracked: "leave" });
+  },
+};
+
+/** How a card gets to Done without being completed. */
+const closings: Record<string, (place: CardPlace, card: LeftCard) => Promise<unknown>> = {
+  'a drop on Done, the field "Column" and Active Sessions': ({ ctx, slug }, { id }) =>
+    moveCard(ctx, { slug, cardId: id, toColumnId: "done" }),
+  "Complete in Focus": async ({ ctx, slug, folder }, { id }) => {
+    await changeColumn(ctx, { slug, cardId: id, toColumnId: "backlog" });
+    const focus = await ctx.getFocusStore();
+    const { id: sessionId } = await focus.createFrom("Research", { workingProjectDir: folder });
+    await adoptCard(ctx, { sessionId, projectSlug: slug, cardId: id });
+    return completeTrackedCard(ctx, { sessionId });
+  },
 };
 
 describe("what an agent leaves", () => {
@@ -251,6 +284,25 @@ describe("what an agent leaves", () => {
       found[what] = await isFound(place, card, text, told);
     }
     expect(found).toEqual(Object.fromEntries(Object.keys(left).map((what) => [what, true])));
+  });
+
+  it.each(Object.entries(closings))("is named by %s, and outlives the upkeep", async (_, close) => {
+    const place = await openCardPlace();
+    await write(place.folder, { ".git/info/exclude": "*.pdf\n" });
+    const found: Record<string, string | false> = {};
+    for (const [what, leave] of Object.entries(left)) {
+      const card = await place.leave();
+      const text = randomUUID();
+      await leave(card.workspace, text);
+      const answer = JSON.stringify(await close(place, card));
+      const told = JSON.stringify(await ways["upkeep after a week"]?.(place, card));
+      vi.restoreAllMocks();
+      const isNamed = answer.includes(`plenara/${card.id}`);
+      found[what] = (await isFound(place, card, text, told)) && (isNamed ? "named" : "silent");
+    }
+    const named = Object.keys(left).map((what) => [what, "named"]);
+    // It holds up nothing, and only goes with its worktree.
+    expect(found).toEqual({ ...Object.fromEntries(named), "an ignored file": "silent" });
   });
 
   it("is named where it belongs to none of a card's repositories", async () => {
@@ -274,6 +326,8 @@ async function isFound(
 ): Promise<boolean> {
   if (await git(folder, "log", "--branches", "--format=%h", `-S${text}`)) return true;
   if (await fileWith(text, workspace)) return true;
+  // Of a stash only a worktree that has stayed reminds its user.
+  if ((await git(workspace, "stash", "list").catch(() => "")).includes(text)) return true;
   const kept = await fileWith(text, join(place.home, ".plenara/conflicts", id));
   return kept !== null && told.includes(basename(kept));
 }

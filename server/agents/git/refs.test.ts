@@ -53,6 +53,12 @@ describe("localBranchName", () => {
 });
 
 describe("listWorktrees", () => {
+  it("names the checkout of a repository whose git folder lies elsewhere", async () => {
+    const repo = await makeRepo();
+    await git(repo, "init", "--quiet", "--separate-git-dir=../elsewhere");
+    expect(await checkoutOfBranch(repo, "main")).toBe(repo);
+  });
+
   it("tells where each branch is checked out, also under odd names and in folders that are gone", async () => {
     const repo = await makeRepo();
     const side = join(repo, "..", 'sei"te ü');

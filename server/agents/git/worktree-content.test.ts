@@ -46,7 +46,16 @@ describe("contentOf", () => {
     await write(worktree, Object.fromEntries(paths.map((path) => [path, path])));
     await write(worktree, { ".venv/.gitignore": "*\n" });
     const { codes: _codes, ...content } = await contentOf(worktree);
-    const nothing = { edits: [], newFiles: [], synced: [], ignored: [], nested: [], copies: [], ours: [] };
+    const nothing = {
+      edits: [],
+      hidden: [],
+      newFiles: [],
+      synced: [],
+      ignored: [],
+      nested: [],
+      copies: [],
+      ours: [],
+    };
     expect(content).toEqual({ ...nothing, notes: [], ...expected });
   });
 

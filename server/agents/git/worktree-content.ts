@@ -5,6 +5,8 @@ import { filesOfSync } from "../memory/clear-synced-files.js";
 import { isConflictName } from "../memory/conflict-name.js";
 import { isSyncedBrainPath } from "../memory/synced-paths.js";
 import { workspacesAround } from "../memory/synced-workspace.js";
+import { hiddenEditsOf } from "./hidden-edits.js";
+import { findLooseWork } from "./loose-work.js";
 import { isLabCopy, isMadeAgain, isOfTools, ownFileTest } from "./made-by-programs.js";
 import { mainCheckoutOf } from "./main-checkout.js";
 import { nestedReposWithWork } from "./nested-repos.js";
@@ -17,6 +19,8 @@ import { worktreeExists } from "./worktree-place.js";
 export interface WorktreeContent {
   /** Changes to files that git tracks. They land with a completion. */
   edits: string[];
+  /** Changes past which git was told to look. They never land, so only the worktree has them. */
+  hidden: string[];
   /** New files that are in no commit. Whether they belong to the work is for a person to say. */
   newFiles: string[];
   /** New files that the memory sync carries to the team's cloud, so nobody is asked about them. */
@@ -56,14 +60,21 @@ export async function contentOf(
   { isQuick = false }: ContentOptions = {},
 ): Promise<WorktreeContent> {
   const isWorktree = await worktreeExists(folder);
-  const [entries, isOwn, made, around] = await Promise.all([
+  const ownFiles = ownFileTest();
+  const readHidden = async () => {
+    const isOwn = await ownFiles;
+    return hiddenEditsOf(folder, (path) => isOwn(path) || isLabCopy(path));
+  };
+  const [entries, hidden, isOwn, made, around] = await Promise.all([
     isWorktree ? readStatus(folder) : filesWithoutGit(folder),
-    ownFileTest(),
+    isWorktree ? readHidden() : [],
+    ownFiles,
     filesOfSync(folder).then((files) => new Set(files)),
     workspacesAround(folder),
   ]);
   const content: WorktreeContent = {
     ...{ edits: [], newFiles: [], synced: [], ignored: [], nested: [], copies: [], ours: [], notes: [] },
+    hidden,
     codes: new Map(entries.map(({ code, path }) => [path, code])),
   };
   const isSynced = (path: string) =>
@@ -92,8 +103,8 @@ export async function contentOf(
 }
 
 /** What would be lost if a worktree went, and is not moved away first. */
-export function openFilesOf({ edits, newFiles, synced, nested }: WorktreeContent): string[] {
-  return [...new Set([...edits, ...newFiles, ...synced, ...nested])];
+export function openFilesOf({ edits, hidden, newFiles, synced, nested }: WorktreeContent): string[] {
+  return [...new Set([...edits, ...hidden, ...newFiles, ...synced, ...nested])];
 }
 
 interface Entry {
@@ -142,9 +153,12 @@ function isAgentsWorktree(path: string): boolean {
 }
 
 async function judgeAgentsWorktree(folder: string, path: string, content: WorktreeContent): Promise<void> {
-  const own = await contentOf(join(folder, path)).catch(() => null);
-  const isEmpty = own !== null && openFilesOf(own).length + own.ignored.length === 0;
-  (isEmpty ? content.ours : content.nested).push(path);
+  const worktree = join(folder, path);
+  const isEmpty = async () => {
+    const own = await contentOf(worktree);
+    return openFilesOf(own).length + own.ignored.length === 0 && !(await findLooseWork(worktree));
+  };
+  ((await isEmpty().catch(() => false)) ? content.ours : content.nested).push(path);
 }
 
 /** Of what git ignores, the files and folders that are neither a program's nor the same in the project's own folder. */

@@ -1,7 +1,9 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { agentLog, git, makeRepo } from "../../../test/bench/index.js";
+import { withCard } from "../../agents/session/card-queue.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import { type OpenBoard, openBoard } from "./board.fixture.js";
@@ -24,6 +26,20 @@ describe("moveCard", () => {
       .toBe(true);
     await site.ctx.terminalManager.killSession(second);
     expect(await site.call.moveCard({ slug, cardId: "none", toColumnId: "done" })).toEqual({ ok: true });
+  });
+
+  it("leaves a card in Done whose start was under way", async () => {
+    const cardId = await site.add("One");
+    let goOn = () => {};
+    const start = withCard(cardId, async () => {
+      await new Promise<void>((resolve) => (goOn = resolve));
+      await site.board.moveCard(cardId, "in-progress");
+    });
+    const move = site.call.moveCard({ slug, cardId, toColumnId: "done" });
+    await Promise.race([move, sleep(200)]);
+    goOn();
+    await Promise.all([start, move]);
+    expect(await site.columnOf(cardId)).toBe("done");
   });
 
   it("tells the scope which commits a finished card brought, once", async () => {
