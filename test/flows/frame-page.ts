@@ -40,6 +40,7 @@ const answers: Record<string, ProcedureAnswer> = {
   "config.get": () => ({ editor: { keymap: "default" }, mintedTokens: { brain: true } }),
   "config.version": () => ({ version: "1.0.0" }),
   "connections.gates": () => ({ gates: {} }),
+  "dependencies.recheck": () => ({ ok: true }),
   "dependencies.status": () => ({ pending: false, problems: [], newlyMissing: [], installable: [] }),
   "account.usage": () => null,
   "claudeSetup.status": () => ({ installed: true, loggedIn: true }),
