@@ -1,3 +1,5 @@
+import type { CoworkItem } from "../records/cowork-items.js";
+
 /** What the result of a chip can become. */
 export const RESULT_FORMATS = {
   page: { label: "A page in the app", phrase: "a page in the app" },
@@ -54,9 +56,10 @@ export function offeredFormats(spec: Pick<ChipResultSpec, "formats" | "destinati
   return spec.formats.filter(isFormat).filter((format) => allowedDestinations(spec, format).length > 0);
 }
 
-/** Null for words that name no format or destination. */
-export function resultChoiceOf(format: unknown, destination: unknown): ResultChoice | null {
-  if (typeof format !== "string" || typeof destination !== "string") return null;
+/** What was chosen for the result of a chip's run. Null where that names no format or destination. */
+export function resultChoiceOf(item: Readonly<CoworkItem>): ResultChoice | null {
+  if (item.kind !== "chip-run") return null;
+  const { format = "", destination = "" } = item.input.result ?? {};
   return isFormat(format) && isDestination(destination) ? { format, destination } : null;
 }
 

@@ -18,6 +18,11 @@ it.each<[string, Partial<CoworkerItem>, object]>([
   ],
   ["a search review", { type: "marketing", input: { url: "a.example" } }, { kind: "search-review" }],
   ["a text", { type: "marketing", input: { brief: "Write" } }, { kind: "document" }],
+  [
+    "an audit in Google Ads",
+    { type: "ads-plan", input: { accountId: "1" }, output: { findings: [] } },
+    { kind: "document", output: { findings: [] } },
+  ],
   ["a proposal", { type: "marketing-plan", input: {} }, { kind: "proposal-intake" }],
   ["a plan", { type: "marketing-plan", input: { businessName: "B" } }, { kind: "marketing-plan" }],
   [

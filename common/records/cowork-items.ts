@@ -9,12 +9,18 @@ import type { CoworkerItem, CoworkerLinks } from "./cowork.js";
  */
 
 const text = z.string().optional().catch(undefined);
+const number = z.number().optional().catch(undefined);
 const anything = z.unknown();
 const texts = z.array(z.string()).optional().catch(undefined);
 
 const chipResult = z.looseObject({ format: text, destination: text }).optional().catch(undefined);
 /** What an agent wrote before such work had cards. */
 const document = z.looseObject({ title: text, body: text, description: text });
+
+const DOCUMENT_TYPES = [
+  ...["marketing", "content", "research", "security", "proposal"],
+  ...["ads-plan", "email-plan", "marketing-email", "social-plan"],
+];
 
 /** The first that fits counts. */
 const KINDS = [
@@ -64,7 +70,7 @@ const KINDS = [
   kind("search-review", ["marketing"], { input: z.looseObject({ url: z.string() }), output: document }),
   /** By the search tools or in Google Ads. A job carries it out, and the item outlives that. */
   kind("tracked-run", ["seo", "ads"], {
-    input: z.looseObject({ kind: text, jobId: text, accountId: text }),
+    input: z.looseObject({ kind: text, jobId: text, accountId: text, authUser: number }),
     output: anything,
   }),
   kind("marketing-plan", ["marketing-plan"], {
@@ -73,7 +79,8 @@ const KINDS = [
   }),
   /** A client's page without a plan. */
   kind("proposal-intake", ["marketing-plan"], { input: z.looseObject({}), output: anything }),
-  kind("document", ["marketing", "content", "research", "security", "proposal"], {
+  /** Also what audits in Google Ads leave, and plans of chips from before such work had cards. */
+  kind("document", DOCUMENT_TYPES, {
     input: z.looseObject({
       ...{ brief: text, keyword: text, url: text, target: text, budget: text, timeline: text },
     }),

@@ -1,4 +1,4 @@
-import { parseJson } from "../json.js";
+import { isObject, parseJson } from "../json.js";
 import type { LinkedTask } from "./board.js";
 
 const PROVIDERS: readonly unknown[] = ["github", "gitlab", "teamwork"];
@@ -11,8 +11,8 @@ export function parseLinkedTask(text: unknown): LinkedTask | undefined {
 }
 
 function isLinkedTask(value: unknown): value is LinkedTask {
-  if (typeof value !== "object" || value === null) return false;
-  const { provider, id, url, title } = value as Partial<Record<keyof LinkedTask, unknown>>;
+  if (!isObject(value)) return false;
+  const { provider, id, url, title } = value;
   return (
     PROVIDERS.includes(provider) &&
     typeof id === "string" &&

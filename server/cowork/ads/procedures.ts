@@ -103,8 +103,8 @@ export async function startBuild(ctx: Context, { itemId }: { itemId: string }): 
 }
 
 async function beginBuild(ctx: Context, fromPlan: string): Promise<Started> {
-  const { input, output } = await finishedItem(ctx, fromPlan, "That plan has not finished.");
-  const plan = readSetupPlan(output);
+  const item = await finishedItem(ctx, fromPlan, "That plan has not finished.");
+  const plan = readSetupPlan(item.output);
   const { accountId, campaigns } = plan;
   if (!accountId) {
     throw new RpcError(
@@ -116,7 +116,7 @@ async function beginBuild(ctx: Context, fromPlan: string): Promise<Started> {
     throw new RpcError("BAD_REQUEST", "That plan proposes no campaigns to build.");
   }
   const accountName = plan.accountName.trim();
-  const authUser = isObject(input) && typeof input.authUser === "number" ? input.authUser : 0;
+  const { authUser = 0 } = item.kind === "tracked-run" ? item.input : {};
   return startTrackedRun(ctx, {
     type: "ads",
     title: `Google Ads built (paused) · ${accountName || accountId}`,

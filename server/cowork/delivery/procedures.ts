@@ -2,8 +2,9 @@ import { createHash } from "node:crypto";
 import { basename, extname, join } from "node:path";
 import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { type ResultChoice, resultChoiceOf, resultFilePath } from "../../../common/cowork/results.js";
-import { isObject, textOf } from "../../../common/json.js";
-import type { CoworkerItem, CoworkerLinks } from "../../../common/records/cowork.js";
+import { writtenText } from "../../../common/cowork/written-text.js";
+import type { CoworkerLinks } from "../../../common/records/cowork.js";
+import type { CoworkItem } from "../../../common/records/cowork-items.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { signatureOf } from "../../lib/atomic-write.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
@@ -38,7 +39,7 @@ export async function deliverRunResult(
   { itemId }: { itemId: string },
 ): Promise<DeliveryResult> {
   const { item, session } = await runOf(ctx, itemId);
-  const choice = choiceOf(item);
+  const choice = resultChoiceOf(item);
   if (!choice) throw new RpcError("BAD_REQUEST", "This run has no result to deliver.");
   const file = join(session.workspacePath, resultFilePath(choice.format));
   const content = await signatureOf(file).catch(() => null);
@@ -47,7 +48,7 @@ export async function deliverRunResult(
 
 async function deliver(
   ctx: CoworkContext,
-  item: Readonly<CoworkerItem>,
+  item: Readonly<CoworkItem>,
   { workspacePath }: Readonly<SessionRecord>,
   choice: ResultChoice,
 ): Promise<DeliveryResult> {
@@ -66,11 +67,6 @@ async function deliver(
   if ("error" in result) throw new RpcError("PRECONDITION_FAILED", result.error);
   await extendLinks(ctx, item.id, () => ({ delivered: result }));
   return result;
-}
-
-function choiceOf({ input }: Readonly<CoworkerItem>): ResultChoice | null {
-  if (!isObject(input) || typeof input.chipId !== "string" || !isObject(input.result)) return null;
-  return resultChoiceOf(input.result.format, input.result.destination);
 }
 
 /** The item of a run and the session that carried it out. */
@@ -109,9 +105,9 @@ export async function exportGoogleDoc(
   const { id, draft, folderId } = request;
   const item = await (await ctx.getCoworkerStore()).get(id);
   if (!item) throw new RpcError("NOT_FOUND", "Item not found");
-  const output = isObject(item.output) ? item.output : {};
-  const title = draft?.title || textOf(output.title) || item.title;
-  const body = draft ? draft.body : textOf(output.body);
+  const written = writtenText(item);
+  const title = draft?.title || written.title;
+  const { body } = draft ?? written;
   if (!body) throw new RpcError("BAD_REQUEST", "Only a finished deliverable can be exported.");
 
   const document = { title, body, folderId };
@@ -138,7 +134,7 @@ export async function saveRunFileToDocs(
 ): Promise<{ url: string } | { docx: string }> {
   const item = await (await ctx.getCoworkerStore()).get(itemId);
   if (!item || !linkedCard(item.links)) throw new RpcError("NOT_FOUND", "That run isn't there anymore.");
-  if (!isObject(item.input) || !textOf(item.input.chipId)) {
+  if (item.kind !== "chip-run" && item.kind !== "chip-builder") {
     throw new RpcError("BAD_REQUEST", "Only a chip run's files can be saved to Google Docs.");
   }
   const { workspacePath } = (await runOf(ctx, itemId)).session;

@@ -1,5 +1,5 @@
+import { writtenText } from "../../../common/cowork/written-text.js";
 import { fileNameOf } from "../../../common/file-name.js";
-import { isObject } from "../../../common/json.js";
 import { buildWordDocument, WORD_TYPE } from "../../lib/documents/word-document.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
@@ -64,9 +64,7 @@ export async function exportContent(
 export async function pastResultDocx(ctx: Context, { id }: { id: string }): Promise<ExportedFile> {
   const item = await (await ctx.getCoworkerStore()).get(id);
   if (!item) throw new RpcError("NOT_FOUND", "Item not found");
-  const output = isObject(item.output) ? item.output : {};
-  const body = typeof output.body === "string" ? output.body : "";
+  const { title, body } = writtenText(item);
   if (!body.trim()) throw new RpcError("BAD_REQUEST", "This result has no text to put in a document.");
-  const title = typeof output.title === "string" && output.title.trim() ? output.title : item.title;
   return wordFile({ title: title || "document", body });
 }

@@ -1,6 +1,7 @@
 import { hasPlan } from "../../../common/cowork/plans/read-plan.js";
 import { isObject, type JsonObject } from "../../../common/json.js";
 import type { CoworkerItem } from "../../../common/records/cowork.js";
+import type { CoworkItem } from "../../../common/records/cowork-items.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
 
@@ -12,15 +13,10 @@ export interface PlanItem extends Readonly<CoworkerItem> {
 }
 
 /** A marketing plan in any state, or a proposal without one. */
-export async function requirePlanItem(ctx: Context, itemId: string): Promise<Readonly<CoworkerItem>> {
+export async function requirePlanItem(ctx: Context, itemId: string): Promise<Readonly<CoworkItem>> {
   const item = await (await ctx.getCoworkerStore()).get(itemId);
   if (item?.type !== "marketing-plan") throw new RpcError("BAD_REQUEST", "Not a marketing plan.");
   return item;
-}
-
-/** Whether a plan was asked for. A proposal's item has an empty request. */
-export function isPlanRequest(input: unknown): boolean {
-  return isObject(input) && typeof input.businessName === "string";
 }
 
 const NOT_READY = "No ready marketing plan for that item.";

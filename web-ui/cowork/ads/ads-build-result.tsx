@@ -4,11 +4,11 @@ import {
   mayHaveCreated,
   readBuildResult,
 } from "../../../common/ads/build-result.js";
-import { looseRecord } from "../../../common/cowork/loose-values.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Modal } from "../../kit/modal.js";
 import type { ItemViewProps } from "../item-views.js";
 import { JobProgress } from "../jobs/job-progress.js";
+import { requestOf } from "../jobs/job-view.js";
 import { Section } from "../section.js";
 import { ListSection } from "./result-parts.js";
 import { useAdsRun } from "./use-ads-run.js";
@@ -17,7 +17,7 @@ import { useAdsRun } from "./use-ads-run.js";
 export function AdsBuildResult({ item, onClose }: Pick<ItemViewProps, "item" | "onClose">) {
   const { live, output, isRunning, lost, problem } = useAdsRun(item);
   const { built, skipped, remaining, notes, problem: ownProblem } = readBuildResult(output);
-  const accountId = looseRecord(item.input, "").text("accountId");
+  const { accountId = "" } = requestOf(item);
   // The server's own sentence would have it started again, and so have everything twice.
   const failure = lost !== null ? mayHaveCreated(accountId) : (problem ?? ownProblem);
   const areAllPaused = built.every(isPaused);

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { writtenText } from "../../../common/cowork/written-text.js";
 import { Button } from "../../kit/button.js";
 import { downloadTextFile } from "../../kit/download.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -10,7 +11,6 @@ import { useAction } from "../../kit/use-action.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { GoogleDocButton, NO_GOOGLE_DOC, useGoogleDocExport, WordButton } from "../results/export-buttons.js";
-import { resultOf } from "../results/item-result.js";
 
 const PLAN = "ads team plan";
 
@@ -26,6 +26,7 @@ async function downloadPlan(itemId: string): Promise<void> {
 /** The ways of a finished review to those who act on it. */
 export function SendReviewOn({ item }: { item: CoworkItem }) {
   const { id: itemId } = item;
+  const { title, body } = writtenText(item);
   const doc = useGoogleDocExport(itemId);
   const isBuilding = useIsUnderWay(PLAN);
   const [to, setTo] = useState("");
@@ -50,7 +51,7 @@ export function SendReviewOn({ item }: { item: CoworkItem }) {
           Download the ads-team plan
         </Button>
         <GoogleDocButton doc={doc} />
-        {doc.hasFailed && <WordButton itemId={itemId} draft={resultOf(item)} />}
+        {doc.hasFailed && <WordButton itemId={itemId} draft={{ title, body }} />}
       </div>
       <p role="status" className="text-label text-muted empty:hidden">
         {doc.hasFailed && NO_GOOGLE_DOC}

@@ -1,4 +1,3 @@
-import { isObject } from "../../../common/json.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { refusalCode } from "../../shell/refusal.js";
@@ -26,10 +25,16 @@ export interface JobView {
 
 const POLL_MS = 2_000;
 
+/** What a run was started with; of one that can't be read, nothing. */
+export function requestOf(item: CoworkItem): RunRequest {
+  return item.kind === "tracked-run" ? item.input : {};
+}
+
+type RunRequest = Extract<CoworkItem, { kind: "tracked-run" }>["input"];
+
 /** Undefined once the item has the result. */
-export function liveJobId({ status, input }: CoworkItem): string | undefined {
-  const jobId = isObject(input) ? input.jobId : undefined;
-  return status === "working" && typeof jobId === "string" ? jobId : undefined;
+export function liveJobId(item: CoworkItem): string | undefined {
+  return item.status === "working" ? requestOf(item).jobId : undefined;
 }
 
 interface JobQueryState {

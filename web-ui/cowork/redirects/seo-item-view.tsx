@@ -1,49 +1,45 @@
 import { skipToken } from "@tanstack/react-query";
 import { SHOWN_REVIEW_ROWS } from "../../../common/cowork/redirects.js";
-import { isObject, textOf } from "../../../common/json.js";
+import {
+  type BrokenDestination,
+  readDestinationCheck,
+  readMapBuild,
+} from "../../../common/cowork/search-runs.js";
 import { Button } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
 import { downloadTextFile } from "../../kit/download.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { rpc } from "../../kit/rpc.js";
-import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import type { ItemViewProps } from "../item-views.js";
 import { JobResultFrame } from "../jobs/job-result-frame.js";
-import { jobPolling, liveJobId } from "../jobs/job-view.js";
+import { jobPolling, liveJobId, requestOf } from "../jobs/job-view.js";
 import { PageClassificationResult } from "../search/page-classification-result.js";
 
 type Props = Pick<ItemViewProps, "item" | "onClose">;
 
 /** A run of the search tools. */
 export function SeoItemView({ item, onClose }: Props) {
-  const kind = isObject(item.input) ? item.input.kind : undefined;
+  const { kind } = requestOf(item);
   if (kind === "map-build") return <DeadUrlRedirectsResult item={item} onClose={onClose} />;
   if (kind === "classify-pages") return <PageClassificationResult item={item} onClose={onClose} />;
   return <DestinationCheckResult item={item} onClose={onClose} />;
 }
 
-const rowsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isObject) : []);
-const numberOf = (value: unknown): number => (typeof value === "number" ? value : 0);
-
-const resultOf = ({ output }: CoworkItem, live: unknown) =>
-  isObject(output) ? output : isObject(live) ? live : {};
-
 function DestinationCheckResult({ item, onClose }: Props) {
   const jobId = liveJobId(item);
   const live = rpc.seo.destinationCheck.useQuery(jobId ? { jobId } : skipToken, jobPolling);
   const remaining = live.data?.remaining;
-  const result = resultOf(item, live.data);
-  const broken = rowsOf(result.broken);
+  const { summary, broken, truncated } = readDestinationCheck(item.output ?? live.data);
   const isOver = item.status === "done" || live.data?.status === "done";
   // The summary's further lines name pages of which nothing is known.
-  const isWhole = !textOf(result.summary).includes("\n");
+  const isWhole = !summary.includes("\n");
   const note =
     remaining && remaining.pending > 0
       ? `${remaining.pending} could not be reached on the first pass and are being retried one at a time — up to ${Math.ceil(remaining.worstCaseSec / 60)} more minutes, usually much less.`
       : undefined;
   return (
     <JobResultFrame title="Destination check" item={item} onClose={onClose} live={live} note={note}>
-      {textOf(result.summary) && <p className="whitespace-pre-wrap">{textOf(result.summary)}</p>}
+      {summary && <p className="whitespace-pre-wrap">{summary}</p>}
       {broken.length > 0 && (
         <>
           <div>
@@ -55,13 +51,11 @@ function DestinationCheckResult({ item, onClose }: Props) {
             </p>
           </div>
           <ul className="flex flex-col gap-3">
-            {broken.map((row) => (
-              <BrokenDestination key={textOf(row.broken_destination)} row={row} />
+            {broken.map((destination) => (
+              <BrokenItem key={destination.address} destination={destination} />
             ))}
           </ul>
-          {numberOf(result.truncated) > 0 && (
-            <p className="text-faint">…and {numberOf(result.truncated)} more, not shown here.</p>
-          )}
+          {truncated > 0 && <p className="text-faint">…and {truncated} more, not shown here.</p>}
         </>
       )}
       {isOver && isWhole && !item.error && !live.data?.error && broken.length === 0 && (
@@ -71,20 +65,19 @@ function DestinationCheckResult({ item, onClose }: Props) {
   );
 }
 
-function BrokenDestination({ row }: { row: Record<string, unknown> }) {
-  const address = textOf(row.broken_destination);
-  const sources = textOf(row.num_sources);
+function BrokenItem({ destination }: { destination: BrokenDestination }) {
+  const { address, status, sources, exampleSources } = destination;
   return (
     <li className="min-w-0">
       <p className="flex gap-3">
-        <span className="shrink-0 text-blocked">{textOf(row.status)}</span>
+        <span className="shrink-0 text-blocked">{status}</span>
         <ExternalLink href={address} className="min-w-0 font-mono wrap-anywhere">
           {address}
         </ExternalLink>
       </p>
       <p className="text-label wrap-anywhere text-muted">
         {sources} {sources === "1" ? "rule points" : "rules point"} here
-        {textOf(row.example_sources) && ` — ${textOf(row.example_sources)}`}
+        {exampleSources && ` — ${exampleSources}`}
       </p>
     </li>
   );
@@ -93,18 +86,14 @@ function BrokenDestination({ row }: { row: Record<string, unknown> }) {
 function DeadUrlRedirectsResult({ item, onClose }: Props) {
   const jobId = liveJobId(item);
   const live = rpc.seo.mapBuild.useQuery(jobId ? { jobId } : skipToken, jobPolling);
-  const result = resultOf(item, live.data?.result);
-  const [imported, toReview] = [numberOf(result.imported), numberOf(result.toReview)];
+  const result = readMapBuild(item.output ?? live.data?.result);
+  const { summary, note, imported, toReview, reviewRows } = result;
   const download = () =>
-    downloadTextFile(
-      textOf(result.importCsv),
-      "text/csv",
-      textOf(result.filename) || "redirects-new-rules.csv",
-    );
+    downloadTextFile(result.importCsv, "text/csv", result.filename || "redirects-new-rules.csv");
   return (
     <JobResultFrame title="Redirects for dead URLs" item={item} onClose={onClose} live={live}>
-      {textOf(result.summary) && <p>{textOf(result.summary)}</p>}
-      {textOf(result.note) && <p className="text-warn">{textOf(result.note)}</p>}
+      {summary && <p>{summary}</p>}
+      {note && <p className="text-warn">{note}</p>}
       {imported > 0 && (
         <div className="flex flex-col items-start gap-2">
           <Button type="button" onClick={download}>
@@ -122,13 +111,11 @@ function DeadUrlRedirectsResult({ item, onClose }: Props) {
             {toReview} {toReview === 1 ? "needs" : "need"} a person to decide
           </h3>
           <ul className="flex flex-col gap-1">
-            {rowsOf(result.reviewRows).map((row) => (
-              <li key={textOf(row.source)} className="wrap-anywhere">
-                <span className="font-mono">{textOf(row.source)}</span>
-                {textOf(row.candidate_destination)
-                  ? ` → ${textOf(row.candidate_destination)}`
-                  : " — no candidate"}
-                <span className="text-muted"> ({textOf(row.reason)})</span>
+            {reviewRows.map(({ source, candidate, reason }) => (
+              <li key={source} className="wrap-anywhere">
+                <span className="font-mono">{source}</span>
+                {candidate ? ` → ${candidate}` : " — no candidate"}
+                <span className="text-muted"> ({reason})</span>
               </li>
             ))}
           </ul>

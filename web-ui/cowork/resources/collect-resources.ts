@@ -1,3 +1,4 @@
+import { writtenText } from "../../../common/cowork/written-text.js";
 import { isObject, textOf } from "../../../common/json.js";
 import { gmailDraftUrl } from "../../../common/mail/gmail-pages.js";
 import type { IconName } from "../../kit/icon.js";
@@ -59,19 +60,12 @@ function resourcesOf(item: CoworkItem): Resource[] {
 }
 
 /** What a file of the item's result holds; null where that would be nothing but the title. */
-export function exportDraft({
-  title,
-  output,
-}: Pick<CoworkItem, "title" | "output">): { title: string; body?: string; description?: string } | null {
-  const result = isObject(output) ? output : {};
-  const body = textOf(result.body);
-  const description = textOf(result.description);
+export function exportDraft(
+  item: Pick<CoworkItem, "title" | "output">,
+): { title: string; body?: string; description?: string } | null {
+  const { title, body, description } = writtenText(item);
   if (!body && !description) return null;
-  return {
-    title: textOf(result.title) || title,
-    ...(body && { body }),
-    ...(description && { description }),
-  };
+  return { title, ...(body && { body }), ...(description && { description }) };
 }
 
 function listOf(holder: unknown, name: string): Record<string, unknown>[] {

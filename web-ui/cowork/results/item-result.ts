@@ -6,14 +6,6 @@ export function isFinished({ status, output }: Pick<CoworkItem, "status" | "outp
   return Boolean(output) && status !== "working" && status !== "failed";
 }
 
-export function resultOf({ output, title }: Pick<CoworkItem, "output" | "title">): {
-  title: string;
-  body: string;
-} {
-  const result = isObject(output) ? output : {};
-  return { title: textOf(result.title) || title, body: textOf(result.body) };
-}
-
 export interface ItemExport {
   kind: string;
   ref: string;

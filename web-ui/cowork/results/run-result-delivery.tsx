@@ -41,7 +41,7 @@ const problems = new KeptState<Record<string, string | undefined>>({});
 /** Brings the result of a chip's run to where its form said. Stands in the rail of the run's session. */
 export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
   const { id: itemId } = item;
-  const choice = choiceOf(item);
+  const choice = resultChoiceOf(item);
   const name = `cowork delivery ${itemId}`;
   const isBusy = useIsUnderWay(name);
   const problem = useKeptState(problems, (all) => all[itemId]);
@@ -110,11 +110,6 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
       )}
     </RailSection>
   );
-}
-
-function choiceOf({ input }: CoworkItem): ResultChoice | null {
-  const result = isObject(input) && isObject(input.result) ? input.result : {};
-  return resultChoiceOf(result.format, result.destination);
 }
 
 function deliveredOf({ links }: CoworkItem): Delivery | undefined {

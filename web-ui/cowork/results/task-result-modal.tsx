@@ -1,3 +1,4 @@
+import { writtenText } from "../../../common/cowork/written-text.js";
 import { Button } from "../../kit/button.js";
 import { CopyButton } from "../../kit/copy-button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
@@ -8,7 +9,7 @@ import { longCall, rpc, server } from "../../kit/rpc.js";
 import type { ItemViewProps } from "../item-views.js";
 import { useFormStart } from "../start-work.js";
 import { GoogleDocButton, NO_GOOGLE_DOC, useGoogleDocExport, WordButton } from "./export-buttons.js";
-import { isFinished, resultOf, submittedText } from "./item-result.js";
+import { isFinished, submittedText } from "./item-result.js";
 
 type Props = Pick<ItemViewProps, "item" | "onClose">;
 
@@ -46,7 +47,7 @@ export function TaskResultModal({ item, onClose }: Props) {
 }
 
 function FinishedResult({ item, onClose }: Props) {
-  const result = resultOf(item);
+  const result = writtenText(item);
   const draft = { title: result.title || "document", body: result.body };
   const doc = useGoogleDocExport(item.id);
   const canHandOff = rpc.config.get.useQuery().data?.coworkerHandoffEnabled === true;

@@ -1,6 +1,6 @@
 import { skipToken } from "@tanstack/react-query";
+import { readPageClassification } from "../../../common/cowork/search-runs.js";
 import { csvText } from "../../../common/csv.js";
-import { isObject } from "../../../common/json.js";
 import { Button } from "../../kit/button.js";
 import { downloadTextFile } from "../../kit/download.js";
 import { rpc } from "../../kit/rpc.js";
@@ -28,19 +28,15 @@ export function classificationCsv(rows: readonly Readonly<Record<string, unknown
 export function PageClassificationResult({ item, onClose }: Pick<ItemViewProps, "item" | "onClose">) {
   const jobId = liveJobId(item);
   const live = rpc.seo.pageClassification.useQuery(jobId ? { jobId } : skipToken, jobPolling);
-  const output = item.output ?? live.data?.result;
-  const result = isObject(output) ? output : {};
-  const rows = Array.isArray(result.rows) ? result.rows.filter(isObject) : [];
-  const tracks = isObject(result.tracks) ? Object.entries(result.tracks) : [];
-  const unmeasured = typeof result.unmeasured === "number" ? result.unmeasured : 0;
+  const { summary, rows, tracks, unmeasured } = readPageClassification(item.output ?? live.data?.result);
   return (
     <JobResultFrame title="Rewrite or reindex" item={item} onClose={onClose} live={live}>
-      {typeof result.summary === "string" && <p>{result.summary}</p>}
+      {summary && <p>{summary}</p>}
       {tracks.length > 0 && (
         <ul className="flex flex-wrap gap-x-6 gap-y-1">
           {tracks.map(([track, count]) => (
             <li key={track}>
-              <span className="text-title">{String(count)}</span>{" "}
+              <span className="text-title">{count}</span>{" "}
               {Object.hasOwn(TRACKS, track) ? TRACKS[track] : track}
             </li>
           ))}

@@ -2,10 +2,11 @@ import { isDeepStrictEqual } from "node:util";
 import { type Proposal, readProposal } from "../../../../common/cowork/plans/proposal.js";
 import { type ProposalDraft, proposalDraftSchema } from "../../../../common/cowork/plans/schemas.js";
 import type { CoworkerItem } from "../../../../common/records/cowork.js";
+import type { CoworkItem } from "../../../../common/records/cowork-items.js";
 import { KeyedQueue } from "../../../lib/keyed-queue.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CoworkContext } from "../../context.js";
-import { extended, isPlanRequest, outputOf, requirePlanItem } from "../plan-item.js";
+import { extended, outputOf, requirePlanItem } from "../plan-item.js";
 import { enhanceProposalNarratives } from "./enhance-narratives.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
@@ -34,8 +35,7 @@ export async function saveProposalDraft(
 ): Promise<{ itemId: string }> {
   const items = await ctx.getCoworkerStore();
   if (itemId && !(intakeKey && (await items.get(itemId)) === null)) {
-    await requirePlanItem(ctx, itemId);
-    await storeDraft(ctx, itemId, content, began);
+    await storeDraft(ctx, await requirePlanItem(ctx, itemId), content, began);
     return { itemId };
   }
   const create = async () => {
@@ -53,7 +53,7 @@ export async function saveProposalDraft(
   return intakes.run(intakeKey, async () => {
     const made = (await items.readAll()).find(({ links }) => links?.intakeKey === intakeKey);
     if (!made) return create();
-    await storeDraft(ctx, made.id, content, began);
+    await storeDraft(ctx, made, content, began);
     return { itemId: made.id };
   });
 }
@@ -61,18 +61,18 @@ export async function saveProposalDraft(
 /** The client's name is the item's title, unless somebody has renamed the item since it was typed. */
 async function storeDraft(
   ctx: Context,
-  itemId: string,
+  { id, kind }: Readonly<CoworkItem>,
   typed: ProposalDraft,
   began: ProposalDraft | undefined,
 ): Promise<void> {
   const items = await ctx.getCoworkerStore();
-  await items.update(itemId, ({ title, input, output }) => {
+  await items.update(id, ({ title, output }) => {
     const content = withUntouched(typed, began, outputOf({ output }).proposalDraft);
     const client = content.client?.trim();
     const isNew = client !== undefined && client !== clientOf({ title, output });
     return {
       output: extended(output, { proposalDraft: content }),
-      ...(isNew && !isPlanRequest(input) && { title: client || UNTITLED_PROPOSAL }),
+      ...(isNew && kind !== "marketing-plan" && { title: client || UNTITLED_PROPOSAL }),
     };
   });
 }
@@ -121,10 +121,10 @@ export async function professionalizeProposal(
     throw new RpcError("BAD_REQUEST", "No proposal draft to professionalize. Fill the intake first.");
   }
   const proposal = await enhanceProposalNarratives(draft);
-  await (await ctx.getCoworkerStore()).update(itemId, ({ input, output }) => ({
+  await (await ctx.getCoworkerStore()).update(itemId, ({ output }) => ({
     output: extended(output, { proposal }),
     // Nothing else will finish the item of a proposal. That of a plan waits for the plan.
-    ...(!isPlanRequest(input) && { status: "ready", error: undefined }),
+    ...(item.kind !== "marketing-plan" && { status: "ready", error: undefined }),
   }));
   return { proposal };
 }
