@@ -123,12 +123,17 @@ it("publishes a design, by keyboard, and without the shared repository when it m
   await title.press("Enter");
   await dialog.getByText(refusal).waitFor();
   await dialog.getByText("This has to be fixed before it can publish.").waitFor();
+  await dialog.getByLabel("Review password").fill("secret");
   await page.keyboard.press("Escape");
   await dialog.waitFor({ state: "detached" });
   expect(site.calls.find(({ procedure }) => procedure === "board.publishPreview")?.input).toMatchObject({
     ...{ previewTitle: "Front page", author: "Ann Lee", clientSlug: "acme", mode: "new" },
     ...{ publishWithoutRepo: false, reviewPassword: "" },
   });
+  await page.goto(`${site.url}/?openCard=site/${servedCard.id}`);
+  await button(page, "Republish").click();
+  await expect.poll(() => title.inputValue()).toBe("Front page");
+  expect(await dialog.getByLabel("Review password").inputValue()).toBe("");
 });
 
 it("leaves the card its room in a narrow window", async () => {

@@ -148,9 +148,15 @@ it("publishes a design with a password, and without the repository when nobody m
   await settings.getByText("GitHub cannot find acme/designs for your account.").waitFor();
   expect(await host.read("/")).toContain("/joes/v2/");
   await button(page, "Manage clients").click();
+  const clients = dialog(page, "Manage clients");
+  await clients.getByLabel("joes", { exact: true }).fill("Joe's");
+  await clients.getByRole("button", { name: "Save", exact: true }).click();
+  await dialog(page, "Regenerate showcase").getByRole("button", { name: "Cancel" }).click();
+  await clients.getByText("Unsaved changes").waitFor({ state: "detached" });
+  expect(await api.board.listShowcaseSlugs.query()).toMatchObject([{ slug: "joes", canonical: "Joe's" }]);
   await button(page, "Hide joes").click();
   await page.getByText("Client hidden. Regenerate to apply.").waitFor();
-  await dialog(page, "Manage clients").getByRole("button", { name: "Cancel" }).click();
+  await clients.getByRole("button", { name: "Cancel" }).click();
   await button(page, "Regenerate showcase now").click();
   await page.getByText(`Showcase updated: ${host.url}`).waitFor();
   expect(await host.read("/")).not.toContain("/joes/");

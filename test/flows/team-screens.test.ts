@@ -218,10 +218,11 @@ it("opens what was being edited again after a look at another tab", async () => 
 
 it("keeps a project that was linked during the set-up, and outlives the server's end during a run", async () => {
   const google = await openGoogleAccount();
-  // A run that finds nothing is over at once.
+  // A run that finds nothing is over at once, and what is older than a month is not looked at.
+  const modifiedTime = new Date(Date.now() - 86_400_000).toISOString();
   google.files.push({
-    ...{ id: "contract", name: "Contract", mimeType: "text/plain", parent: "contracts-1" },
-    ...{ modifiedTime: "2026-11-30T10:00:00Z", content: "Invoices are due after 30 days. ".repeat(20) },
+    ...{ id: "contract", name: "Contract", mimeType: "text/plain", parent: "contracts-1", modifiedTime },
+    ...{ content: "Invoices are due after 30 days. ".repeat(20) },
   });
   const { place, cloud, server, page } = await open(google);
   steerAgent(place.agentDir, { printAnswers: [{ match: "", delayMs: 60_000, answer: "" }] });

@@ -14,6 +14,7 @@ export interface ConfirmOptions extends QuestionOptions {
 export interface PromptOptions extends QuestionOptions {
   initialValue?: string;
   placeholder?: string;
+  maxLength?: number;
   /** For a text whose blanks count: it comes as it was typed. */
   isExact?: boolean;
   /**

@@ -12,6 +12,7 @@ export interface PromptDialogProps {
   hint?: ReactNode | ((text: string) => ReactNode);
   initialValue?: string;
   placeholder?: string;
+  maxLength?: number;
   confirmLabel?: string;
   cancelLabel?: string;
   /** For a text whose blanks count. */
@@ -30,6 +31,7 @@ export function PromptDialog(props: PromptDialogProps) {
     hint,
     initialValue = "",
     placeholder,
+    maxLength,
     confirmLabel = "Save",
     cancelLabel = "Cancel",
     isExact = false,
@@ -93,6 +95,7 @@ export function PromptDialog(props: PromptDialogProps) {
             autoFocus
             value={text}
             placeholder={placeholder}
+            maxLength={maxLength}
             readOnly={isTrying}
             onFocus={(event) => event.target.select()}
             onChange={(event) => {

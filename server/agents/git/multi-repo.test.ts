@@ -208,7 +208,7 @@ describe("the bases of several repositories", () => {
     expect(listings).toEqual({
       web: { current: "work/ü", branches: ["main", "work/ü", "origin/main"] },
       api: { current: "main", branches: ["main"] },
-      gone: { current: "main", branches: [] },
+      gone: { current: "main", branches: [], failure: expect.stringMatching(/./) },
     });
     const repos = ["web", "api", "gone", "constructor"];
     expect(

@@ -59,10 +59,12 @@ export async function setClientHidden({ key, hidden }: { key: string; hidden: bo
 /** Lets several names stand for one client. */
 export async function updateClientAliases({
   aliases,
+  began,
 }: {
   aliases: Record<string, string>;
+  began?: Record<string, string> | undefined;
 }): Promise<typeof OK> {
-  await addShowcaseAliases(aliases);
+  await addShowcaseAliases(aliases, began);
   return OK;
 }
 

@@ -168,6 +168,8 @@ const formProcedures = {
     .mutation(({ ctx, input }) => enhancePrompt(ctx, input)),
 };
 
+const clientNames = z.record(z.string(), z.string());
+
 const designProcedures = {
   publishPreview: procedure
     .input(inputs.publication)
@@ -193,7 +195,7 @@ const designProcedures = {
     .input(z.object({ key: z.string().min(1), hidden: z.boolean() }))
     .mutation(({ input }) => setClientHidden(input)),
   updateClientAliases: procedure
-    .input(z.object({ aliases: z.record(z.string(), z.string()) }))
+    .input(z.object({ aliases: clientNames, began: clientNames.optional() }))
     .mutation(({ input }) => updateClientAliases(input)),
 };
 

@@ -1,6 +1,7 @@
 import { open } from "node:fs/promises";
 import type { ConversationEntry } from "../../agents/conversation/entry.js";
 import { entriesFrom } from "../../agents/conversation/read-entries.js";
+import { isMissing } from "../../lib/file-error.js";
 
 /** What one answer carries at most, unless a single line is longer: conversations reach 60 MB. */
 const MAX_BYTES = 1024 * 1024;
@@ -13,16 +14,16 @@ export interface TranscriptTail {
   reset: boolean;
 }
 
-/** What came to a conversation's file since the last time. */
+/** What came to a conversation's file since the last time. Nothing once the file is gone. */
 export async function readTranscriptTail(path: string, offset: number): Promise<TranscriptTail> {
-  const unread = { entries: [], offset, reset: false };
-  const file = await open(path, "r").catch(() => null);
-  if (!file) return unread;
+  const file = await open(path, "r").catch((error: unknown) => {
+    if (isMissing(error)) return null;
+    throw error;
+  });
+  if (!file) return { entries: [], offset, reset: false };
   try {
     const { entries, next, isReset } = await entriesFrom(file, offset, MAX_BYTES);
     return { entries, offset: next, reset: isReset };
-  } catch {
-    return unread;
   } finally {
     await file.close();
   }

@@ -43,20 +43,16 @@ export async function sessionTranscript(
   { slug, cardId, offset, file: seen }: CardOf & { offset: number; file?: string },
 ): Promise<CoworkSessionTranscript> {
   const nothing = { turns: [], offset, reset: false, file: "" };
-  try {
-    const session = await (await ctx.getSessionManager(slug)).get(cardId);
-    if (!session) return { status: "none", ...nothing };
-    const status = shownState(ctx, session);
-    const path = await agentTranscriptPath(session);
-    if (!path) return { status, ...nothing };
-    const file = basename(path, ".jsonl");
-    const isOther = Boolean(seen) && seen !== file;
-    const tail = await readTranscriptTail(path, isOther ? 0 : offset);
-    const turns = turnsOf(tail.entries, offset);
-    return { status, turns, offset: tail.offset, reset: tail.reset || isOther, file };
-  } catch {
-    return { status: "none", ...nothing };
-  }
+  const session = await (await ctx.getSessionManager(slug)).get(cardId);
+  if (!session) return { status: "none", ...nothing };
+  const status = shownState(ctx, session);
+  const path = await agentTranscriptPath(session);
+  if (!path) return { status, ...nothing };
+  const file = basename(path, ".jsonl");
+  const isOther = Boolean(seen) && seen !== file;
+  const tail = await readTranscriptTail(path, isOther ? 0 : offset);
+  const turns = turnsOf(tail.entries, offset);
+  return { status, turns, offset: tail.offset, reset: tail.reset || isOther, file };
 }
 
 export interface CoworkSessionStatus extends SessionFiles {

@@ -41,6 +41,12 @@ describe("a conversation", () => {
     });
   });
 
+  it("is none when it is gone, and refuses when it can't be read", async () => {
+    const folder = filePlace().tmpDir;
+    expect(await readTranscriptTail(join(folder, "gone.jsonl"), 5)).toMatchObject({ offset: 5, entries: [] });
+    await expect(readTranscriptTail(folder, 0)).rejects.toThrow("EISDIR");
+  });
+
   it("comes in answers of 1 MiB, and a longer line whole", async () => {
     const file = join(filePlace().tmpDir, "long.jsonl");
     const long = "a".repeat(3_000_000);

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { z } from "zod";
+import { MAX_BRANCH_NAME, MAX_WORKTREE_NAME } from "../../../common/field-limits.js";
 import { entryExists } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";
@@ -17,7 +18,12 @@ const onProject = onSession.input(
 export const cardProcedures = {
   boardProjects: procedure.query(({ ctx }) => listBoardProjects(ctx)),
   createWorktree: onSession
-    .input(z.object({ name: z.string().min(1).max(200), base: z.string().min(1).max(255) }))
+    .input(
+      z.object({
+        name: z.string().min(1).max(MAX_WORKTREE_NAME),
+        base: z.string().min(1).max(MAX_BRANCH_NAME),
+      }),
+    )
     .mutation(({ ctx, input }) => moveToWorktree(ctx, input)),
   linkCard: onProject
     .input(z.object({ newCardTitle: z.string().min(1) }))

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { MAX_BRANCH_NAME } from "../../../common/field-limits.js";
 import { FOCUS_FILE_MAX_BYTES } from "../files/read-file.js";
 import { asRefusal, focusWorkdir, withFileErrors } from "../guards.js";
 import { onSession, procedure, router, workspacePath } from "../input.js";
@@ -29,7 +30,7 @@ import { isPublished, lastCommitMessage } from "./stage.js";
 import { readWorkingTreeStatus } from "./status.js";
 
 const path = workspacePath.min(1);
-const name = z.string().max(255);
+const name = z.string().max(MAX_BRANCH_NAME);
 const pullRequest = z.number().int().positive();
 const paths = z.array(path).min(1).max(2_000, "No more than 2,000 files at once.");
 const onPaths = onSession.input(z.object({ paths }));

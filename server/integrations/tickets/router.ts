@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { MAX_TIME_DESCRIPTION } from "../../../common/field-limits.js";
 import { MAX_TICKET_COMMENT_CHARACTERS, TICKET_KEY_PATTERN } from "../../../common/tickets.js";
 import { beganSchema } from "../../lib/edits/began.js";
 import { procedure, router } from "../procedures.js";
@@ -78,7 +79,7 @@ export const marrowbyRouter = router({
         startedAt: z.string(),
         endedAt: z.string(),
         durationSeconds: z.number().int().min(60).max(57_600),
-        description: z.string().min(1).max(2_000),
+        description: z.string().min(1).max(MAX_TIME_DESCRIPTION),
         tagIds: z.array(z.number().int().positive()).min(1),
         allowOverlap: z.boolean().default(false),
         entryId: z.string().min(1).max(100),

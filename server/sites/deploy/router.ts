@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { DEPLOY_ENVIRONMENTS } from "../../../common/deploy/records.js";
+import { MAX_SIGN_OFF_LIST } from "../../../common/field-limits.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import type { SitesContext } from "../context.js";
 import * as deploy from "./procedures.js";
@@ -18,12 +19,10 @@ const step = run.extend({ idx: z.number().int().min(0).max(100) });
 
 const MAX_FIELDS = 20;
 const MAX_FIELD = 2_000;
-/** A relaunch may bring thousands of redirects. */
-const MAX_LIST_FIELD = 200_000;
 const LIST_FIELDS = ["redirects", "forms"];
 
 const fields = z
-  .record(z.string().max(64), z.string().max(MAX_LIST_FIELD))
+  .record(z.string().max(64), z.string().max(MAX_SIGN_OFF_LIST))
   .refine((given) => Object.keys(given).length <= MAX_FIELDS, `At most ${MAX_FIELDS} fields.`)
   .refine(
     (given) =>

@@ -153,6 +153,11 @@ describe("the history", () => {
     expect(await listShowcaseSlugs()).toEqual([{ ...row, hidden: false }]);
     await addShowcaseAliases({ "acme-old": " Acme Inc ", bolt: " " });
     expect(await listDnas()).toMatchObject([{ slug: "acme inc", name: "Acme Inc", version: 1 }]);
+    const rename = (name: string, began: string) =>
+      addShowcaseAliases({ "acme-old": name }, { "acme-old": began });
+    await expect(rename("Bolt", "Acme")).rejects.toMatchObject({ cause: { fields: ["acme-old"] } });
+    await rename("Bolt", "Acme Inc");
+    expect(await listShowcaseSlugs()).toMatchObject([{ canonical: "Bolt" }]);
   });
 });
 

@@ -1,3 +1,5 @@
+import { ownValue } from "../../../common/json.js";
+import { changedElsewhere } from "../../lib/edits/merge-edits.js";
 import { orgReviewBaseUrl } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import type { StoreContext } from "../../store/context.js";
@@ -164,21 +166,35 @@ export async function setShowcaseClientHidden(key: string, isHidden: boolean): P
   await changeShowcaseHistory((history) => ({ ...history, hidden: { ...history.hidden, [name]: settled } }));
 }
 
-/** Lets several names stand for one client. */
-export async function addShowcaseAliases(aliases: Readonly<Record<string, string>>): Promise<void> {
+type ClientNames = Readonly<Record<string, string>>;
+
+/** Lets several names stand for one client. `began` holds what each was called when its editing began. */
+export async function addShowcaseAliases(aliases: ClientNames, began?: ClientNames): Promise<void> {
   const at = new Date().toISOString();
   const filled = Object.entries(aliases)
     .map(([slug, name]) => [slug.trim().toLowerCase(), name.trim()] as const)
     .filter(([slug, name]) => slug && name)
     .map(([slug, value]) => [slug, { value, at }]);
-  await changeShowcaseHistory((history) => ({
-    ...history,
-    aliases: { ...history.aliases, ...Object.fromEntries(filled) },
-  }));
+  await changeShowcaseHistory((history) => {
+    if (began) refuseChangedNames(clientsOf(history), aliases, began);
+    return { ...history, aliases: { ...history.aliases, ...Object.fromEntries(filled) } };
+  });
+}
+
+/** Another machine may have named a client meanwhile. */
+function refuseChangedNames(clients: readonly ShowcaseClient[], aliases: ClientNames, began: ClientNames) {
+  const changed = clients.filter(({ slug, name, canonical }) => {
+    const [sent, before, now] = [ownValue(aliases, slug), ownValue(began, slug), canonical || name];
+    return sent !== undefined && before !== undefined && now !== before && now !== sent.trim();
+  });
+  if (changed.length > 0) throw changedElsewhere(changed.map(({ slug }) => slug));
 }
 
 export async function listShowcaseSlugs(): Promise<ShowcaseClient[]> {
-  const history = await readShowcaseHistory();
+  return clientsOf(await readShowcaseHistory());
+}
+
+function clientsOf(history: ShowcaseHistory): ShowcaseClient[] {
   const [aliases, hidden] = [aliasesOf(history), hiddenClientsOf(history)];
   return showcaseClients(history).map((client) => {
     const { key, name } = showcaseAliasKey(client, aliases);

@@ -1,3 +1,4 @@
+import { MAX_BRANCH_NAME } from "../../../common/field-limits.js";
 import { Button } from "../../kit/button.js";
 import { confirmDialog, promptDialog } from "../../kit/dialog-queue.js";
 import { DropdownMenu, type MenuItem } from "../../kit/dropdown-menu.js";
@@ -59,6 +60,7 @@ async function createBranch(sessionId: string): Promise<void> {
     title: "New branch",
     confirmLabel: "Create",
     placeholder: "feature/my-change",
+    maxLength: MAX_BRANCH_NAME,
     async tryAnswer(name) {
       const { ok, output } = await server.focus.git.createBranch.mutate({ sessionId, name }, longCall);
       if (!ok) throw new Error(output || "Git refused.");

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { MAX_WORKTREE_NAME } from "../../../common/field-limits.js";
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -78,7 +79,7 @@ export function WorktreeDialog({ session, branch, onClose, onMoved }: WorktreeDi
             autoFocus
             value={name}
             placeholder="cart-fix"
-            maxLength={200}
+            maxLength={MAX_WORKTREE_NAME}
             onChange={(event) => setName(event.target.value)}
             onKeyDown={(event) => {
               if (event.key === "Enter" && !event.nativeEvent.isComposing) void create();

@@ -99,6 +99,7 @@ function SeveralRepositories({ projectId, shape }: SeveralRepositoriesProps) {
           value={Object.hasOwn(draft.value, repo) ? (draft.value[repo] ?? "") : ""}
           current={shape.branches[repo]?.current}
           branches={shape.branches[repo]?.branches ?? []}
+          failure={shape.branches[repo]?.failure}
           onChange={(branch) => draft.change({ [repo]: branch })}
         />
       ))}
@@ -143,17 +144,25 @@ interface BranchSelectProps extends Pick<FieldProps, "label" | "isLabelHidden"> 
   value: string;
   current: string | undefined;
   branches: readonly string[];
+  /** Why they could not be read. */
+  failure?: string | undefined;
   onChange: (branch: string) => void;
 }
 
 function BranchSelect(props: BranchSelectProps) {
-  const { label, isLabelHidden, value, current, branches, onChange } = props;
+  const { label, isLabelHidden, value, current, branches, failure, onChange } = props;
   // A branch that is gone is still what new cards would start from.
   const names = value && !branches.includes(value) ? [value, ...branches] : branches;
   return (
-    <Field label={label} isLabelHidden={isLabelHidden}>
+    <Field
+      label={label}
+      isLabelHidden={isLabelHidden}
+      error={failure && `Its branches could not be read: ${failure}`}
+    >
       <Select value={value} onChange={({ target }) => onChange(target.value)}>
-        <option value="">{current ? `Its current branch (${current})` : "Its current branch"}</option>
+        <option value="">
+          {current && !failure ? `Its current branch (${current})` : "Its current branch"}
+        </option>
         {names.map((name) => (
           <option key={name} value={name}>
             {name}

@@ -2,16 +2,14 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 
 export type ShowcaseClient = RpcOutputs["board"]["listShowcaseSlugs"][number];
 
-/** What was typed, by slug. */
-export type TypedNames = Readonly<Record<string, string>>;
+/** By slug. */
+export type ClientNames = Readonly<Record<string, string>>;
 
-export const shownName = ({ canonical, name }: ShowcaseClient) => canonical || name;
+export const namesOf = (clients: readonly ShowcaseClient[]): ClientNames =>
+  Object.fromEntries(clients.map(({ slug, canonical, name }) => [slug, canonical || name]));
 
-/** The new names by slug. A field that was emptied takes no name away. */
-export function changedNames(clients: readonly ShowcaseClient[], typed: TypedNames): Record<string, string> {
-  const changed = clients.flatMap((client) => {
-    const name = Object.hasOwn(typed, client.slug) ? (typed[client.slug] ?? "").trim() : "";
-    return name && name !== shownName(client) ? [[client.slug, name]] : [];
-  });
-  return Object.fromEntries(changed);
+/** What was typed and is another name than before. A field that was emptied takes no name away. */
+export function changedNames(typed: ClientNames, began: ClientNames): Record<string, string> {
+  const names = Object.entries(typed).map(([slug, name]) => [slug, name.trim()] as const);
+  return Object.fromEntries(names.filter(([slug, name]) => name && name !== began[slug]));
 }

@@ -1,3 +1,4 @@
+import { useMutation } from "@tanstack/react-query";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
@@ -9,15 +10,14 @@ import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
-import { rpc } from "../../kit/rpc.js";
+import { rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { ReadState } from "../../shell/read-state.js";
-import { changedNames, type ShowcaseClient, shownName, type TypedNames } from "./client-names.js";
+import { type ClientNames, changedNames, namesOf, type ShowcaseClient } from "./client-names.js";
 import { regenerateShowcase } from "./regenerate.js";
 
-const drafts = new DraftKind<TypedNames>("client-names");
-const NOTHING: TypedNames = {};
+const drafts = new DraftKind<ClientNames>("client-names");
 
 /** Puts several names of one client together, and hides clients from the gallery. */
 export function ManageClientsDialog({ onClose }: { onClose: () => void }) {
@@ -26,17 +26,22 @@ export function ManageClientsDialog({ onClose }: { onClose: () => void }) {
 
 function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void }) {
   const clients = rpc.board.listShowcaseSlugs.useQuery();
-  const draft = useDraft(drafts, "", NOTHING);
-  const naming = useAction(rpc.board.updateClientAliases, {
-    async onDone() {
-      draft.discard();
+  const names = namesOf(clients.data ?? []);
+  const draft = useDraft(drafts, "", names);
+  const naming = useMutation({
+    mutationFn: () =>
+      draft.save(async () => {
+        const { value, began } = draft;
+        await server.board.updateClientAliases.mutate({ aliases: changedNames(value, began), began });
+        await clients.refetch();
+      }),
+    async onSuccess() {
       showToast("Client names saved", "success");
-      void clients.refetch();
       const question = "Regenerate the showcase now with the updated names?";
       if (await confirmDialog(question, { title: "Regenerate showcase", confirmLabel: "Regenerate" }))
         await regenerateShowcase();
     },
-    onFailed: (error) => showToast(`Save failed: ${errorSentence(error)}`, "error"),
+    onError: (error) => showToast(`Save failed: ${errorSentence(error)}`, "error"),
   });
   const hiding = useAction(rpc.board.setClientHidden, {
     onDone(_, { hidden }) {
@@ -49,8 +54,7 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
     if (await scope.confirmLeave()) onClose();
   };
   const save = () => {
-    const aliases = changedNames(clients.data ?? [], draft.value);
-    if (Object.keys(aliases).length > 0) naming.run({ aliases });
+    if (Object.keys(changedNames(draft.value, draft.began)).length > 0) naming.mutate();
     else showToast("No client names changed", "info");
   };
   return (
@@ -61,12 +65,15 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
       onClose={() => void leave()}
       footer={
         <>
-          <UnsavedMark draft={draft} />
+          <UnsavedMark
+            draft={draft}
+            labels={Object.fromEntries(Object.keys(names).map((slug) => [slug, slug]))}
+          />
           <Button type="button" variant="ghost" onClick={() => void leave()}>
             Cancel
           </Button>
-          <Button type="button" variant="primary" disabled={naming.isBusy || !clients.data} onClick={save}>
-            {naming.isBusy ? "Saving..." : "Save"}
+          <Button type="button" variant="primary" disabled={naming.isPending || !clients.data} onClick={save}>
+            {naming.isPending ? "Saving..." : "Save"}
           </Button>
         </>
       }
@@ -86,7 +93,7 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
                 <ClientRow
                   key={client.slug}
                   client={client}
-                  typed={draft.value[client.slug]}
+                  name={draft.value[client.slug] ?? ""}
                   isBusy={hiding.isBusy}
                   onType={(name) => draft.change({ [client.slug]: name })}
                   onHide={() => hiding.run({ key: client.key, hidden: !client.hidden })}
@@ -102,19 +109,19 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
 
 interface ClientRowProps {
   client: ShowcaseClient;
-  typed: string | undefined;
+  name: string;
   isBusy: boolean;
   onType: (name: string) => void;
   onHide: () => void;
 }
 
-function ClientRow({ client, typed, isBusy, onType, onHide }: ClientRowProps) {
+function ClientRow({ client, name, isBusy, onType, onHide }: ClientRowProps) {
   const { slug, hidden } = client;
   return (
     <li className="flex items-end gap-2">
       <div className={classNames("min-w-0 flex-1", hidden && "opacity-50")}>
         <Field label={slug}>
-          <Input value={typed ?? shownName(client)} onChange={({ target }) => onType(target.value)} />
+          <Input value={name} onChange={({ target }) => onType(target.value)} />
         </Field>
       </div>
       <Button

@@ -20,12 +20,9 @@ it.each([
 });
 
 it("sends the names of clients that were changed, and no empty ones", () => {
-  const client = (slug: string, canonical: string | null = null) => ({
-    ...{ slug, name: slug, canonical, key: slug, hidden: false },
-  });
-  const clients = [client("acme"), client("acme-old", "Acme"), client("zebra"), client("kim")];
-  const typed = { acme: " Acme ", "acme-old": "Acme", zebra: " " };
-  expect(changedNames(clients, typed)).toEqual({ acme: "Acme" });
+  const began = { acme: "acme", "acme-old": "Acme", zebra: "zebra" };
+  const typed = { acme: " Acme ", "acme-old": "Acme ", zebra: " " };
+  expect(changedNames(typed, began)).toEqual({ acme: "Acme" });
 });
 
 it.each([

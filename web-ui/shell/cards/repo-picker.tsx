@@ -1,7 +1,9 @@
 import { useId, useRef, useState } from "react";
+import { ownValue } from "../../../common/json.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
 import { HelpTip } from "../../kit/help-tip.js";
 import { Spinner } from "../../kit/loading.js";
 import { longCall, rpc } from "../../kit/rpc.js";
@@ -125,6 +127,7 @@ interface BranchRowProps {
 
 function BranchRow({ shape, repo, baseRefs, onChange }: BranchRowProps) {
   const { value, options, note } = branchChoice(shape, repo, baseRefs);
+  const failure = ownValue(shape.branches, repo)?.failure;
   return (
     <div className="grid grid-cols-[minmax(0,1fr)_minmax(0,1.4fr)_7.5rem] items-center gap-3">
       <span className="truncate font-mono text-label" title={repo}>
@@ -138,6 +141,9 @@ function BranchRow({ shape, repo, baseRefs, onChange }: BranchRowProps) {
         {optionsOf(options)}
       </Select>
       <span className="text-label text-faint">{note}</span>
+      <Failure className="col-span-3 text-label">
+        {failure && `Its branches could not be read: ${failure}`}
+      </Failure>
     </div>
   );
 }

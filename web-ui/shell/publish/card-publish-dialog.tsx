@@ -15,6 +15,7 @@ export function CardPublishDialog({ card, publish, title = "" }: CardPublishDial
   return (
     publish.isDialogOpen && (
       <PublishPreviewDialog
+        cardId={card.id}
         showClientFields
         defaultTitle={cardDesign(card).title || title}
         currentVersion={card.previewVersion}

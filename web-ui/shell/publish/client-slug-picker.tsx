@@ -27,12 +27,15 @@ function Picker({ options, value, onChange }: ClientSlugPickerProps & { options:
   /** Otherwise the user is typing elsewhere by the time the clients are known. */
   const [isNewChosen, setNewChosen] = useState(false);
   const [typed, type] = useState(value);
-  const name = clientSlugOf(typed.trim()) === value ? typed : value;
+  const isTyped = clientSlugOf(typed.trim()) === value;
+  const name = isTyped ? typed : value;
+  /** Also when what was typed is taken back, and a known client is in its place. */
+  const isNewShown = isNew && (isTyped || !options.some((one) => one.client_slug === value));
   return (
     <div className="flex flex-col gap-2">
       <Select
         aria-label="Client"
-        value={isNew ? NEW_CLIENT : value}
+        value={isNewShown ? NEW_CLIENT : value}
         onChange={({ target }) => {
           const isNewOne = target.value === NEW_CLIENT;
           setNew(isNewOne);
@@ -48,7 +51,7 @@ function Picker({ options, value, onChange }: ClientSlugPickerProps & { options:
           </option>
         ))}
       </Select>
-      {isNew && (
+      {isNewShown && (
         <>
           <Input
             autoFocus={isNewChosen}

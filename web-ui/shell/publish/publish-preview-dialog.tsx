@@ -1,25 +1,23 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { ToneStripe } from "../../kit/surface-card.js";
 import { useCloudWhoamiLoading, useMyCloudName } from "../cloud-user.js";
 import { ChoiceTiles } from "./choice-tiles.js";
 import { ClientSlugPicker } from "./client-slug-picker.js";
-import {
-  type MissingPart,
-  missingParts,
-  type PublishFields,
-  type PublishRequest,
-  publishTargetUrl,
-} from "./publish-request.js";
+import { type PublishDraft, publishDrafts } from "./publish-drafts.js";
+import { type MissingPart, missingParts, type PublishRequest, publishTargetUrl } from "./publish-request.js";
 import { useNextVersion } from "./use-next-version.js";
 import { useOtherClientQuestion } from "./use-other-client-question.js";
 
 const SELECT_TITLE_MS = 50;
 
 export interface PublishPreviewDialogProps {
+  cardId: string;
   defaultTitle: string;
   /** What is published of the card already. */
   currentVersion: number | undefined;
@@ -37,21 +35,21 @@ export interface PublishPreviewDialogProps {
 /** Asks for everything that publishing a design takes. */
 export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
   const { defaultTitle, currentVersion, isPending, showClientFields, repoBlockedReason, canOverride } = props;
-  const [fields, setFields] = useState<PublishFields>({
+  const draft = useDraft<PublishDraft>(publishDrafts, props.cardId, {
     title: defaultTitle,
-    mode: "new",
     source: "worktree",
     clientSlug: props.publishedClientSlug ?? "",
-    reviewPassword: "",
     author: "",
   });
-  const set = (part: Partial<PublishFields>) => setFields({ ...fields, ...part });
-  const { title, mode, source, clientSlug, reviewPassword } = fields;
+  const { title, source, clientSlug, author } = draft.value;
+  const [reviewPassword, setReviewPassword] = useState("");
+  // Chosen anew each time: by then, another version may be the one that is replaced.
+  const [mode, setMode] = useState<PublishRequest["mode"]>("new");
 
   const cloudName = useMyCloudName();
   const isNameLoading = useCloudWhoamiLoading();
   const { designsPublicUrl, nextVersion } = useNextVersion(currentVersion, showClientFields, clientSlug);
-  const missing = missingParts(fields, showClientFields, !isNameLoading && !cloudName);
+  const missing = missingParts(draft.value, showClientFields, !isNameLoading && !cloudName);
   const isOverride = repoBlockedReason !== "" && canOverride;
   const hasVersion = currentVersion !== undefined;
   // The same number of another client is another design.
@@ -69,7 +67,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
       title: title.trim() || defaultTitle,
       clientSlug: clientSlug.trim(),
       publishWithoutRepo: isOverride,
-      author: cloudName || fields.author.trim(),
+      author: cloudName || author.trim(),
     });
   };
   return (
@@ -81,6 +79,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
       onClose={props.onCancel}
       footer={
         <>
+          {!isPending && <UnsavedMark draft={draft} />}
           <Button type="button" variant="ghost" size="sm" disabled={isPending} onClick={props.onCancel}>
             Cancel
           </Button>
@@ -101,7 +100,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
           <ChoiceTiles
             legend="Deploy mode"
             value={mode}
-            onChange={(choice) => set({ mode: choice })}
+            onChange={setMode}
             choices={[
               {
                 value: "new",
@@ -119,7 +118,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
         <ChoiceTiles
           legend="Publish source"
           value={source}
-          onChange={(choice) => set({ source: choice })}
+          onChange={(choice) => draft.change({ source: choice })}
           choices={[
             { value: "worktree", label: "Worktree", note: "Claude's session branch" },
             { value: "repo", label: "Main repo", note: "Your direct edits" },
@@ -129,14 +128,18 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
             ? "Uploads from the card's session workspace — whatever Claude has been editing on its branch."
             : "Uploads from the project's main repo path — your local edits outside the Claude session."}
         </ChoiceTiles>
-        <TitleField value={title} onChange={(text) => set({ title: text })} onEnter={() => void confirm()} />
+        <TitleField
+          value={title}
+          onChange={(text) => draft.change({ title: text })}
+          onEnter={() => void confirm()}
+        />
         {showClientFields && (
           <>
             <fieldset className="min-w-0">
               <legend className="mb-1.5 text-label font-medium text-muted">
                 Client <Required />
               </legend>
-              <ClientSlugPicker value={clientSlug} onChange={(slug) => set({ clientSlug: slug })} />
+              <ClientSlugPicker value={clientSlug} onChange={(slug) => draft.change({ clientSlug: slug })} />
               <ClientNote missing={missing}>
                 {`Publishes to ${publishTargetUrl(designsPublicUrl, clientSlug.trim(), targetVersion)}`}
               </ClientNote>
@@ -150,7 +153,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
                 autoComplete="new-password"
                 value={reviewPassword}
                 placeholder="Leave blank to make it public"
-                onChange={(event) => set({ reviewPassword: event.target.value })}
+                onChange={(event) => setReviewPassword(event.target.value)}
               />
             </Field>
           </>
@@ -170,9 +173,9 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
             hint="Nothing here could tell us who you are, so the showcase would file this design under no author and it would show up under nobody's name."
           >
             <Input
-              value={fields.author}
+              value={author}
               placeholder="Your first and last name"
-              onChange={(event) => set({ author: event.target.value })}
+              onChange={(event) => draft.change({ author: event.target.value })}
             />
           </Field>
         )}

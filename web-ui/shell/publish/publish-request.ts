@@ -16,9 +16,6 @@ export interface PublishRequest {
   author: string;
 }
 
-/** What the fields of the dialog hold. */
-export type PublishFields = Omit<PublishRequest, "publishWithoutRepo">;
-
 /** Why the design can't be published yet. */
 export type MissingPart = "client" | "valid-client" | "author";
 

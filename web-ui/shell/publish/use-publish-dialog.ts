@@ -4,6 +4,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
 import { type PublishedDesign, publishDesign, publishName } from "./publish-design.js";
+import { publishDrafts } from "./publish-drafts.js";
 import type { PublishRequest } from "./publish-request.js";
 import { useRepoBlockedGate } from "./use-repo-blocked-gate.js";
 
@@ -29,10 +30,16 @@ export function usePublishDialog(card: { slug: string; cardId: string }, reports
     else if (!gate.onPublishError(error)) reports.onFailed(sentence, error);
     if (!gate.shouldKeepDialogOpen(error)) setDialogOpen(false);
   };
+  /** What was typed has served once the design is there, and waits for the next attempt until then. */
+  const publishTyped = async (request: PublishRequest) => {
+    const publishing = publishDesign(card, request);
+    await publishDrafts.entryOf(card.cardId).save(() => publishing);
+    return publishing;
+  };
   const publish = async (request: PublishRequest) => {
     await reports.onBegin();
     try {
-      const published = await publishDesign(card, request);
+      const published = await publishTyped(request);
       gate.onPublishSuccess();
       setDialogOpen(false);
       if (!isShown()) showToast(`Published: ${published.url}`, "success");

@@ -1,3 +1,4 @@
+import { MAX_TIME_DESCRIPTION } from "../../../common/field-limits.js";
 import { formatMinutes } from "../../../common/time/clock.js";
 
 const MINUTE_MS = 60_000;
@@ -42,7 +43,8 @@ function minutesProblem(minutes: number, spanMinutes: number | null): string | n
 
 function descriptionProblem(description: string): string | null {
   if (!description) return "Add a description.";
-  if (description.length > 2_000) return "The description is over 2000 characters.";
+  if (description.length > MAX_TIME_DESCRIPTION)
+    return `The description is over ${MAX_TIME_DESCRIPTION} characters.`;
   const [first = "", ...further] = description.split(/\r\n|\r|\n/);
   if (first.length > 120) return "The first line is over 120 characters.";
   if (further.length > 5) return "The description is over 6 lines.";

@@ -1,13 +1,12 @@
 import { scannedForms } from "../../../../common/deploy/forms.js";
 import type { DeployRun } from "../../../../common/deploy/records.js";
+import { MAX_SIGN_OFF_TEXT } from "../../../../common/field-limits.js";
 import { ownValue } from "../../../../common/json.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import { parseConfirmedForms } from "./confirmed-forms.js";
 import { parseRedirectMap } from "./redirect-map.js";
 
 export type SignOffFields = Record<string, string>;
-
-const MAX_SHORT = 200;
 
 /** What a manual step records of the fields that a person has filled in. Refuses with a sentence for them. */
 export function parseSignOff(
@@ -24,8 +23,8 @@ export function parseSignOff(
     case "post-backup": {
       const checkpoint = { name: field("checkpointName"), id: field("checkpointId") };
       if (!checkpoint.name || !checkpoint.id) refuse("Enter the checkpoint name and id.");
-      if (Math.max(checkpoint.name.length, checkpoint.id.length) > MAX_SHORT)
-        refuse(`A checkpoint name or id holds at most ${MAX_SHORT} characters.`);
+      if (Math.max(checkpoint.name.length, checkpoint.id.length) > MAX_SIGN_OFF_TEXT)
+        refuse(`A checkpoint name or id holds at most ${MAX_SIGN_OFF_TEXT} characters.`);
       return { checkpoint };
     }
     case "redirect-map": {
@@ -36,8 +35,8 @@ export function parseSignOff(
       return { ...parseConfirmedForms(ownValue(fields, "forms") ?? "", scannedForms(run)) };
     case "confirm-inbox": {
       const confirmedWith = field("confirmedWith");
-      if (!confirmedWith || confirmedWith.length > MAX_SHORT)
-        refuse(`Enter who confirmed the email arrived, in at most ${MAX_SHORT} characters.`);
+      if (!confirmedWith || confirmedWith.length > MAX_SIGN_OFF_TEXT)
+        refuse(`Enter who confirmed the email arrived, in at most ${MAX_SIGN_OFF_TEXT} characters.`);
       return { confirmedWith };
     }
     case "dns":

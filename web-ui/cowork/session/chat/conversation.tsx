@@ -1,4 +1,5 @@
 import { memo, useDeferredValue, useMemo, useRef } from "react";
+import { Failure } from "../../../kit/failure.js";
 import { Spinner } from "../../../kit/loading.js";
 import { useKeptState } from "../../../shell/kept-state.js";
 import { EarlierExchanges } from "./earlier-exchanges.js";
@@ -32,7 +33,7 @@ export const Conversation = memo(function Conversation({
   useFollowEnd(pane);
   const transcript = useKeptState(reader.transcript, (now) => now);
   // Drawing an answer takes its time, and whoever is typing comes first.
-  const { turns, earlier, isRead, file } = useDeferredValue(transcript);
+  const { turns, earlier, isRead, file, failure } = useDeferredValue(transcript);
   const sent = useSentTexts(cardId);
   const open = useMemo(() => openTexts(sent, turns), [sent, turns]);
   const waiting = open.filter(({ isTakenIn }) => !isTakenIn);
@@ -73,11 +74,12 @@ export const Conversation = memo(function Conversation({
             <Bubble key={id} text={text} />
           ))}
         </div>
-        {isEmpty ? (
-          <Nothing isLoading={!isRead} isWorking={isWorking} />
-        ) : (
-          isWorking && <Doing text={lastToolLabel(turns) ?? "Working…"} />
-        )}
+        <Failure className="mt-4">
+          {failure && `The conversation could not be read. It is tried again. ${failure}`}
+        </Failure>
+        {isEmpty
+          ? !failure && <Nothing isLoading={!isRead} isWorking={isWorking} />
+          : isWorking && <Doing text={lastToolLabel(turns) ?? "Working…"} />}
       </div>
     </section>
   );

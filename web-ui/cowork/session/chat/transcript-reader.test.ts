@@ -4,9 +4,10 @@ import type { TranscriptAnswer } from "./turns.js";
 
 /** A conversation of the given files, of which the server gives so many turns at a time. */
 function follow(files: Record<string, string[]>, first: string, portion = 2) {
-  const site = { file: first, asked: 0, shown: [] as string[] };
+  const site = { file: first, asked: 0, shown: [] as string[], refusal: "" };
   const reader = new TranscriptReader(async ({ offset, file: seen }): Promise<TranscriptAnswer> => {
     site.asked++;
+    if (site.refusal) throw new Error(site.refusal);
     const { file } = site;
     const isOther = seen !== undefined && seen !== file;
     const from = isOther ? 0 : offset;
@@ -62,4 +63,15 @@ it("asks no more once it is closed", async () => {
   await reader.readToEnd();
   expect(site.shown).toEqual([]);
   expect(site.asked).toBe(asked);
+});
+
+it("tells why it can't be read, until it can", async () => {
+  const { site, reader } = follow({ talk: ["a"] }, "talk");
+  await reader.readToEnd();
+  site.refusal = "No access";
+  await reader.readToEnd();
+  expect(reader.transcript.get()).toMatchObject({ failure: "No access", turns: [{ id: "a" }] });
+  site.refusal = "";
+  await reader.readToEnd();
+  expect(reader.transcript.get().failure).toBeNull();
 });

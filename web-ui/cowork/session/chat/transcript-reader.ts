@@ -1,4 +1,5 @@
 import { focusManager } from "@tanstack/react-query";
+import { errorSentence } from "../../../kit/error-sentence.js";
 import { KeptState } from "../../../shell/kept-state.js";
 import { mergeTranscriptTurns, type TranscriptAnswer, type Turn } from "./turns.js";
 
@@ -12,11 +13,16 @@ export interface Transcript {
   isRead: boolean;
   /** The state of the session when it was read. */
   status: TranscriptAnswer["status"] | undefined;
+  /** Why it could not be read the last time; null when it could. */
+  failure: string | null;
 }
 
 type Ask = (from: { offset: number; file: string | undefined }) => Promise<TranscriptAnswer>;
 
-const NOTHING: Transcript = { turns: [], earlier: [], file: "", isRead: false, status: undefined };
+const NOTHING: Transcript = {
+  ...{ turns: [], earlier: [], file: "", isRead: false },
+  ...{ status: undefined, failure: null },
+};
 
 /**
  * Follows the conversation of a card. It comes in pieces, which show together once its end is reached. Rests while the
@@ -65,7 +71,7 @@ export class TranscriptReader {
     if (!this.isOpen) return;
     this.reading ??= this.readPieces()
       // The next time tries again.
-      .catch(() => undefined)
+      .catch((error: unknown) => this.transcript.change({ failure: errorSentence(error) }))
       .finally(() => {
         this.reading = null;
         this.waitForNext();
@@ -96,7 +102,7 @@ export class TranscriptReader {
       if (!isEnd) continue;
       if (!isRead) earlier = turns;
       this.offset = offset;
-      this.transcript.change({ turns, file, earlier, isRead: true, status: answer.status });
+      this.transcript.change({ turns, file, earlier, isRead: true, status: answer.status, failure: null });
       return;
     }
   }

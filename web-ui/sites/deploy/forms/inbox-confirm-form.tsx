@@ -1,11 +1,10 @@
 import type { DeployStep } from "../../../../common/deploy/records.js";
+import { MAX_SIGN_OFF_TEXT } from "../../../../common/field-limits.js";
 import { isObject } from "../../../../common/json.js";
 import { Button } from "../../../kit/button.js";
 import { CopyButton } from "../../../kit/copy-button.js";
 import { Input } from "../../../kit/input.js";
 import { type StepFormProps, useStepText } from "./step-form.js";
-
-const MAX_NAME = 200;
 
 interface InboxConfirmFormProps extends StepFormProps {
   steps: readonly DeployStep[];
@@ -51,7 +50,7 @@ export function InboxConfirmForm({ place, isBusy, steps, onConfirm }: InboxConfi
           <Input
             aria-label="Who confirmed receipt"
             placeholder="Who confirmed receipt"
-            maxLength={MAX_NAME}
+            maxLength={MAX_SIGN_OFF_TEXT}
             value={typed}
             onChange={({ target }) => type(target.value)}
           />

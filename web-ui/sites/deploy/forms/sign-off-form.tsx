@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { DeployStep } from "../../../../common/deploy/records.js";
+import { MAX_SIGN_OFF_LIST, MAX_SIGN_OFF_TEXT } from "../../../../common/field-limits.js";
 import { ownValue } from "../../../../common/json.js";
 import { Button } from "../../../kit/button.js";
 import { ConfirmDialog } from "../../../kit/confirm-dialog.js";
@@ -24,7 +25,8 @@ export function SignOffForm({ place, isBusy, step, onSignOff }: SignOffFormProps
   const draft = useDraft(signOffDrafts, place, nothing);
   const textOf = ({ name }: SignOffField) => ownValue(draft.value, name) ?? "";
   const signed = Object.fromEntries(fields.map((field) => [field.name, textOf(field).trim()]));
-  const mayGo = !isBusy && Object.values(signed).every(Boolean);
+  const isFilled = fields.every((field) => textOf(field).trim() !== "" && !isTooLong(textOf(field)));
+  const mayGo = !isBusy && isFilled;
   const [isAsking, ask] = useState(false);
   // The question goes with its button.
   if (isAsking && !mayGo) ask(false);
@@ -70,6 +72,10 @@ export function SignOffForm({ place, isBusy, step, onSignOff }: SignOffFormProps
   );
 }
 
+/** A pasted list is never cut short: redirects would be missing without a word. */
+const isTooLong = (text: string) => text.length > MAX_SIGN_OFF_LIST;
+const TOO_LONG = `At most ${MAX_SIGN_OFF_LIST.toLocaleString("en")} characters. Nothing was cut off.`;
+
 interface SignOffTextProps {
   field: SignOffField;
   text: string;
@@ -79,11 +85,11 @@ interface SignOffTextProps {
 function SignOffText({ field: { label, placeholder = label, isLong }, text, onType }: SignOffTextProps) {
   const own = { placeholder, value: text, spellCheck: false };
   return (
-    <Field label={label}>
+    <Field label={label} error={isTooLong(text) && TOO_LONG}>
       {isLong ? (
         <Textarea {...own} rows={8} onChange={({ target }) => onType(target.value)} />
       ) : (
-        <Input {...own} onChange={({ target }) => onType(target.value)} />
+        <Input {...own} maxLength={MAX_SIGN_OFF_TEXT} onChange={({ target }) => onType(target.value)} />
       )}
     </Field>
   );
