@@ -292,3 +292,18 @@ it("is left when its project is removed in another window", async () => {
   projects = projects.filter(({ name }) => name !== "Site");
   await page.getByRole("heading", { name: "All Projects" }).waitFor();
 });
+
+it("keeps the names of its tools while the window is narrow, in a menu where there is no room", async () => {
+  const { url } = await serveBoard({ cards: [], dependencies: [] });
+  const page = await openBoard(url);
+  const toolbar = page.getByRole("toolbar", { name: "Board" });
+  const tools = toolbar.locator("[data-entry]:visible");
+  await page.setViewportSize({ width: 1600, height: 600 });
+  await expect.poll(() => tools.count()).toBeGreaterThan(5);
+  const all = await tools.allInnerTexts();
+  await page.setViewportSize({ width: 760, height: 600 });
+  await toolbar.getByRole("button", { name: "Tools ▾" }).click();
+  const inMenu = await page.getByRole("menuitem").allInnerTexts();
+  expect(inMenu).not.toEqual([]);
+  expect([...(await tools.allInnerTexts()), ...inMenu].sort()).toEqual(all.sort());
+});

@@ -77,5 +77,5 @@ it("lets an item be exported again after the server was killed at it", async () 
   await api.coworker.exportGoogleDoc.mutate({ id, draft });
   const ref = join(place.dataDir, "gdoc-exports/plan.docx");
   await eventually(links).toMatchObject({ exportingGdoc: false, exports: [{ kind: "docx", ref }] });
-  expect(await docxText(readFileSync(ref))).toBe("Plan\n- one\n- two");
+  expect(await docxText(readFileSync(ref))).toBe("Plan\none\ntwo");
 });

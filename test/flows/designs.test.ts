@@ -78,6 +78,12 @@ it("designs from a client's brief, and shows the pages as they are written", asy
   releaseAgent(place.agentDir, "seen");
   await button(page, "About").click();
   await preview(page).getByRole("heading", { name: "Us" }).waitFor();
+  // The page scrolls, and the dialog around it does not.
+  const beyond = await page.locator('iframe[title="Design preview"]').evaluate((frame) => {
+    const body = frame.closest(".overflow-y-auto");
+    return body && [body.scrollHeight - body.clientHeight, frame.clientHeight > 300];
+  });
+  expect(beyond).toEqual([0, true]);
 });
 
 it("starts without an example that leads out of its folder, and says so on the card", async () => {

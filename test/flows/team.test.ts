@@ -48,7 +48,7 @@ it("lets two machines share a board, and loses the work of neither", async () =>
 
   // Ann's work is not on Ben's machine.
   await expect(ben.api.session.approve.mutate({ slug, taskId: id })).rejects.toThrow(
-    "This card's work is on Ann's machine, so it can't be merged from here.",
+    "This machine has no work of this card, so there is nothing to merge here.",
   );
   expect(columnOf(id)).toBe("review");
 

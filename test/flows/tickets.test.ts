@@ -60,7 +60,13 @@ it("connects Marrowby and links a board by its git remote", async () => {
   await page.getByText(`Connected to ${marrowby.url}. Your token is stored`).waitFor();
   await page.keyboard.press("Escape");
 
-  await page.getByText("This project is not linked to a Marrowby project.").waitFor();
+  // It is the least urgent of what may be told above a board, where one thing shows.
+  const offer = page.getByText("This project is not linked to a Marrowby project.");
+  const more = page.getByRole("button", { name: /^\d more$/ });
+  await more.waitFor();
+  expect(await offer.count()).toBe(0);
+  await more.click();
+  await offer.waitFor();
   await page.getByRole("button", { name: "Choose Marrowby project" }).click();
   await page.getByRole("button", { name: "Resolve from git remote" }).click();
   await page.getByText("Linked to Shop (SHOP).").waitFor();

@@ -47,7 +47,7 @@ export interface BoardViewProps {
   onToggleGit?: () => void;
   onToggleMemory?: () => void;
   onToggleScope?: () => void;
-  onOpenProjectSettings?: (tab: "project" | "marrowby") => void;
+  onOpenProjectSettings?: (tab: "Sync" | "Build" | "Marrowby") => void;
   /** Leads to the memories that wait for review. */
   memoryReview?: ReactNode;
 }
@@ -127,11 +127,11 @@ export function BoardView(props: BoardViewProps) {
         <section aria-label="Board" className="relative flex min-h-0 flex-1 flex-col">
           <FolderTrustNotice folder={project?.repoPath} />
           {project?.pushOnComplete && (
-            <PushOnCompleteNotice slug={slug} onOpenSettings={() => onOpenProjectSettings?.("project")} />
+            <PushOnCompleteNotice slug={slug} onOpenSettings={() => onOpenProjectSettings?.("Build")} />
           )}
           {project?.cloudSynced && <UnlistedNotice slug={slug} projectSlug={project.slug} />}
           <EndedAgentsNotice slug={slug} />
-          <TicketLinkPrompt slug={slug} onChoose={() => onOpenProjectSettings?.("marrowby")} />
+          <TicketLinkPrompt slug={slug} onChoose={() => onOpenProjectSettings?.("Marrowby")} />
           <BoardToolbar
             project={project}
             columnCount={columns.length}
@@ -141,7 +141,7 @@ export function BoardView(props: BoardViewProps) {
             onSearch={setSearch}
             onOpen={setDialog}
             onRunProject={() => setRunPanel("open")}
-            onOpenSettings={onOpenProjectSettings && (() => onOpenProjectSettings("project"))}
+            onOpenSettings={onOpenProjectSettings && (() => onOpenProjectSettings("Sync"))}
             onToggleMemory={props.onToggleMemory}
             onToggleScope={props.onToggleScope}
             onToggleGit={props.onToggleGit}

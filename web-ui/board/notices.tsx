@@ -3,7 +3,7 @@ import { Icon } from "../kit/icon.js";
 import { longCall, rpc } from "../kit/rpc.js";
 import { showToast } from "../kit/toast-store.js";
 import { useAction } from "../kit/use-action.js";
-import { Notice } from "../shell/cards/notice.js";
+import { StackedNotice } from "../shell/cards/notice-stack.js";
 import { useDismissal } from "./use-dismissal.js";
 
 const FRESH_MS = 60_000;
@@ -19,7 +19,7 @@ export function PushOnCompleteNotice({ slug, onOpenSettings }: PushOnCompleteNot
   const [isDismissed, dismiss] = useDismissal(`voxbury:pushNoticeDismissed:${slug}`, "sessionStorage");
   if (isDismissed) return null;
   return (
-    <Notice
+    <StackedNotice
       tone="accent"
       actions={
         <Button
@@ -46,7 +46,7 @@ export function PushOnCompleteNotice({ slug, onOpenSettings }: PushOnCompleteNot
         </button>
         , under Completing a card.
       </span>
-    </Notice>
+    </StackedNotice>
   );
 }
 
@@ -69,7 +69,7 @@ export function UnlistedNotice({ slug, projectSlug }: { slug: string; projectSlu
   if (!listed.data || listed.data.some((project) => project.slug === projectSlug)) return null;
   const isBusy = keep.isBusy || sync.isBusy;
   return (
-    <Notice
+    <StackedNotice
       actions={
         <>
           <Button type="button" size="sm" disabled={isBusy} onClick={() => keep.run({ slug })}>
@@ -83,7 +83,7 @@ export function UnlistedNotice({ slug, projectSlug }: { slug: string; projectSlu
     >
       Voxbury doesn't have this project any more. This is its board as it was last read, and it can't be
       changed.
-    </Notice>
+    </StackedNotice>
   );
 }
 
@@ -95,7 +95,7 @@ export function EndedAgentsNotice({ slug }: { slug: string }) {
     onDone: () => cache.session.endedAgents.invalidate({ slug }),
   });
   return ended?.map(({ cardId, title, workspacePath }) => (
-    <Notice
+    <StackedNotice
       key={cardId}
       actions={
         <Button
@@ -111,7 +111,7 @@ export function EndedAgentsNotice({ slug }: { slug: string }) {
     >
       The card "{title}" was deleted by somebody else, so its agent was ended. What it had not committed is in{" "}
       {workspacePath}.
-    </Notice>
+    </StackedNotice>
   ));
 }
 
@@ -127,8 +127,9 @@ export function TicketLinkPrompt({ slug, onChoose }: TicketLinkPromptProps) {
   const isOffered = link?.connected && link.shared && link.enabled && !link.projectKey;
   if (!isOffered || isDismissed) return null;
   return (
-    <Notice
+    <StackedNotice
       tone="accent"
+      rank="later"
       actions={
         <>
           <Button type="button" size="sm" onClick={onChoose}>
@@ -141,6 +142,6 @@ export function TicketLinkPrompt({ slug, onChoose }: TicketLinkPromptProps) {
       }
     >
       This project is not linked to a Marrowby project. Link one, and new cards and Log Time start on it.
-    </Notice>
+    </StackedNotice>
   );
 }

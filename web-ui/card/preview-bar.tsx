@@ -1,6 +1,7 @@
 import { Badge } from "../kit/badge.js";
 import { CopyButton } from "../kit/copy-button.js";
 import { ExternalLink } from "../kit/external-link.js";
+import { dayTimeText } from "../shell/dates.js";
 
 interface PreviewBarProps {
   url: string;
@@ -18,7 +19,7 @@ export function PreviewBar({ url, version, publishedAt }: PreviewBarProps) {
       </ExternalLink>
       {publishedAt && (
         <span className="order-last w-full text-label text-faint @xl:order-none @xl:w-auto">
-          {new Date(publishedAt).toLocaleString()}
+          {dayTimeText(publishedAt)}
         </span>
       )}
       <CopyButton text={url} label="Copy" size="sm" title="Copy preview URL" />

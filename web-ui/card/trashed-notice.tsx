@@ -1,12 +1,13 @@
 import { TRASH_COLUMN } from "../../common/records/columns.js";
 import { Notice } from "../shell/cards/notice.js";
+import { dayTimeText } from "../shell/dates.js";
 import type { OpenCard } from "./use-open-card.js";
 
 /** A teammate may have thrown the card away on another machine, while its agent works on here. */
 export function TrashedNotice({ open: { card, columnId, session } }: { open: OpenCard }) {
   const { trashedAt } = card ?? {};
   if (columnId !== TRASH_COLUMN || !trashedAt || session?.state !== "running") return null;
-  const since = new Date(trashedAt).toLocaleString([], { dateStyle: "medium", timeStyle: "short" });
+  const since = dayTimeText(trashedAt);
   return (
     <Notice>
       This card has been in the trash since {since}. Its agent works on, and ends a day after that. Move the

@@ -28,7 +28,7 @@ const heights = { 2: "min-h-15!", 3: "min-h-21!" };
 export function MessageBox(props: MessageBoxProps) {
   const { field, value, onChange, onSend, label, rows, isSending, canSend, children, ...rest } = props;
   return (
-    <div className="flex flex-col rounded-card border border-hairline-strong bg-surface-2 transition-colors hover:border-muted/50 has-[textarea:focus-visible]:outline-2 has-[textarea:focus-visible]:outline-accent">
+    <div className="flex flex-col rounded-card border border-hairline-strong bg-field transition-colors hover:border-muted/50 has-[textarea:focus-visible]:outline-2 has-[textarea:focus-visible]:outline-accent">
       <Textarea
         {...rest}
         ref={field}

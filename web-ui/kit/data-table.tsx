@@ -79,7 +79,11 @@ export function DataTable<Row, Key extends string>(props: DataTableProps<Row, Ke
               {columns.map(({ key, isNumber, cell, className }) => (
                 <td
                   key={key}
-                  className={classNames("px-3.5 py-2 align-top", isNumber && "digits text-right", className)}
+                  className={classNames(
+                    "px-3.5 py-2 align-baseline",
+                    isNumber && "digits text-right",
+                    className,
+                  )}
                 >
                   {cell(row, index)}
                 </td>

@@ -17,6 +17,8 @@ export interface MenuItem {
   danger?: boolean;
   disabled?: boolean;
   title?: string;
+  /** Of a menu that leads to places: this one is open. */
+  isCurrent?: boolean;
 }
 
 /** What a menu may hold: something to choose, or a menu beside it. */

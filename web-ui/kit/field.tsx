@@ -37,7 +37,7 @@ export function Field(props: FieldProps) {
       </div>
       <FieldContext value={{ id, labelId, describedBy, isWrong: !!error }}>{children}</FieldContext>
       {note && (
-        <p id={noteId} className={error ? "text-label text-blocked" : "text-label text-faint"}>
+        <p id={noteId} className={`note-width text-label ${error ? "text-blocked" : "text-faint"}`}>
           {typeof note === "string" ? <TextWithPlaces>{note}</TextWithPlaces> : note}
         </p>
       )}

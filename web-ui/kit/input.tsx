@@ -4,8 +4,8 @@ import { useFieldControl } from "./field-control.js";
 
 /** How everything that is written or chosen in looks; shared with the selects. */
 export const entryClasses =
-  "w-full min-w-0 rounded-control border border-hairline-strong bg-surface-2 text-body text-ink transition-colors " +
-  "placeholder:text-faint hover:border-muted/50 aria-invalid:border-blocked disabled:pointer-events-none disabled:opacity-50 " +
+  "w-full min-w-0 rounded-control border border-hairline-strong bg-field text-body text-ink transition-colors " +
+  "placeholder:text-faint hover:border-muted/50 aria-invalid:border-blocked disabled:pointer-events-none disabled:bg-surface-2 disabled:opacity-50 " +
   "focus-visible:outline-offset-0";
 
 export interface InputProps extends InputHTMLAttributes<HTMLInputElement> {

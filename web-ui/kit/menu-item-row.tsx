@@ -19,8 +19,9 @@ export function MenuItemRow({ item, onChoose }: MenuItemRowProps) {
       tabIndex={-1}
       disabled={item.disabled}
       title={item.title}
+      aria-current={item.isCurrent ? "page" : undefined}
       onClick={() => onChoose(item)}
-      className={classNames(menuRowClasses, item.danger && "text-blocked")}
+      className={classNames(menuRowClasses, item.danger && "text-blocked", item.isCurrent && "font-bold")}
     >
       {item.icon && <span className="inline-flex shrink-0 text-muted">{item.icon}</span>}
       <span className="min-w-0 flex-1 truncate">{item.label}</span>

@@ -1,29 +1,74 @@
 import type { ReactNode } from "react";
+import { Button } from "./button.js";
+import { classNames } from "./class-names.js";
+import { Icon } from "./icon.js";
 
 export interface ScreenHeaderProps {
   title: string;
-  hint: string;
-  /** What the help texts point at. */
+  hint?: ReactNode;
+  /** What the help texts point at: the title, and the hint. */
   dataHelp?: string;
-  search: ReactNode;
-  /** The filters, below the title. */
-  children: ReactNode;
+  hintHelp?: string;
+  /** Of a screen that belongs to a board: leads back to it. */
+  onBack?: () => void;
+  /** At the right: what the screen is searched with, and what it begins. */
+  action?: ReactNode;
+  /** A row of tabs without a line of its own. */
+  tabs?: ReactNode;
 }
 
-/** The head of a screen that lists things: what they are, and how to find one. */
-export function ScreenHeader({ title, hint, dataHelp, search, children }: ScreenHeaderProps) {
+/** The head of every screen, so that its name, its way back and its tabs are where they were on the last one. */
+export function ScreenHeader(props: ScreenHeaderProps) {
+  const { title, hint, dataHelp, hintHelp, onBack, action, tabs } = props;
   return (
-    <header className="flex shrink-0 flex-col gap-3 border-b border-hairline px-4 py-4">
-      <div className="flex flex-wrap items-center justify-between gap-x-6 gap-y-3">
+    <header className="shrink-0 border-b border-hairline">
+      <div
+        className={classNames(
+          "flex flex-wrap items-center justify-between gap-x-6 gap-y-3 px-4",
+          tabs ? "pt-3 pb-1" : "py-3",
+        )}
+      >
         <div className="min-w-0 flex-1 basis-64">
+          {onBack && (
+            <Button
+              type="button"
+              variant="ghost"
+              size="sm"
+              title="Back to board"
+              className="-mt-1 -ml-2.5"
+              onClick={onBack}
+            >
+              <Icon name="chevron-left" className="size-3" />
+              Back to Board
+            </Button>
+          )}
           <h2 data-help={dataHelp} className="text-title">
             {title}
           </h2>
-          <p className="text-muted">{hint}</p>
+          {hint && (
+            <p data-help={hintHelp} className="max-w-[90ch] text-muted wrap-anywhere">
+              {hint}
+            </p>
+          )}
         </div>
-        <div className="max-w-104 flex-1 basis-56">{search}</div>
+        {action}
       </div>
-      {children}
+      {tabs && <div className="px-4">{tabs}</div>}
     </header>
+  );
+}
+
+/** The search at the right of a head. */
+export function HeaderSearch({ children }: { children: ReactNode }) {
+  return <div className="max-w-104 min-w-0 flex-1 basis-56">{children}</div>;
+}
+
+/** What a list is searched and filtered with, between its head and its rows. */
+export function FilterBar({ search, children }: { search: ReactNode; children: ReactNode }) {
+  return (
+    <div className="flex shrink-0 flex-wrap items-center gap-x-6 gap-y-2.5 border-b border-hairline px-4 py-3">
+      <div className="max-w-88 min-w-0 flex-1 basis-56">{search}</div>
+      <div className="min-w-0 flex-[999_1_20rem]">{children}</div>
+    </div>
   );
 }

@@ -55,7 +55,7 @@ export function Switch({ checked, onChange, disabled = false, label, hint, help,
             {help && <HelpTip id={`${ownId}-help`} text={help} />}
           </span>
           {hint && (
-            <span id={`${ownId}-hint`} className="mt-0.5 block max-w-[70ch] text-label text-muted">
+            <span id={`${ownId}-hint`} className="mt-0.5 note-width block text-label text-muted">
               {hint}
             </span>
           )}

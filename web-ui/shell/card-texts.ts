@@ -1,3 +1,5 @@
+import { dayText } from "./dates.js";
+
 const MINUTE_MS = 60_000;
 
 export function startFailureMessage(error: unknown): string {
@@ -17,10 +19,9 @@ export function timeAgo(iso: string, now: number = Date.now()): string {
   return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`;
 }
 
-export function formatDateOrNever(iso: string | null | undefined): string {
-  if (!iso) return "Never";
-  const date = new Date(iso);
-  return Number.isNaN(date.getTime()) ? iso : date.toLocaleDateString();
+/** "Never" for nothing, and other texts as they are. */
+export function formatDateOrNever(time: string | number | null | undefined): string {
+  return time ? dayText(time) || String(time) : "Never";
 }
 
 /** Blue, green, amber, purple, pink, teal, rose, indigo: all dark enough for white letters. */

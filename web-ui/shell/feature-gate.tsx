@@ -31,11 +31,18 @@ export function useFeatureGate(gate: string): FeatureGate {
   return featureGateOf(data?.gates, isLoading, gate);
 }
 
-export function FeatureGateReason({ reason, className }: { reason?: string; className?: string }) {
+interface FeatureGateReasonProps {
+  reason?: string;
+  /** What doesn't work, where nothing around it says so. */
+  subject?: string;
+  className?: string;
+}
+
+export function FeatureGateReason({ reason, subject, className }: FeatureGateReasonProps) {
   if (!reason) return null;
   return (
     <p title={reason} className={classNames("text-label text-muted", className)}>
-      {reason}
+      {subject ? `${subject}: ${reason}` : reason}
     </p>
   );
 }

@@ -8,6 +8,8 @@ import { Icon } from "../kit/icon.js";
 import { Input } from "../kit/input.js";
 import { Spinner } from "../kit/loading.js";
 import { rpc } from "../kit/rpc.js";
+import { ScreenColumn } from "../kit/screen-column.js";
+import { dayText } from "../shell/dates.js";
 import { type FeatureGate, useFeatureGate } from "../shell/feature-gate.js";
 import { ReadState } from "../shell/read-state.js";
 import { useIsUnderWay } from "../shell/under-way.js";
@@ -20,45 +22,34 @@ export function ClientEmailsView() {
   const gate = useFeatureGate("email");
   const [openId, setOpenId] = useState<string | null>(null);
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto px-4 py-5">
-      <div className="mx-auto flex max-w-[52rem] flex-col gap-4">
-        <header>
-          <h2 data-help="emails" className="text-title">
-            Client Emails
-          </h2>
-          <p data-help="emails#about" className="mt-1 text-muted">
-            Composed when a version was published, telling the people who left feedback that a new version is
-            up. Nothing goes out until you send it.
-          </p>
-        </header>
-        {gate.reason && (
-          <p className="rounded-control border border-warn/40 bg-warn/14 px-3 py-2 text-warn-badge">
-            {gate.reason}
-          </p>
-        )}
-        <ReadState query={queue} waiting="Loading…" failure={() => "Could not load the email queue."}>
-          {(emails) =>
-            emails.length === 0 ? (
-              <p className="text-muted">
-                Nothing waiting. An email is composed here when you publish a version for a client whose
-                reviewers left an email address.
-              </p>
-            ) : (
-              emails.map((email) => (
-                <QueuedEmail
-                  key={email.id}
-                  email={email}
-                  gate={gate}
-                  isOpen={email.id === openId}
-                  onToggle={() => setOpenId(email.id === openId ? null : email.id)}
-                  onDone={() => setOpenId((now) => (now === email.id ? null : now))}
-                />
-              ))
-            )
-          }
-        </ReadState>
-      </div>
-    </div>
+    <ScreenColumn width="reading">
+      {gate.reason && (
+        <p className="rounded-control border border-warn/40 bg-warn/14 px-3 py-2 text-warn-badge">
+          Sending email: {gate.reason}
+        </p>
+      )}
+      <ReadState query={queue} waiting="Loading…" failure={() => "Could not load the email queue."}>
+        {(emails) =>
+          emails.length === 0 ? (
+            <p className="text-muted">
+              Nothing waiting. An email is composed here when you publish a version for a client whose
+              reviewers left an email address.
+            </p>
+          ) : (
+            emails.map((email) => (
+              <QueuedEmail
+                key={email.id}
+                email={email}
+                gate={gate}
+                isOpen={email.id === openId}
+                onToggle={() => setOpenId(email.id === openId ? null : email.id)}
+                onDone={() => setOpenId((now) => (now === email.id ? null : now))}
+              />
+            ))
+          )
+        }
+      </ReadState>
+    </ScreenColumn>
   );
 }
 
@@ -93,7 +84,7 @@ function QueuedEmail({ email, gate, isOpen, onToggle, onDone }: QueuedEmailProps
             <span className="block text-label text-warn wrap-anywhere">{`Last attempt: ${error}`}</span>
           )}
         </span>
-        <span className="digits shrink-0 text-label text-faint">{new Date(at).toLocaleDateString()}</span>
+        <span className="digits shrink-0 text-label text-faint">{dayText(at)}</span>
       </button>
       {isOpen && <OpenEmail email={email} gate={gate} onDone={onDone} />}
     </section>

@@ -1,4 +1,6 @@
 import type { ComponentType, ReactNode } from "react";
+import { ScreenColumn } from "../kit/screen-column.js";
+import { ScreenHeader } from "../kit/screen-header.js";
 import { Tabs } from "../kit/tabs.js";
 import { SiteTab } from "./registry/site-tab.js";
 import { ReviewsTab, ReviewsTabLabel } from "./reviews/reviews-tab.js";
@@ -34,13 +36,13 @@ export function SitesView({ tab, onTab }: SitesViewProps) {
   }));
   return (
     <section aria-label="Sites" className="flex min-h-0 flex-1 flex-col">
-      <header className="shrink-0 px-4 pt-4">
-        <h2 className="text-title">Sites</h2>
-        <Tabs tabs={shown} active={active} onChange={onTab} />
-      </header>
-      <div className="min-h-0 flex-1 overflow-y-auto p-4">
+      <ScreenHeader
+        title="Sites"
+        tabs={<Tabs tabs={shown} active={active} onChange={onTab} className="border-b-0" />}
+      />
+      <ScreenColumn width="table">
         <Body />
-      </div>
+      </ScreenColumn>
     </section>
   );
 }

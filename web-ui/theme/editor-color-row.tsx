@@ -19,7 +19,7 @@ export function EditorColorRow({ name, value, onChange }: EditorColorRowProps) {
         aria-label={name}
         value={value}
         onChange={(event) => onChange(event.target.value)}
-        className="h-7 w-8 shrink-0 rounded-control border border-hairline-strong bg-surface-2 p-0.5"
+        className="h-7 w-8 shrink-0 rounded-control border border-hairline-strong bg-field p-0.5"
       />
       <span className="min-w-0 flex-1 truncate text-body" title={name}>
         {name}

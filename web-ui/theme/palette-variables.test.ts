@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { describe, expect, it } from "vitest";
-import { contrastRatio, mixColors } from "../../common/color-math.js";
+import { contrastRatio, mixColors, relativeLuminance } from "../../common/color-math.js";
 import { paletteCssVariables, stateColors, textCssVariables } from "./palette-variables.js";
 import { appPalettes, paletteById, paletteGroups } from "./palettes.js";
 
@@ -34,7 +34,7 @@ describe("palettes", () => {
   ])("gives the variables of %s", (id, expected) => {
     const variables = paletteCssVariables(paletteById(id));
     expect(variables).toMatchObject(expected);
-    expect(Object.keys(variables)).toHaveLength(14);
+    expect(Object.keys(variables)).toHaveLength(15);
   });
 
   it.each(appPalettes.map((palette) => [palette.id, palette] as const))("can be read: %s", (_, palette) => {
@@ -80,6 +80,15 @@ describe("palettes", () => {
       measure(`${tone} stripe`, fill, color("--color-surface-1"), 3);
     }
     expect(unreadable).toEqual([]);
+  });
+
+  it.each(
+    appPalettes.filter(({ mode }) => mode === "light").map((palette) => [palette.id, palette] as const),
+  )("%s: nothing is brighter than a field, and one that is switched off is darker", (_, palette) => {
+    const brightness = (name: `--${string}`) => relativeLuminance(paletteCssVariables(palette)[name] ?? "");
+    const field = brightness("--color-field");
+    expect(surfaceNames.filter((name) => brightness(name) > field)).toEqual([]);
+    expect(field).toBeGreaterThan(brightness("--color-surface-2"));
   });
 
   it("keeps main, secondary and faint text apart", () => {

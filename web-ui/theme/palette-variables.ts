@@ -35,6 +35,7 @@ export function paletteCssVariables({ colors, mode }: AppPalette): CssVariables 
     "--color-surface-1": colors.bgSecondary,
     "--color-surface-2": colors.bgTertiary,
     "--color-elev": lighten(colors.bgTertiary, isDark ? 0.05 : 0.5),
+    "--color-field": isDark ? colors.bgTertiary : lighten(lightestOf(colors), 0.7),
     "--color-hairline": rgbaOf(colors.fgPrimary, isDark ? 0.1 : 0.12),
     "--color-hairline-strong": rgbaOf(colors.fgPrimary, isDark ? 0.15 : 0.18),
     "--color-ink": colors.fgPrimary,
@@ -67,6 +68,11 @@ export function textCssVariables(palette: AppPalette): CssVariables {
     variables[`--text-color-${tone}-badge`] = onTint(color, surface);
   }
   return variables;
+}
+
+/** What waits for words is the brightest of a light page: a grey field looks switched off. */
+function lightestOf({ bgPrimary, bgSecondary }: AppPalette["colors"]): string {
+  return relativeLuminance(bgPrimary) > relativeLuminance(bgSecondary) ? bgPrimary : bgSecondary;
 }
 
 /** The surface closest to the text: the lightest of a dark palette, the darkest of a light one. */

@@ -50,6 +50,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
   const line = statusLine(props);
   const preview = promptPreview(card);
   const path = session && ["running", "review", "paused"].includes(session.state) && session.workspacePath;
+  const isCompletable = isAtGate && !focus;
   const name = card.title || card.id;
   return (
     <DragItem id={card.id} label={name} data-card={card.id}>
@@ -94,7 +95,9 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
               <FolderPath>{shortPath(path)}</FolderPath>
             </p>
           )}
-          {isAtGate && !focus && (
+          {/* Beside the time, nothing would be left of the folder's name. */}
+          {path && !isCompletable && <span />}
+          {isCompletable && (
             <span className="flex gap-1">
               {session?.state === "failed" && <ResumeButton cardId={card.id} />}
               <CompleteButton card={card} />

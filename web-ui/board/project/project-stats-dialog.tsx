@@ -1,9 +1,12 @@
 import { Modal } from "../../kit/modal.js";
 import { BoardStats } from "./board-stats.js";
 import { GitStats } from "./git-stats.js";
-import type { ProjectStatsButtonProps } from "./project-stats.js";
 
-interface ProjectStatsDialogProps extends ProjectStatsButtonProps {
+interface ProjectStatsDialogProps {
+  slug: string;
+  projectName: string;
+  /** Whether the team cloud measures the project. */
+  cloudSynced: boolean;
   onClose: () => void;
 }
 

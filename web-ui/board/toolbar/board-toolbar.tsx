@@ -1,15 +1,16 @@
-import type { ReactNode, RefObject } from "react";
+import { type ReactNode, type RefObject, useState } from "react";
 import { promptDialog } from "../../kit/dialog-queue.js";
 import { rpc, server } from "../../kit/rpc.js";
+import { useWhoami } from "../../shell/cloud-user.js";
 import { openDocumentation } from "../../shell/documentation.js";
 import { useBoard } from "../board-context.js";
 import type { OpenDialog } from "../board-dialogs.js";
 import type { Project } from "../board-records.js";
-import { ProjectStatsButton } from "../project/project-stats.js";
+import { ProjectStatsDialog } from "../project/project-stats.js";
 import { BoardSearch } from "./board-search.js";
 import { OwnerMenu } from "./owner-menu.js";
 import { TaskMenu } from "./task-menu.js";
-import { ToolButton } from "./tool-button.js";
+import { type Tool, ToolRows } from "./tool-row.js";
 import type { BoardOwners } from "./use-owner-filter.js";
 
 interface BoardToolbarProps {
@@ -42,56 +43,60 @@ export function BoardToolbar(props: BoardToolbarProps) {
     });
     await cache.board.getColumns.invalidate({ slug });
   };
+  const [areStatsOpen, setStatsOpen] = useState(false);
+  const isAdmin = useWhoami().data?.isAdmin === true;
+  const left: Tool[] = [
+    { label: "+ Column", onPress: () => void addColumn() },
+    {
+      label: "Run Project",
+      icon: "play",
+      title: "Start this project's dev server and open it",
+      onPress: props.onRunProject,
+    },
+  ];
+  if (isAdmin) {
+    const title = "Work, time, people and git history for this project";
+    left.push({ label: "Stats", icon: "list-check", title, onPress: () => setStatsOpen(true) });
+  }
+  if (onOpenSettings) {
+    const title = "Project settings (task sources, Teamwork)";
+    left.push({ label: "Settings", icon: "gear", title, onPress: onOpenSettings });
+  }
+  const right: Tool[] = [
+    ...(onToggleMemory ? [{ label: "Memory", onPress: onToggleMemory }] : []),
+    ...(onToggleScope ? [{ label: "Scope", onPress: onToggleScope }] : []),
+    ...(onToggleGit ? [{ label: "Git", onPress: onToggleGit }] : []),
+    { label: "CLAUDE.md", onPress: () => onOpen({ kind: "claude-md" }) },
+    { label: "Help", title: "How to use the board", onPress: () => openDocumentation("board") },
+  ];
   return (
     <div className="@container/toolbar shrink-0">
       <div
         role="toolbar"
         aria-label="Board"
-        className="flex min-h-12 flex-wrap items-center justify-between gap-x-4 gap-y-2 px-4 py-2"
+        className="grid min-h-12 grid-cols-[minmax(min-content,max-content)_minmax(min-content,1fr)] items-center gap-x-3 gap-y-2 px-4 py-2 @min-[72rem]/toolbar:grid-cols-[max-content_minmax(0,1fr)_max-content]"
       >
-        <div className="flex items-center gap-1">
-          <TaskMenu onOpen={onOpen} />
-          <span className="w-1" />
-          <ToolButton isPlain icon="columns" label="+ Column" onClick={() => void addColumn()} />
-          <ToolButton
-            icon="play"
-            label="Run Project"
-            title="Start this project's dev server and open it"
-            onClick={props.onRunProject}
-          />
-          <ProjectStatsButton
-            slug={slug}
-            projectName={project?.name ?? slug}
-            cloudSynced={project?.cloudSynced ?? false}
-          />
-          {onOpenSettings && (
-            <ToolButton
-              icon="gear"
-              label="Settings"
-              title="Project settings (task sources, Teamwork)"
-              onClick={onOpenSettings}
-            />
-          )}
-        </div>
-        <div className="flex min-w-0 flex-1 items-center justify-center gap-2 @max-[50rem]/toolbar:order-last @max-[50rem]/toolbar:basis-full">
-          <OwnerMenu owners={owners} />
-          <BoardSearch field={searchField} value={search} onChange={onSearch} />
-        </div>
-        <div className="flex items-center gap-1">
-          {props.memoryReview}
-          {onToggleMemory && <ToolButton isPlain icon="layers" label="Memory" onClick={onToggleMemory} />}
-          {onToggleScope && <ToolButton isPlain icon="clipboard" label="Scope" onClick={onToggleScope} />}
-          {onToggleGit && <ToolButton isPlain icon="branch" label="Git" onClick={onToggleGit} />}
-          <ToolButton isPlain icon="file" label="CLAUDE.md" onClick={() => onOpen({ kind: "claude-md" })} />
-          <ToolButton
-            isPlain
-            icon="help"
-            label="Help"
-            title="How to use the board"
-            onClick={() => openDocumentation("board")}
-          />
-        </div>
+        <ToolRows
+          left={left}
+          right={right}
+          start={<TaskMenu onOpen={onOpen} />}
+          middle={
+            <>
+              <OwnerMenu owners={owners} />
+              <BoardSearch field={searchField} value={search} onChange={onSearch} />
+            </>
+          }
+          end={props.memoryReview}
+        />
       </div>
+      {areStatsOpen && (
+        <ProjectStatsDialog
+          slug={slug}
+          projectName={project?.name ?? slug}
+          cloudSynced={project?.cloudSynced ?? false}
+          onClose={() => setStatsOpen(false)}
+        />
+      )}
     </div>
   );
 }

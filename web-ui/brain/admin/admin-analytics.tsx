@@ -1,4 +1,6 @@
 import { type ComponentType, useState } from "react";
+import { ScreenColumn } from "../../kit/screen-column.js";
+import { ScreenHeader } from "../../kit/screen-header.js";
 import { Tabs } from "../../kit/tabs.js";
 import { useWhoami } from "../../shell/cloud-user.js";
 import { ChipsTab } from "../chips/chips-tab.js";
@@ -74,17 +76,20 @@ export function AdminAnalytics() {
   const Body = bodies[active];
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <Tabs
-        className="shrink-0 px-5 pt-2"
-        tabs={visible.map((key) => ({ key, label: tabs[key] }))}
-        active={active}
-        onChange={choose}
+      <ScreenHeader
+        title="Admin"
+        tabs={
+          <Tabs
+            className="border-b-0"
+            tabs={visible.map((key) => ({ key, label: tabs[key] }))}
+            active={active}
+            onChange={choose}
+          />
+        }
       />
-      <div className="min-h-0 flex-1 overflow-y-auto">
-        <div className="mx-auto flex max-w-300 flex-col gap-5 px-5 pt-5 pb-16">
-          <Body key={active} days={days} onDaysChange={setDays} />
-        </div>
-      </div>
+      <ScreenColumn width="table">
+        <Body key={active} days={days} onDaysChange={setDays} />
+      </ScreenColumn>
     </div>
   );
 }

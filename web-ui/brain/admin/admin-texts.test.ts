@@ -17,7 +17,7 @@ describe("spendTile", () => {
   const now = Date.parse("2026-03-04T12:00:00Z");
   const row = { provider: "anthropic", period: "2026-02", amount_usd: 12, fetched_at: now - 36 * 3_600_000 };
   it.each([
-    [undefined, "unknown", /^Never fetched\./],
+    [undefined, null, /^Never fetched\./],
     [{ ...row, stale: true }, "$12.00", /fetched 1 day ago\./],
     [{ ...row, stale: true, fetched_at: new Date(now).toISOString() }, "$12.00", /fetched 0 days ago\./],
     [

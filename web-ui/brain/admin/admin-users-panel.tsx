@@ -8,12 +8,12 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import { formatDateOrNever } from "../../shell/card-texts.js";
 import { useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { ReadState } from "../../shell/read-state.js";
 import { ScopeNotice } from "../../shell/scope/scope-notice.js";
 import { type AdminUserFields, AdminUserForm } from "./admin-user-form.js";
-import { formatDateOrNever } from "./format-date-or-never.js";
 import { newToken } from "./new-token.js";
 import { TabHead } from "./tab-head.js";
 
@@ -97,10 +97,20 @@ export function AdminUsersPanel() {
             empty="No users yet. Add one to get started."
             columns={[
               { key: "name", label: "Name", cell: ({ name }) => name },
-              { key: "email", label: "Email", cell: ({ email }) => email || "None" },
+              { key: "email", label: "Email", cell: ({ email }) => email || "–" },
               { key: "role", label: "Role", cell: ({ role }) => <RoleBadge role={role} /> },
-              { key: "last", label: "Last active", cell: ({ lastSeenAt }) => formatDateOrNever(lastSeenAt) },
-              { key: "created", label: "Created", cell: ({ createdAt }) => formatDateOrNever(createdAt) },
+              {
+                key: "last",
+                label: "Last active",
+                className: "whitespace-nowrap",
+                cell: ({ lastSeenAt }) => formatDateOrNever(lastSeenAt),
+              },
+              {
+                key: "created",
+                label: "Created",
+                className: "whitespace-nowrap",
+                cell: ({ createdAt }) => formatDateOrNever(createdAt),
+              },
               {
                 key: "actions",
                 label: "Actions",

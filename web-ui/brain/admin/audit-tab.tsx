@@ -7,6 +7,7 @@ import { Spinner } from "../../kit/loading.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { optionsOf, Select } from "../../kit/select.js";
+import { dayTimeText } from "../../shell/dates.js";
 import { ReadState } from "../../shell/read-state.js";
 import { auditDetailText, auditKindLabels, isAuditWarning } from "./audit-texts.js";
 
@@ -19,7 +20,7 @@ const columns: Column<AuditLog["events"][number]>[] = [
     key: "when",
     label: "When",
     className: "digits whitespace-nowrap",
-    cell: ({ occurredAt }) => new Date(occurredAt).toLocaleString(),
+    cell: ({ occurredAt }) => dayTimeText(occurredAt),
   },
   { key: "member", label: "Member", cell: ({ member }) => member },
   {

@@ -4,12 +4,12 @@ import { type Column, DataTable } from "../../kit/data-table.js";
 import { Input } from "../../kit/input.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
+import { formatDateOrNever } from "../../shell/card-texts.js";
 import { ReadState } from "../../shell/read-state.js";
 import { DaysRangePicker } from "../../shell/usage/days-range-picker.js";
 import { formatHours } from "../../shell/usage/formats.js";
 import { useSettled } from "../../shell/use-settled.js";
 import type { PeriodProps } from "./admin-analytics.js";
-import { formatDateOrNever } from "./format-date-or-never.js";
 import { TabHead } from "./tab-head.js";
 
 const columns: Column<CardTime["cards"][number]>[] = [
@@ -19,10 +19,15 @@ const columns: Column<CardTime["cards"][number]>[] = [
     className: "wrap-anywhere",
     cell: ({ title, taskId }) => title || <span className="font-mono text-label">{taskId}</span>,
   },
-  { key: "project", label: "Project", cell: ({ projectSlug }) => projectSlug ?? "None" },
+  { key: "project", label: "Project", cell: ({ projectSlug }) => projectSlug ?? "–" },
   { key: "hours", label: "Hours", isNumber: true, cell: ({ durationMs }) => formatHours(durationMs) },
   { key: "users", label: "Users", isNumber: true, cell: ({ users }) => users },
-  { key: "last", label: "Last activity", cell: ({ lastActivity }) => formatDateOrNever(lastActivity) },
+  {
+    key: "last",
+    label: "Last activity",
+    className: "whitespace-nowrap",
+    cell: ({ lastActivity }) => formatDateOrNever(lastActivity),
+  },
 ];
 
 export function CardsTab({ days, onDaysChange }: PeriodProps) {

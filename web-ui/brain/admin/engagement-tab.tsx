@@ -1,6 +1,7 @@
 import type { Engagement } from "../../../common/records/usage.js";
 import { type Column, DataTable } from "../../kit/data-table.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
+import { dayText } from "../../shell/dates.js";
 import { ReadState } from "../../shell/read-state.js";
 import { DailyUsageChart } from "../../shell/usage/daily-usage-chart.js";
 import { formatCompactNumber } from "../../shell/usage/formats.js";
@@ -9,7 +10,12 @@ import { TabHead } from "./tab-head.js";
 
 const columns: Column<Engagement["members"][number]>[] = [
   { key: "name", label: "Name", cell: ({ name }) => name },
-  { key: "last", label: "Last active", cell: ({ lastActiveDay }) => lastActiveDay ?? "None" },
+  {
+    key: "last",
+    label: "Last active",
+    className: "whitespace-nowrap",
+    cell: ({ lastActiveDay }) => dayText(lastActiveDay) || "–",
+  },
   { key: "week", label: "Sessions (7d)", isNumber: true, cell: ({ sessions7d }) => sessions7d },
   { key: "month", label: "Sessions (30d)", isNumber: true, cell: ({ sessions30d }) => sessions30d },
 ];

@@ -1,6 +1,9 @@
+import type { ReactNode } from "react";
 import type { UsageDay } from "../../../common/records/usage.js";
+import { classNames } from "../../kit/class-names.js";
 import { type Column, DataTable } from "../../kit/data-table.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
+import { dayText } from "../../shell/dates.js";
 import { ReadState } from "../../shell/read-state.js";
 import { DailyUsageChart } from "../../shell/usage/daily-usage-chart.js";
 import { DaysRangePicker } from "../../shell/usage/days-range-picker.js";
@@ -23,7 +26,11 @@ const charts = [
 ] as const;
 
 const columns: Column<UsageDay>[] = [
-  { key: "day", label: "Day", cell: ({ day }) => <span className="digits whitespace-nowrap">{day}</span> },
+  {
+    key: "day",
+    label: "Day",
+    cell: ({ day }) => <span className="digits whitespace-nowrap">{dayText(day)}</span>,
+  },
   { key: "tasks", label: "Tasks", isNumber: true, cell: ({ taskCount }) => taskCount.toLocaleString() },
   { key: "tokens", label: "Tokens", isNumber: true, cell: ({ tokenCount }) => tokenCount.toLocaleString() },
   { key: "cost", label: "API-equivalent", isNumber: true, cell: ({ costUsd }) => formatUsd(costUsd) },
@@ -31,8 +38,6 @@ const columns: Column<UsageDay>[] = [
   { key: "plan", label: "Plan savings", isNumber: true, cell: (day) => signedUsd(day.planSavingsUsd) },
   { key: "users", label: "Active users", isNumber: true, cell: ({ activeUsers }) => activeUsers },
 ];
-
-const tileGrid = "grid grid-cols-[repeat(auto-fill,minmax(12rem,1fr))] gap-3";
 
 export function OverviewTab({ days, onDaysChange }: PeriodProps) {
   const query = rpc.usage.overview.useQuery({ days }, cloudRead);
@@ -46,63 +51,71 @@ export function OverviewTab({ days, onDaysChange }: PeriodProps) {
       <ReadState query={query} waiting="Loading overview...">
         {({ totals, laborRoi, trend }) => (
           <>
-            <div className={tileGrid}>
-              <StatTile label="Tasks" value={formatCompactNumber(totals.taskCount)} />
-              <StatTile
-                label="Tokens"
-                value={formatCompactNumber(totals.tokenCount)}
-                hint={`Input and output. Plus ${formatCompactNumber(totals.cacheTokenCount)} cache tokens, which are most of the cost.`}
-              />
-              <StatTile
-                label="API-equivalent"
-                value={formatUsd(totals.costUsd)}
-                hint="Metered API list-price cost, cache tokens included"
-              />
-              <StatTile
-                estimate
-                label="Cache savings"
-                value={formatUsd(totals.cacheSavingsUsd)}
-                hint="Modelled: what these cache reads would have cost at full input price, had they been paid for at all"
-              />
-              <StatTile label="Active users" value={formatCompactNumber(totals.activeUsers)} />
-              <StatTile
-                label="Measured hours"
-                value={formatHours(totals.durationMs)}
-                hint="Real tracked time from sessions — old rows have none"
-              />
-            </div>
-            <div className={tileGrid}>
-              <StatTile
-                estimate
-                label="Plan cost"
-                value={formatUsd(totals.planCostUsd)}
-                hint="Flat subscription cost for active seats over this range (Settings tab)"
-              />
-              <StatTile
-                estimate
-                label="Plan savings"
-                value={signedUsd(totals.planSavingsUsd)}
-                hint="API-equivalent cost minus your plan cost"
-              />
-              <StatTile
-                estimate
-                label="Labor value"
-                value={formatUsd(laborRoi.valueUsd)}
-                hint={`${formatCompactNumber(laborRoi.hours)} hrs at the configured rate (Settings tab)`}
-              />
-              <StatTile
-                estimate
-                label="Net ROI"
-                value={signedUsd(laborRoi.netUsd)}
-                hint="Labor value minus AI cost, both estimates"
-              />
-            </div>
-            <div className={tileGrid}>
-              {SPEND_PROVIDERS.map((provider) => {
-                const row = rows.find((entry) => entry.provider === provider);
-                const { label, value, stale, hint } = spendTile(row, Date.now(), provider);
-                return <StatTile key={provider} label={label} value={value} hint={hint} estimate={stale} />;
-              })}
+            <div className="@container">
+              <div className="grid grid-cols-2 gap-x-3 gap-y-5 @3xl:grid-cols-4">
+                <Tiles title="Work">
+                  <StatTile label="Tasks" value={formatCompactNumber(totals.taskCount)} />
+                  <StatTile
+                    label="Tokens"
+                    value={formatCompactNumber(totals.tokenCount)}
+                    hint={`Input and output. Plus ${formatCompactNumber(totals.cacheTokenCount)} cache tokens, which are most of the cost.`}
+                  />
+                  <StatTile label="Active users" value={formatCompactNumber(totals.activeUsers)} />
+                  <StatTile
+                    label="Measured hours"
+                    value={formatHours(totals.durationMs)}
+                    hint="Real tracked time from sessions — old rows have none"
+                  />
+                </Tiles>
+                <Tiles title="Cost">
+                  <StatTile
+                    label="API-equivalent"
+                    value={formatUsd(totals.costUsd)}
+                    hint="Metered API list-price cost, cache tokens included"
+                  />
+                  <StatTile
+                    estimate
+                    label="Cache savings"
+                    value={formatUsd(totals.cacheSavingsUsd)}
+                    hint="Modelled: what these cache reads would have cost at full input price, had they been paid for at all"
+                  />
+                  <StatTile
+                    estimate
+                    label="Plan cost"
+                    value={formatUsd(totals.planCostUsd)}
+                    hint="Flat subscription cost for active seats over this range (Settings tab)"
+                  />
+                  <StatTile
+                    estimate
+                    label="Plan savings"
+                    value={signedUsd(totals.planSavingsUsd)}
+                    hint="API-equivalent cost minus your plan cost"
+                  />
+                </Tiles>
+                <Tiles title="Return" isHalf>
+                  <StatTile
+                    estimate
+                    label="Labor value"
+                    value={formatUsd(laborRoi.valueUsd)}
+                    hint={`${formatCompactNumber(laborRoi.hours)} hrs at the configured rate (Settings tab)`}
+                  />
+                  <StatTile
+                    estimate
+                    label="Net ROI"
+                    value={signedUsd(laborRoi.netUsd)}
+                    hint="Labor value minus AI cost, both estimates"
+                  />
+                </Tiles>
+                <Tiles title="Billed" isHalf>
+                  {SPEND_PROVIDERS.map((provider) => {
+                    const row = rows.find((entry) => entry.provider === provider);
+                    const { label, value, stale, hint } = spendTile(row, Date.now(), provider);
+                    return (
+                      <StatTile key={provider} label={label} value={value} hint={hint} estimate={stale} />
+                    );
+                  })}
+                </Tiles>
+              </div>
             </div>
             <div className="grid grid-cols-[repeat(auto-fit,minmax(min(100%,22rem),1fr))] gap-4">
               {charts.map(({ title, dataKey, format }, index) => (
@@ -127,5 +140,27 @@ export function OverviewTab({ days, onDaysChange }: PeriodProps) {
         )}
       </ReadState>
     </>
+  );
+}
+
+interface TilesProps {
+  title: string;
+  /** Shares its row with another group. */
+  isHalf?: boolean;
+  children: ReactNode;
+}
+
+function Tiles({ title, isHalf = false, children }: TilesProps) {
+  return (
+    <section
+      aria-label={title}
+      className={classNames(
+        "col-span-2 grid grid-cols-subgrid grid-rows-[auto_1fr] gap-y-2",
+        !isHalf && "@3xl:col-span-4",
+      )}
+    >
+      <h4 className="col-span-full text-label font-semibold text-muted uppercase">{title}</h4>
+      {children}
+    </section>
   );
 }

@@ -15,7 +15,7 @@ export interface SpendRow {
 
 export interface SpendTile {
   label: string;
-  value: string;
+  value: string | null;
   stale: boolean;
   hint: string;
 }
@@ -38,7 +38,7 @@ export function spendTile(row: SpendRow | undefined, now: number, provider: stri
   if (!row) {
     const hint =
       "Never fetched. The provider credential may not be configured, or the first run has not happened yet.";
-    return { label, value: "unknown", stale: true, hint };
+    return { label, value: null, stale: true, hint };
   }
   const tile = { label, value: formatUsd(row.amount_usd), stale: false };
   if (row.stale) {

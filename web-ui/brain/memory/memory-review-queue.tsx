@@ -6,6 +6,7 @@ import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
+import { dayText } from "../../shell/dates.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { rowFocusKeeper } from "../../shell/row-focus.js";
 
@@ -71,9 +72,7 @@ function Submission({ item, isBusy, onDecide }: SubmissionProps) {
       </p>
       <p className="text-muted whitespace-pre-line wrap-anywhere">{item.body}</p>
       <div className="flex flex-wrap items-center justify-between gap-3">
-        <span className="text-label text-faint">
-          {reviewItemMeta(item, new Date(item.createdAt).toLocaleDateString())}
-        </span>
+        <span className="text-label text-faint">{reviewItemMeta(item, dayText(item.createdAt))}</span>
         <span className="flex gap-2">
           <Button
             type="button"

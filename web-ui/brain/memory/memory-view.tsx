@@ -3,9 +3,10 @@ import { type ReactNode, useCallback, useState } from "react";
 import type { MemoryEntry } from "../../../common/records/memory.js";
 import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
-import { Icon } from "../../kit/icon.js";
 import { Pills } from "../../kit/pills.js";
 import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
+import { ScreenColumn } from "../../kit/screen-column.js";
+import { HeaderSearch, ScreenHeader } from "../../kit/screen-header.js";
 import { SearchInput } from "../../kit/search-input.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
@@ -62,74 +63,71 @@ export function MemoryView({ slug, onBack }: MemoryViewProps) {
   );
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <div className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-4 gap-y-2 border-b border-hairline px-2 py-1.5">
-        <Button type="button" variant="ghost" size="sm" title="Back to board" onClick={onBack}>
-          <Icon name="chevron-left" className="size-3" />
-          Back to Board
-        </Button>
-        <h2 className="text-title">Project memory</h2>
-        <div className="ml-auto w-full max-w-80 pr-2">
-          <SearchInput
-            aria-label="Search memories"
-            placeholder="Search memories…"
-            value={search}
-            onChange={setSearch}
-          />
-        </div>
-      </div>
-      <div className="min-h-0 flex-1 overflow-y-auto">
-        <div className="mx-auto flex max-w-240 flex-col gap-5 px-5 pt-5 pb-16">
-          {(scopes.length > 1 || types.length > 1 || isFiltered) && (
-            <div className="flex flex-wrap items-center gap-x-6 gap-y-2">
-              <FilterChips
-                label="Scope"
-                values={scopes}
-                value={filter.scope}
-                onChange={(scope) => setFilter({ ...filter, scope })}
-              />
-              <FilterChips
-                label="Type"
-                values={types}
-                value={filter.type}
-                onChange={(type) => setFilter({ ...filter, type })}
-              />
-              {isFiltered && (
-                <Button
-                  type="button"
-                  variant="ghost"
-                  size="sm"
-                  onClick={() => setFilter({ scope: ALL, type: ALL })}
-                >
-                  Clear filters
-                </Button>
-              )}
-              <span className="digits ml-auto text-label text-muted">
-                {kept.length === source.length
-                  ? `${kept.length} shown`
-                  : `${kept.length} of ${source.length} shown`}
-                {!isSearching &&
-                  source.length >= MEMORY_LIST_LIMIT &&
-                  " (first 200 — search to reach the rest)"}
-              </span>
-            </div>
-          )}
-          {isLoading && <p className="text-muted">Loading…</p>}
-          <BacklogNotice slug={slug} />
-          <MemoryReviewQueue />
-          {pinned.length > 0 && <Entries title="Pinned">{pinned.map(cardOf)}</Entries>}
-          {others.length > 0 && (
-            <Entries title={isSearching ? "Results" : pinned.length > 0 ? "Other entries" : null}>
-              {others.map(cardOf)}
-            </Entries>
-          )}
-          {active.error && <Failure>Couldn't load memory — is the cloud backend reachable?</Failure>}
-          {kept.length === 0 && !isLoading && !active.error && (
-            <p className="py-8 text-center text-muted">
-              {memoryEmptyText(syncState, backlog?.pending ?? 0, isSearching)}
-            </p>
-          )}
-        </div>
-      </div>
+      <ScreenHeader
+        title="Project memory"
+        onBack={onBack}
+        action={
+          <HeaderSearch>
+            <SearchInput
+              aria-label="Search memories"
+              placeholder="Search memories…"
+              value={search}
+              onChange={setSearch}
+            />
+          </HeaderSearch>
+        }
+      />
+      <ScreenColumn width="reading">
+        {(scopes.length > 1 || types.length > 1 || isFiltered) && (
+          <div className="flex flex-wrap items-center gap-x-6 gap-y-2">
+            <FilterChips
+              label="Scope"
+              values={scopes}
+              value={filter.scope}
+              onChange={(scope) => setFilter({ ...filter, scope })}
+            />
+            <FilterChips
+              label="Type"
+              values={types}
+              value={filter.type}
+              onChange={(type) => setFilter({ ...filter, type })}
+            />
+            {isFiltered && (
+              <Button
+                type="button"
+                variant="ghost"
+                size="sm"
+                onClick={() => setFilter({ scope: ALL, type: ALL })}
+              >
+                Clear filters
+              </Button>
+            )}
+            <span className="digits ml-auto text-label text-muted">
+              {kept.length === source.length
+                ? `${kept.length} shown`
+                : `${kept.length} of ${source.length} shown`}
+              {!isSearching &&
+                source.length >= MEMORY_LIST_LIMIT &&
+                " (first 200 — search to reach the rest)"}
+            </span>
+          </div>
+        )}
+        {isLoading && <p className="text-muted">Loading…</p>}
+        <BacklogNotice slug={slug} />
+        <MemoryReviewQueue />
+        {pinned.length > 0 && <Entries title="Pinned">{pinned.map(cardOf)}</Entries>}
+        {others.length > 0 && (
+          <Entries title={isSearching ? "Results" : pinned.length > 0 ? "Other entries" : null}>
+            {others.map(cardOf)}
+          </Entries>
+        )}
+        {active.error && <Failure>Couldn't load memory — is the cloud backend reachable?</Failure>}
+        {kept.length === 0 && !isLoading && !active.error && (
+          <p className="py-8 text-center text-muted">
+            {memoryEmptyText(syncState, backlog?.pending ?? 0, isSearching)}
+          </p>
+        )}
+      </ScreenColumn>
     </div>
   );
 }

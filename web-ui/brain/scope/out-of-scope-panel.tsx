@@ -4,6 +4,7 @@ import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { Pills } from "../../kit/pills.js";
 import { server } from "../../kit/rpc.js";
+import { dayTimeText } from "../../shell/dates.js";
 import { ScopeNotice } from "../../shell/scope/scope-notice.js";
 import { ScopeItemPicker } from "./scope-item-picker.js";
 import {
@@ -63,7 +64,7 @@ export function OutOfScopePanel({ slug, doc, flags }: OutOfScopePanelProps) {
                   <FlagHead flag={flag} />
                   <p
                     className="font-medium"
-                    title={flag.resolvedAt ? new Date(flag.resolvedAt).toLocaleString() : undefined}
+                    title={flag.resolvedAt ? dayTimeText(flag.resolvedAt) : undefined}
                   >
                     {flagResolutionText(flag, doc)}
                   </p>

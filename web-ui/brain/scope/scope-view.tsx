@@ -3,10 +3,11 @@ import type { ScopeRecord, ScopeState } from "../../../common/records/scope.js";
 import { formatScopeDate } from "../../../common/scope/dates.js";
 import { Button } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
-import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
+import { ScreenColumn } from "../../kit/screen-column.js";
+import { ScreenHeader } from "../../kit/screen-header.js";
 import { Tabs } from "../../kit/tabs.js";
 import { Delayed } from "../../shell/on-demand.js";
 import { refusalCode } from "../../shell/refusal.js";
@@ -36,44 +37,46 @@ export function ScopeView({ slug, initialTab, onBack }: ScopeViewProps) {
   const failure = useReadFailure(query);
   const isNotSetUp = refusalCode(query.error) === "PRECONDITION_FAILED";
   const state = query.data;
+  const [chosen, choose] = useState(initialTab);
+  const active = scopeInitialTab(chosen, !!state?.scope);
+  const openFlags = state?.flags.filter((flag) => flag.state === "open").length;
+  const tabs = [
+    { key: "checklist", label: "Checklist" },
+    { key: "out-of-scope", label: `Out of Scope (${openFlags})` },
+    { key: "review", label: "Upload / Review" },
+  ] as const;
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <div className="flex h-10 shrink-0 items-center border-b border-hairline px-2">
-        <Button type="button" variant="ghost" size="sm" title="Back to board" onClick={onBack}>
-          <Icon name="chevron-left" className="size-3" />
-          Back to Board
-        </Button>
-      </div>
-      <div className="min-h-0 flex-1 overflow-y-auto">
-        <div className="mx-auto flex max-w-300 flex-col gap-4 px-5 pt-5 pb-16">
-          <div>
-            <h2 className="text-display">Scope</h2>
-            {state?.scope && <p className="text-muted wrap-anywhere">{savedLine(state.scope)}</p>}
-          </div>
-          {failure &&
-            (isNotSetUp && !state ? (
-              <p className="text-muted">{failure}</p>
-            ) : (
-              <ScopeNotice tone="blocked" role="alert">
-                <div className="flex flex-wrap items-center gap-3">
-                  <p>{failure}</p>
-                  <Button type="button" size="sm" onClick={() => void query.refetch()}>
-                    Try again
-                  </Button>
-                </div>
-              </ScopeNotice>
-            ))}
-          {state ? (
-            <ScopePanels slug={slug} state={state} initialTab={initialTab} />
+      <ScreenHeader
+        title="Scope"
+        hint={state?.scope && savedLine(state.scope)}
+        onBack={onBack}
+        tabs={state && <Tabs tabs={tabs} active={active} onChange={choose} className="border-b-0" />}
+      />
+      <ScreenColumn width="table">
+        {failure &&
+          (isNotSetUp && !state ? (
+            <p className="text-muted">{failure}</p>
           ) : (
-            !failure && (
-              <Delayed>
-                <Spinner />
-              </Delayed>
-            )
-          )}
-        </div>
-      </div>
+            <ScopeNotice tone="blocked" role="alert">
+              <div className="flex flex-wrap items-center gap-3">
+                <p>{failure}</p>
+                <Button type="button" size="sm" onClick={() => void query.refetch()}>
+                  Try again
+                </Button>
+              </div>
+            </ScopeNotice>
+          ))}
+        {state ? (
+          <ScopePanels slug={slug} state={state} active={active} onTab={choose} />
+        ) : (
+          !failure && (
+            <Delayed>
+              <Spinner />
+            </Delayed>
+          )
+        )}
+      </ScreenColumn>
     </div>
   );
 }
@@ -85,19 +88,17 @@ function savedLine({ fileName, doc, savedBy, savedAt }: ScopeRecord): string {
 interface ScopePanelsProps {
   slug: string;
   state: ScopeState;
-  initialTab: ScopeTab | null;
+  active: ScopeTab;
+  onTab: (tab: ScopeTab) => void;
 }
 
-function ScopePanels({ slug, state, initialTab }: ScopePanelsProps) {
+function ScopePanels({ slug, state, active, onTab }: ScopePanelsProps) {
   const { scope, links, flags, status } = state;
-  const [chosen, choose] = useState(initialTab);
-  const active = scopeInitialTab(chosen, scope !== null);
   // A panel that was shown keeps its place and what was opened in it.
   const seen = useRef(new Set<ScopeTab>());
   seen.current.add(active);
   const review = scope ? reviewOfSaved(slug, scope) : null;
-  const openFlags = flags.filter((flag) => flag.state === "open").length;
-  const empty = <ScopeEmptyState onUpload={() => choose("review")} />;
+  const empty = <ScopeEmptyState onUpload={() => onTab("review")} />;
   const panels = {
     checklist:
       scope && review ? (
@@ -118,19 +119,10 @@ function ScopePanels({ slug, state, initialTab }: ScopePanelsProps) {
             </p>
           </ScopeNotice>
         ))}
-      <Tabs
-        tabs={[
-          { key: "checklist", label: "Checklist" },
-          { key: "out-of-scope", label: `Out of Scope (${openFlags})` },
-          { key: "review", label: "Upload / Review" },
-        ]}
-        active={active}
-        onChange={choose}
-      />
       {(["checklist", "out-of-scope", "review"] as const).map(
         (key) =>
           seen.current.has(key) && (
-            <div key={key} hidden={key !== active} className="pt-2">
+            <div key={key} hidden={key !== active}>
               {panels[key]}
             </div>
           ),

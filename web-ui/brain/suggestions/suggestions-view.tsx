@@ -1,9 +1,12 @@
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { cloudRead, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
+import { ScreenColumn } from "../../kit/screen-column.js";
+import { ScreenHeader } from "../../kit/screen-header.js";
 import { showToast } from "../../kit/toast-store.js";
+import { dayTimeText } from "../../shell/dates.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { ReadState } from "../../shell/read-state.js";
 import { rowFocusKeeper } from "../../shell/row-focus.js";
@@ -15,29 +18,39 @@ const NO_CLOUD = "Cloud sync is not configured. Enable it in Settings → Connec
 /** What the weekly job suggests. */
 export function SuggestionsView() {
   const query = rpc.insights.suggestions.useQuery(undefined, cloudRead);
+  const [showDismissed, setShowDismissed] = useState(false);
+  const found = query.data?.cloudDisabled ? undefined : query.data;
+  const dismissedToggle = found && found.suggestions.length > 0 && (
+    <Button type="button" size="sm" onClick={() => setShowDismissed(!showDismissed)}>
+      {showDismissed ? "Hide dismissed" : "Show dismissed"}
+    </Button>
+  );
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto">
-      <div className="mx-auto flex max-w-240 flex-col gap-4 px-5 pt-5 pb-16">
+    <div className="flex min-h-0 flex-1 flex-col">
+      <ScreenHeader title="Suggestions" hint={found && originLine(found)} action={dismissedToggle} />
+      <ScreenColumn width="reading">
         <ReadState query={query}>
           {(data) =>
             data.cloudDisabled ? (
-              <>
-                <h2 className="text-display">Suggestions</h2>
-                <p className="text-muted">{NO_CLOUD}</p>
-              </>
+              <p className="text-muted">{NO_CLOUD}</p>
             ) : (
-              <Findings data={data} />
+              <Findings data={data} showDismissed={showDismissed} dismissedToggle={dismissedToggle} />
             )
           }
         </ReadState>
-      </div>
+      </ScreenColumn>
     </div>
   );
 }
 
-function Findings({ data }: { data: RpcOutputs["insights"]["suggestions"] }) {
+interface FindingsProps {
+  data: RpcOutputs["insights"]["suggestions"];
+  showDismissed: boolean;
+  dismissedToggle: ReactNode;
+}
+
+function Findings({ data, showDismissed, dismissedToggle }: FindingsProps) {
   const { suggestions } = data;
-  const [showDismissed, setShowDismissed] = useState(false);
   const [open, setOpen] = useState<Record<OpenPart, string | null>>({ detail: null, picker: null });
   const [isChanging, setChanging] = useState(false);
   const [isCreating, setCreating] = useState(false);
@@ -72,24 +85,12 @@ function Findings({ data }: { data: RpcOutputs["insights"]["suggestions"] }) {
     }
     setCreating(false);
   };
-  const dismissedToggle = (
-    <Button type="button" size="sm" onClick={() => setShowDismissed(!showDismissed)}>
-      {showDismissed ? "Hide dismissed" : "Show dismissed"}
-    </Button>
-  );
   return (
     <>
-      <div>
-        <div className="flex flex-wrap items-center justify-between gap-3">
-          <h2 className="text-display">Suggestions</h2>
-          {suggestions.length > 0 && dismissedToggle}
-        </div>
-        <p className="text-muted">{originLine(data)}</p>
-      </div>
       {groups.length === 0 && (
         <div className="flex flex-col items-center gap-3 py-12 text-center text-muted">
           <p>{emptyText(data)}</p>
-          {suggestions.length > 0 && dismissedToggle}
+          {dismissedToggle}
         </div>
       )}
       {groups.map(({ category, items }) => (
@@ -134,7 +135,7 @@ function Findings({ data }: { data: RpcOutputs["insights"]["suggestions"] }) {
 function originLine(data: RpcOutputs["insights"]["suggestions"]): string {
   const { lastRunAt, costHidden, otherMachines } = data;
   const run = lastRunAt
-    ? `From the weekly job, last run ${new Date(lastRunAt).toLocaleString()}.`
+    ? `From the weekly job, last run ${dayTimeText(lastRunAt)}.`
     : "The weekly job has not reported a run yet.";
   const cost = costHidden ? " Spend suggestions are visible to admins only." : "";
   const verb = otherMachines === 1 ? "is" : "are";

@@ -1,6 +1,5 @@
 import { useState } from "react";
-import { Button } from "../../kit/button.js";
-import { Icon } from "../../kit/icon.js";
+import { ScreenHeader } from "../../kit/screen-header.js";
 import { CommitDiffView } from "./commit-diff-view.js";
 import { CommitList } from "./commit-list.js";
 import { OpenPullRequests } from "./open-pull-requests.js";
@@ -18,12 +17,7 @@ export function GitHistory({ slug, initialBranch = null, onBack }: GitHistoryPro
   const [selectedHash, selectCommit] = useState<string | null>(null);
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <div className="flex h-10 shrink-0 items-center border-b border-hairline px-2">
-        <Button type="button" variant="ghost" size="sm" title="Back to board" onClick={onBack}>
-          <Icon name="chevron-left" className="size-3" />
-          Back to Board
-        </Button>
-      </div>
+      <ScreenHeader title="Git" onBack={onBack} />
       <OpenPullRequests slug={slug} />
       <div className="flex min-h-0 flex-1">
         <CommitList

@@ -1,4 +1,5 @@
 import { useAge } from "../../shell/clock.js";
+import { dayText, dayTimeText } from "../../shell/dates.js";
 
 const MINUTE_MS = 60_000;
 
@@ -14,7 +15,7 @@ export function commentAge(iso: string, now: number, withTime = true): string {
   if (hours < 24) return `${hours}h ago`;
   const days = Math.round(hours / 24);
   if (days < 7) return `${days}d ago`;
-  return withTime ? then.toLocaleString() : then.toLocaleDateString();
+  return withTime ? dayTimeText(then) : dayText(then);
 }
 
 export function CommentAge({ iso, withTime }: { iso: string; withTime?: boolean }) {

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { groupReviewThreads } from "../../../common/reviews/threads.js";
+import { dayTimeText } from "../../shell/dates.js";
 import {
   type CommentFilter,
   countByWhen,
@@ -20,7 +21,7 @@ it.each([
   [90 / 3600, "2m ago"],
   [23.4, "23h ago"],
   [6 * 24, "6d ago"],
-  [8 * 24, new Date(at(8 * 24)).toLocaleString()],
+  [8 * 24, dayTimeText(at(8 * 24))],
 ])("tells the age of a comment from %d hours ago", (hours, text) => {
   expect(commentAge(at(hours), NOW)).toBe(text);
 });

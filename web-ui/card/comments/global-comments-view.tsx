@@ -6,7 +6,8 @@ import { Icon } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
-import { ScreenHeader } from "../../kit/screen-header.js";
+import { ScreenColumn } from "../../kit/screen-column.js";
+import { FilterBar } from "../../kit/screen-header.js";
 import { useNow } from "../../shell/clock.js";
 import { useMyCloudName, useMyIdentitySub } from "../../shell/cloud-user.js";
 import { FailedRead } from "../failed-read.js";
@@ -45,9 +46,7 @@ export function GlobalCommentsView({ onOpenCard }: GlobalCommentsViewProps) {
   const projects = useMemo(() => groupComments(shown), [shown]);
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <ScreenHeader
-        title="Comments"
-        hint="Every comment on every card, organized by project"
+      <FilterBar
         search={
           <Input
             type="search"
@@ -65,10 +64,10 @@ export function GlobalCommentsView({ onOpenCard }: GlobalCommentsViewProps) {
           viewer={viewer}
           now={now}
         />
-      </ScreenHeader>
+      </FilterBar>
       <FailedRead text={failure} onTryAgain={refetch} />
       {comments ? (
-        <div className="min-h-0 flex-1 overflow-y-auto p-4">
+        <ScreenColumn width="reading">
           <p className="digits text-label text-faint">
             {`Showing ${shown.length} of ${comments.length} · ${counted(projects.length, "project")} with discussion · refreshes every 15s`}
           </p>
@@ -80,7 +79,7 @@ export function GlobalCommentsView({ onOpenCard }: GlobalCommentsViewProps) {
               onOpenCard={(cardId) => onOpenCard(project.slug, cardId)}
             />
           ))}
-        </div>
+        </ScreenColumn>
       ) : (
         !failure && <p className={`p-4 text-muted ${appearLate}`}>Loading comments...</p>
       )}
@@ -111,7 +110,7 @@ function ProjectSection({ project: { slug, name, cards }, onOpenCard }: ProjectS
   const isElsewhere = here?.every((project) => project.slug !== slug) === true;
   const total = cards.reduce((sum, { comments }) => sum + comments.length, 0);
   return (
-    <section aria-label={name} className="mt-6 max-w-[60rem]">
+    <section aria-label={name}>
       <div className="flex items-baseline gap-3">
         <h3 className="min-w-0 truncate text-title" title={name}>
           {name}

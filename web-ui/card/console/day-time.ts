@@ -1,3 +1,5 @@
+import { dayText } from "../../shell/dates.js";
+
 /** "Today 14:05", "Yesterday 9:30", and before that the date alone. */
 export function formatDayTime(iso: string, now: Date = new Date()): string {
   const then = new Date(iso);
@@ -5,5 +7,5 @@ export function formatDayTime(iso: string, now: Date = new Date()): string {
   const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1);
   if (then.toDateString() === now.toDateString()) return `Today ${time}`;
   if (then.toDateString() === yesterday.toDateString()) return `Yesterday ${time}`;
-  return then.toLocaleDateString();
+  return dayText(then);
 }

@@ -109,7 +109,7 @@ export function NoteEditor(props: NoteEditorProps) {
   return (
     <div
       ref={frame}
-      className="rounded-control border border-hairline-strong bg-surface-2 transition-colors focus-within:border-accent"
+      className="rounded-control border border-hairline-strong bg-field transition-colors focus-within:border-accent"
     />
   );
 }

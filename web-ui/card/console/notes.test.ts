@@ -120,7 +120,7 @@ it.each([
 it.each([
   [0, /^Today \d/],
   [1, /^Yesterday \d/],
-  [2, /^[\d./]+$/],
+  [2, /2026/],
 ])("%i days ago reads so", (days, text) => {
   expect(
     formatDayTime(new Date(2026, 2, 2 - days, 23, 59).toISOString(), new Date(2026, 2, 2, 0, 1)),

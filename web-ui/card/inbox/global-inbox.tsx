@@ -4,7 +4,8 @@ import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { Input } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
-import { ScreenHeader } from "../../kit/screen-header.js";
+import { ScreenColumn } from "../../kit/screen-column.js";
+import { FilterBar } from "../../kit/screen-header.js";
 import { openDocumentation } from "../../shell/documentation.js";
 import { useWaitingCards } from "../../shell/sessions/active-sessions.js";
 import { useMe } from "../../shell/use-me.js";
@@ -47,10 +48,7 @@ export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalI
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <ScreenHeader
-        title="All Projects"
-        hint="Cross-project inbox — every card across Voxbury (unjoined = view-only)"
-        dataHelp="home"
+      <FilterBar
         search={
           <Input
             type="search"
@@ -97,9 +95,9 @@ export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalI
             </Button>
           </div>
         </div>
-      </ScreenHeader>
+      </FilterBar>
       <FailedRead text={failure} onTryAgain={tryAgain} />
-      <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto p-4">
+      <ScreenColumn width="table" className="min-h-full gap-2!">
         {projects.map((project) => (
           <InboxProjectSection
             key={project.slug}
@@ -130,7 +128,7 @@ export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalI
           ) : (
             <p className="py-20 text-center text-muted">Nothing in this view.</p>
           ))}
-      </div>
+      </ScreenColumn>
     </div>
   );
 }

@@ -4,6 +4,7 @@ import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { StatusDot } from "../../kit/status-dot.js";
+import { useWrapped } from "../../kit/use-wrapped.js";
 import type { SessionTab } from "./session-tabs.js";
 
 interface PanelTabsProps {
@@ -28,37 +29,37 @@ export function PanelTabs(props: PanelTabsProps) {
     const shown = strip.current?.querySelector("[aria-pressed=true]");
     shown?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }, [activeTerminal, place, isExpanded]);
+  const shell = (
+    <PanelTab entry={SHELL} isActive={props.isShellActive} onClick={props.onShell}>
+      Terminal
+    </PanelTab>
+  );
+  const tabOf = (tab: SessionTab, isHidden = false) => (
+    <PanelTab
+      key={tab.taskId}
+      entry={tab.taskId}
+      isHidden={isHidden}
+      isActive={tab.taskId === activeTerminal}
+      title={`${tab.title} — ${tab.label}`}
+      onClick={() => props.onSelect(tab.taskId)}
+    >
+      <StatusDot tone={tab.tone} pulse={tab.isWorking} />
+      <span className={classNames("truncate", isExpanded ? "max-w-40" : "max-w-28")}>{tab.title}</span>
+      {/* Folded, the bar has room for many: the dot tells the state, and words only that somebody is needed. */}
+      {(isExpanded || tab.needsInput) && <Badge tone={tab.tone}>{tab.label}</Badge>}
+    </PanelTab>
+  );
   return (
     <div ref={props.ref} className="flex h-9 shrink-0 items-center gap-1 px-2">
-      <div
-        ref={strip}
-        className={classNames(
-          "flex min-w-0 scroll-pr-4 items-center gap-1 overflow-x-auto",
-          // Folded, the bar holds the notes and clips in its middle.
-          isExpanded ? "flex-1" : "mr-auto max-w-[calc(50%-5rem)]",
-        )}
-      >
-        <PanelTab isActive={props.isShellActive} onClick={props.onShell}>
-          Terminal
-        </PanelTab>
-        {tabs.map(({ taskId, title, label, tone, isWorking }) => (
-          <PanelTab
-            key={taskId}
-            isActive={taskId === activeTerminal}
-            title={`${title} — ${label}`}
-            onClick={() => props.onSelect(taskId)}
-          >
-            <StatusDot tone={tone} pulse={isWorking} />
-            <span className="max-w-40 truncate">{title}</span>
-            <Badge tone={tone}>{label}</Badge>
-          </PanelTab>
-        ))}
-        {/* Lies over the last tab only as long as there is more to see. */}
-        <span
-          aria-hidden="true"
-          className="pointer-events-none sticky right-0 w-4 shrink-0 self-stretch bg-linear-to-l from-surface-1"
-        />
-      </div>
+      {isExpanded ? (
+        <div ref={strip} className={scrolledRow}>
+          {shell}
+          {tabs.map((tab) => tabOf(tab))}
+          {scrollCover}
+        </div>
+      ) : (
+        <FoldedTabs ref={strip} shell={shell} tabs={tabs} tabOf={tabOf} />
+      )}
       <IconButton label={action} size="sm" aria-expanded={isExpanded} onClick={props.onToggle}>
         <Icon name={isExpanded ? "chevron-down" : "chevron-up"} />
       </IconButton>
@@ -66,23 +67,66 @@ export function PanelTabs(props: PanelTabsProps) {
   );
 }
 
+const SHELL = "shell";
+const scrolledRow = "flex min-w-0 flex-1 scroll-pr-4 items-center gap-1 overflow-x-auto";
+
+/** Lies over the last tab only as long as there is more to see. */
+const scrollCover = (
+  <span
+    aria-hidden="true"
+    className="pointer-events-none sticky right-0 w-4 shrink-0 self-stretch bg-linear-to-l from-surface-1"
+  />
+);
+
+interface FoldedTabsProps {
+  ref: Ref<HTMLDivElement>;
+  shell: ReactNode;
+  tabs: readonly SessionTab[];
+  tabOf: (tab: SessionTab, isHidden?: boolean) => ReactNode;
+}
+
+/** Folded, the bar holds the notes and clips in its middle: what has no room before them goes on behind them. */
+function FoldedTabs({ ref, shell, tabs, tabOf }: FoldedTabsProps) {
+  const start = useRef<HTMLDivElement>(null);
+  const wrapped = useWrapped(start);
+  return (
+    <>
+      <div
+        ref={start}
+        className="flex h-7 w-[calc(50%-5rem)] shrink-0 flex-wrap gap-x-1 gap-y-4 overflow-clip"
+      >
+        {shell}
+        {tabs.map((tab) => tabOf(tab, wrapped.has(tab.taskId)))}
+      </div>
+      <div ref={ref} className={classNames(scrolledRow, "ml-37")}>
+        {tabs.filter(({ taskId }) => wrapped.has(taskId)).map((tab) => tabOf(tab))}
+        {scrollCover}
+      </div>
+    </>
+  );
+}
+
 interface PanelTabProps {
+  entry: string;
+  isHidden?: boolean;
   isActive: boolean;
   title?: string;
   onClick: () => void;
   children: ReactNode;
 }
 
-function PanelTab({ isActive, title, onClick, children }: PanelTabProps) {
+function PanelTab({ entry, isHidden, isActive, title, onClick, children }: PanelTabProps) {
   return (
     <button
       type="button"
+      data-entry={entry}
       aria-pressed={isActive}
       title={title}
       onClick={onClick}
       className={classNames(
         "focus-inset flex h-7 shrink-0 items-center gap-1.5 rounded-control px-2.5 text-label transition-colors",
         isActive ? "bg-accent-soft font-medium text-ink" : "text-muted hover:bg-surface-2 hover:text-ink",
+        isHidden && "invisible",
       )}
     >
       {children}

@@ -25,6 +25,7 @@ export interface SessionTab {
   label: string;
   tone: Tone;
   isWorking: boolean;
+  needsInput: boolean;
 }
 
 /** A tab for each card on the board whose session matters now. What waits for the user comes first. */
@@ -48,6 +49,7 @@ export function sessionTabs(sessions: Sessions = {}, cards: readonly Card[] = []
     label: needsInput ? "needs input" : state,
     tone: needsInput ? "blocked" : (toneOfState[state] ?? "neutral"),
     isWorking: state === "running" && !needsInput,
+    needsInput: needsInput === true,
   }));
 }
 

@@ -69,7 +69,7 @@ export function CardAssigneesField({ slug, value, teamworkTicketId, onSave }: Ca
           event.preventDefault();
           box.current?.querySelector("input")?.focus();
         }}
-        className="flex min-h-8.5 flex-wrap items-center gap-1 rounded-control border border-hairline-strong bg-surface-2 p-1 transition-colors focus-within:outline-2 focus-within:outline-accent-text hover:border-muted/50"
+        className="flex min-h-8.5 flex-wrap items-center gap-1 rounded-control border border-hairline-strong bg-field p-1 transition-colors focus-within:outline-2 focus-within:outline-accent-text hover:border-muted/50"
       >
         {names.map((name) => (
           <NameChip key={name} name={name} isOwn={isOwnName(name, ownName)} onRemove={() => remove(name)} />

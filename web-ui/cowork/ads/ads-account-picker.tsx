@@ -8,6 +8,7 @@ import { SearchableSelect } from "../../kit/searchable-select.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
+import { dayTimeText } from "../../shell/dates.js";
 import {
   type AdsAccount,
   type AdsAccountChoice,
@@ -121,7 +122,7 @@ export function AdsAccountPicker({ value, onChange, label = "Account", hint }: A
         <span className="flex min-w-0 items-center gap-2">
           {accounts.length > 0 && (
             <span role="status" className={problem && "text-warn"}>
-              {problem ?? (readAt && `Read ${new Date(readAt).toLocaleString()}.`)}
+              {problem ?? (readAt && `Read ${dayTimeText(readAt)}.`)}
             </span>
           )}
           <LinkButton onClick={refresh}>refresh</LinkButton>

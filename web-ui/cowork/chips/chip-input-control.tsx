@@ -19,13 +19,13 @@ interface ControlProps {
 /** A field that a chip asks for, by its type. */
 export function ChipInputControl(props: ControlProps) {
   const { input } = props;
-  const { type, label, required } = input;
-  const help = typeof input.help === "string" ? input.help : "";
-  const hint = (help || required) && (
-    <span className="flex justify-between gap-3">
-      <span>{help}</span>
-      {required && <span className="shrink-0">Required</span>}
-    </span>
+  const { type, required } = input;
+  const hint = typeof input.help === "string" ? input.help : "";
+  const label = (
+    <>
+      {input.label}
+      {required && <span className="font-normal text-faint"> (required)</span>}
+    </>
   );
   if (type === "multichoice" || type === "file") {
     return (

@@ -8,6 +8,7 @@ import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import { dayText } from "../../shell/dates.js";
 import type { ItemViewProps } from "../item-views.js";
 import { exportsOf } from "../results/item-result.js";
 import { Section } from "../section.js";
@@ -58,7 +59,7 @@ function ContentResult({ item }: { item: CoworkItem }) {
   return (
     <>
       <header className="flex flex-col gap-1">
-        <p className="text-muted">{new Date(createdAt).toLocaleDateString()}</p>
+        <p className="text-muted">{dayText(createdAt)}</p>
         {!isCurrentFormat(output) && (
           <p className="text-muted">
             Made with an earlier version of this chip. Start the chip again to make a new one.

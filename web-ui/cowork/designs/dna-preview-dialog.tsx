@@ -36,7 +36,14 @@ export function DnaPreviewDialog({ item, onClose }: DnaPreviewDialogProps) {
   const place = linkedCard(item.links);
   const card = rpc.board.getCard.useQuery(place ?? skipToken);
   return (
-    <Modal open size="xl" title={item.title || "Design preview"} onClose={onClose}>
+    <Modal
+      open
+      size="xl"
+      title={item.title || "Design preview"}
+      // The page takes what its head leaves; a sentence alone needs no tall dialog.
+      className="has-[iframe]:h-[85vh]"
+      onClose={onClose}
+    >
       {place && card.data ? (
         <Preview place={place} card={card.data} title={item.title} />
       ) : place && card.isPending ? (
@@ -112,7 +119,7 @@ function Preview({ place, card, title }: PreviewProps) {
   const page = shownPage(pages, chosen);
   const address = previewAddress(cardId, base, page);
   return (
-    <div className="flex flex-col gap-3">
+    <div className="flex h-full flex-col gap-3">
       <div className="flex flex-wrap items-center gap-2">
         {pages.map(({ file, name }) => (
           <Button
@@ -151,7 +158,7 @@ function Preview({ place, card, title }: PreviewProps) {
           </Button>
         </span>
       </div>
-      <FeatureGateReason reason={publishing.reason} />
+      <FeatureGateReason subject="Publishing designs" reason={publishing.reason} />
       <Failure>{publish.failure}</Failure>
       <PublishedAt card={card} />
       <iframe
@@ -160,7 +167,7 @@ function Preview({ place, card, title }: PreviewProps) {
         src={address}
         sandbox={SANDBOX}
         referrerPolicy="no-referrer"
-        className="h-[70vh] w-full rounded-control border border-hairline bg-paper"
+        className="min-h-60 w-full flex-1 rounded-control border border-hairline bg-paper"
       />
       <CardPublishDialog card={card} publish={publish} title={title} />
     </div>

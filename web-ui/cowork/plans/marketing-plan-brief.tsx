@@ -61,7 +61,15 @@ export function MarketingPlanBrief({ onClose, item }: MarketingPlanBriefProps) {
   );
   const fields = <BriefStepFields step={step} kept={kept} />;
   return (
-    <Modal open title="Marketing plan" size={step === 0 ? "xl" : "lg"} onClose={onClose} footer={footer}>
+    <Modal
+      open
+      title="Marketing plan"
+      size={step === 0 ? "xl" : "lg"}
+      // The same for all steps, so that "Next" stays under the pointer.
+      className="h-[min(85vh,41rem)]"
+      onClose={onClose}
+      footer={footer}
+    >
       <form id={form} className="flex flex-col gap-5" onSubmit={goOn}>
         <StepHeader step={step} />
         <div ref={content}>

@@ -67,7 +67,7 @@ export function PortalBox({ itemId, plan, choices, hasDeck }: PortalBoxProps) {
             <Button type="button" disabled={isPublishing || !gate.on} onClick={() => void publish()}>
               {isPublishing ? "Publishing..." : "Publish portal"}
             </Button>
-            <FeatureGateReason reason={gate.reason} />
+            <FeatureGateReason subject="Client review links" reason={gate.reason} />
             <DeadButtonNote html={html} />
           </>
         )}

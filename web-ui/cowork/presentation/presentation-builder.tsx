@@ -174,7 +174,7 @@ function DeckActions({ itemId, planTitle, html }: { itemId: string; planTitle: s
       <Button type="button" disabled={pdf.isBusy} onClick={() => pdf.run({ html })}>
         {pdf.isBusy ? "PDF..." : "Download PDF"}
       </Button>
-      <FeatureGateReason reason={gate.reason} />
+      <FeatureGateReason subject="Client review links" reason={gate.reason} />
       <DeadButtonNote html={html} />
       <Button
         type="button"

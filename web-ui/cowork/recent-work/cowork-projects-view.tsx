@@ -7,10 +7,10 @@ import {
   useCoworkItems,
   useCoworkProjects,
 } from "../../shell/cowork/cowork-items.js";
+import { dayText } from "../../shell/dates.js";
 import { ReadState } from "../../shell/read-state.js";
 import { activeProjects } from "./group-items.js";
 import { NewProjectDialog } from "./project-dialogs.js";
-import { formatShortDate } from "./titles.js";
 
 /** Cowork's projects side by side, each with how much lies in it. */
 export function CoworkProjectsView({ onSelect }: { onSelect: (projectId: string) => void }) {
@@ -35,7 +35,7 @@ export function CoworkProjectsView({ onSelect }: { onSelect: (projectId: string)
             <ul className="grid gap-3 @xl:grid-cols-2">
               {active.map(({ id, name, updatedAt }) => {
                 const own = items.filter((item) => item.projectId === id && !item.archived);
-                const date = formatShortDate(lastUpdate(own) ?? updatedAt);
+                const date = dayText(lastUpdate(own) ?? updatedAt);
                 return (
                   <li key={id}>
                     <button

@@ -3,7 +3,7 @@ import type { CoworkerItem } from "../../../common/records/cowork.js";
 import { readItem } from "../../../common/records/cowork-items.js";
 import { groupRecentWork, itemsInScope, parseCollapsedSections } from "./group-items.js";
 import { highlighted } from "./highlight-matches.js";
-import { displayTitle, formatShortDate, itemTypeIcon } from "./titles.js";
+import { displayTitle, itemTypeIcon } from "./titles.js";
 import { countByWorkFilter, workFilterFrom } from "./work-filters.js";
 
 const item = (id: string, more: Partial<CoworkerItem> = {}) =>
@@ -81,10 +81,8 @@ it.each([
   expect(displayTitle(title)).toBe(shown);
 });
 
-it("knows a picture and a date for what it can", () => {
+it("knows a picture for what it can", () => {
   expect([itemTypeIcon("seo"), itemTypeIcon("constructor")]).toEqual(["link", "file"]);
-  expect([formatShortDate(undefined), formatShortDate("soon")]).toEqual(["", ""]);
-  expect(formatShortDate("2026-03-04T12:00:00Z")).toContain("2026");
 });
 
 it.each([

@@ -41,10 +41,3 @@ export function displayTitle(title: string): string {
 export function firstAnswer(item: CoworkItem): string | null {
   return (item.kind === "chip-run" && item.input.prompt?.trim().split("\n", 1)[0]) || null;
 }
-
-/** "Mar 4, 2026", as the user's country writes it; empty for what is no time. */
-export function formatShortDate(iso: string | undefined): string {
-  const date = new Date(iso ?? "");
-  if (Number.isNaN(date.getTime())) return "";
-  return date.toLocaleDateString(undefined, { month: "short", day: "numeric", year: "numeric" });
-}

@@ -7,6 +7,7 @@ import { emptyListText } from "../../kit/read-failure.js";
 import { largeAnswer, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { useAction } from "../../kit/use-action.js";
+import { dayTimeText } from "../../shell/dates.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { readTextFiles } from "../read-text-files.js";
 import {
@@ -133,8 +134,8 @@ function StoredMapBox({ slug, typedSite }: { slug: string; typedSite: string }) 
         Pick up where you left off — {rules} rules from {files.map(({ name }) => name).join(", ")}
       </p>
       <p className="text-muted">
-        Read {new Date(savedAt).toLocaleString()}. Your decisions for this project are kept separately and are
-        already applied.
+        Read {dayTimeText(savedAt)}. Your decisions for this project are kept separately and are already
+        applied.
       </p>
       <div className="flex gap-2">
         <Button type="button" size="sm" variant="primary" disabled={isReading} onClick={take}>

@@ -24,6 +24,16 @@ export interface Pill {
   tone: Tone;
 }
 
+/** As a card's state is called on its board. */
+const words: Readonly<Record<string, Pill>> = {
+  idle: { text: "Idle", tone: "neutral" },
+  paused: { text: "Paused", tone: "neutral" },
+  waiting: { text: "Waiting", tone: "neutral" },
+  review: { text: "Review", tone: "review" },
+  completed: { text: "Done", tone: "done" },
+  failed: { text: "Disconnected", tone: "blocked" },
+};
+
 type Shown = Pick<SessionStatus, "status" | "alive" | "needsInput">;
 
 export function statusPill(session: Shown | undefined): Pill {
@@ -31,7 +41,6 @@ export function statusPill(session: Shown | undefined): Pill {
   if (needsInput) return { text: "Needs you", tone: "warn" };
   if (isRunningStatus(status)) return { text: "Running", tone: "accent" };
   // So the record calls an agent that waits for its user and has no column to say so.
-  if (status === "paused" && alive) return { text: "idle", tone: "neutral" };
-  if (status === "completed") return { text: status, tone: "done" };
-  return { text: status, tone: status === "failed" ? "blocked" : "neutral" };
+  if (status === "paused" && alive) return { text: "Idle", tone: "neutral" };
+  return Object.hasOwn(words, status) && words[status] ? words[status] : { text: status, tone: "neutral" };
 }

@@ -6,7 +6,7 @@ import { Row } from "../row.js";
 
 export const title = "Surfaces, text and tones";
 
-const surfaces = { page: "bg-bg", panel: "bg-surface-1", field: "bg-surface-2", floating: "bg-elev" };
+const surfaces = { page: "bg-bg", panel: "bg-surface-1", field: "bg-field", floating: "bg-elev" };
 const tones: Tone[] = ["running", "review", "blocked", "warn", "done", "neutral", "accent"];
 const iconNames = Object.keys(ICONS).filter((name): name is IconName => name in ICONS);
 

@@ -3,6 +3,7 @@ import { ownValue } from "../../../common/json.js";
 import type { Boards } from "../../../common/lab/board-tree.js";
 import type { BlueprintProposal } from "../../../common/records/blueprint.js";
 import { Button } from "../../kit/button.js";
+import { dayText } from "../../shell/dates.js";
 import { EMPTY_BOARD } from "../model/board-draft.js";
 import { boardName } from "../model/board-path.js";
 import { proposalLines } from "../model/proposal-lines.js";
@@ -79,7 +80,7 @@ export function ProposalsPanel(props: ProposalsPanelProps) {
                 Reject
               </Button>
               <time dateTime={proposal.createdAt} className="ml-auto text-label text-faint">
-                {new Date(proposal.createdAt).toLocaleDateString()}
+                {dayText(proposal.createdAt)}
               </time>
             </div>
           </li>

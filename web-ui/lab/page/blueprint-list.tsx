@@ -1,6 +1,8 @@
 import { useEffect, useMemo, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
+import { ScreenColumn } from "../../kit/screen-column.js";
+import { FilterBar, ScreenHeader } from "../../kit/screen-header.js";
 import { SearchInput } from "../../kit/search-input.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { Delayed, Waiting } from "../../shell/on-demand.js";
@@ -38,17 +40,32 @@ export function BlueprintList({ filter, onFilter, lastOpen, onOpen }: BlueprintL
   }, [lastOpen]);
   return (
     <section aria-label="Lab" className="flex min-h-0 flex-1 flex-col">
-      <header className="flex shrink-0 flex-wrap items-center gap-2 border-b border-hairline px-4 py-2.5">
-        <h2 className="mr-2 text-title">Lab</h2>
-        <div data-help="lab#blueprints" className="max-w-72 min-w-0 flex-1 basis-44">
-          <SearchInput
-            value={filter.search}
-            placeholder="Search blueprints"
-            aria-label="Search blueprints"
-            onChange={(search) => onFilter({ ...filter, search })}
-          />
-        </div>
-        <div data-help="lab#blueprints" className="max-w-72 min-w-0 flex-1 basis-44">
+      <ScreenHeader
+        title="Lab"
+        action={
+          <Button
+            type="button"
+            data-help="lab#new"
+            aria-expanded={isCreating}
+            onClick={() => setCreating(!isCreating)}
+          >
+            New blueprint
+          </Button>
+        }
+      />
+      <FilterBar
+        search={
+          <div data-help="lab#blueprints">
+            <SearchInput
+              value={filter.search}
+              placeholder="Search blueprints"
+              aria-label="Search blueprints"
+              onChange={(search) => onFilter({ ...filter, search })}
+            />
+          </div>
+        }
+      >
+        <div data-help="lab#blueprints" className="max-w-72">
           <Select
             value={folder}
             aria-label="Folder"
@@ -58,60 +75,49 @@ export function BlueprintList({ filter, onFilter, lastOpen, onOpen }: BlueprintL
             {optionsOf(folders.map((value) => ({ value, label: value })))}
           </Select>
         </div>
-        <Button
-          type="button"
-          data-help="lab#new"
-          aria-expanded={isCreating}
-          onClick={() => setCreating(!isCreating)}
-          className="ml-auto"
-        >
-          New blueprint
-        </Button>
-      </header>
-      <div className="min-h-0 flex-1 overflow-y-auto">
-        <div className="mx-auto flex max-w-5xl flex-col gap-6 p-4">
-          {isCreating && (
-            <NewBlueprintForm
-              onClose={() => setCreating(false)}
-              onCreated={(id) => {
-                setCreating(false);
-                onOpen(id);
-              }}
-            />
-          )}
-          {!rows && <Failure>{failure}</Failure>}
-          {!rows && !failure && (
-            <Delayed>
-              <Waiting />
-            </Delayed>
-          )}
-          {rows?.length === 0 && !isCreating && (
-            <p className="py-16 text-center text-muted">
-              No blueprints yet. New blueprint links one to a project folder.
-            </p>
-          )}
-          {rows && rows.length > 0 && groups.length === 0 && (
-            <p className="py-16 text-center text-muted">No blueprints match.</p>
-          )}
-          {groups.map((group) => (
-            <section key={group.folder} aria-label={group.folder}>
-              <h3 title={group.folder} className="truncate pb-2 font-mono text-label text-muted">
-                {group.folder}
-              </h3>
-              <ul className="overflow-hidden rounded-card border border-hairline bg-surface-1 shadow-card">
-                {group.rows.map((row) => (
-                  <BlueprintRow
-                    key={row.id}
-                    row={row}
-                    onOpen={() => onOpen(row.id)}
-                    onDelete={() => setDeletedId(row.id)}
-                  />
-                ))}
-              </ul>
-            </section>
-          ))}
-        </div>
-      </div>
+      </FilterBar>
+      <ScreenColumn width="table">
+        {isCreating && (
+          <NewBlueprintForm
+            onClose={() => setCreating(false)}
+            onCreated={(id) => {
+              setCreating(false);
+              onOpen(id);
+            }}
+          />
+        )}
+        {!rows && <Failure>{failure}</Failure>}
+        {!rows && !failure && (
+          <Delayed>
+            <Waiting />
+          </Delayed>
+        )}
+        {rows?.length === 0 && !isCreating && (
+          <p className="py-16 text-center text-muted">
+            No blueprints yet. New blueprint links one to a project folder.
+          </p>
+        )}
+        {rows && rows.length > 0 && groups.length === 0 && (
+          <p className="py-16 text-center text-muted">No blueprints match.</p>
+        )}
+        {groups.map((group) => (
+          <section key={group.folder} aria-label={group.folder}>
+            <h3 title={group.folder} className="truncate pb-2 font-mono text-label text-muted">
+              {group.folder}
+            </h3>
+            <ul className="overflow-hidden rounded-card border border-hairline bg-surface-1 shadow-card">
+              {group.rows.map((row) => (
+                <BlueprintRow
+                  key={row.id}
+                  row={row}
+                  onOpen={() => onOpen(row.id)}
+                  onDelete={() => setDeletedId(row.id)}
+                />
+              ))}
+            </ul>
+          </section>
+        ))}
+      </ScreenColumn>
       {deletedId !== null && (
         <DeleteBlueprintDialog
           id={deletedId}

@@ -3,6 +3,7 @@ import { counted } from "../../kit/counted.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
+import { dayText } from "../../shell/dates.js";
 
 export type BlueprintSummary = RpcOutputs["blueprint"]["listAll"][number];
 
@@ -29,7 +30,7 @@ export function BlueprintRow({ row, onOpen, onDelete }: BlueprintRowProps) {
           {`${boardCount} · ${nodeCount}`}
         </span>
         <time dateTime={updatedAt} className="digits w-20 shrink-0 text-right text-label text-faint">
-          {new Date(updatedAt).toLocaleDateString()}
+          {dayText(updatedAt)}
         </time>
       </button>
       <IconButton

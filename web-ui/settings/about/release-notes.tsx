@@ -142,7 +142,7 @@ function EntryCard(found: ReleasedEntry) {
       <span className="flex items-start gap-2">
         <EntryHead {...found} />
       </span>
-      <span className={classNames("mt-0.5 block text-muted", isOpen ? "max-w-[70ch]" : "truncate")}>
+      <span className={classNames("mt-0.5 block text-muted", isOpen ? "note-width" : "truncate")}>
         {found.entry.summary}
       </span>
     </button>

@@ -13,7 +13,7 @@ export function ConfigureStep({ project }: { project: RegisteredProject }) {
       {(stored) => (
         <div className="flex flex-col gap-8">
           {project.draftsInstructions && (
-            <p className="max-w-[70ch] text-muted">
+            <p className="note-width text-muted">
               Claude writes a CLAUDE.md into the project's folder: what agents have to know of it. Look it
               over and commit it. Cards read it from then on.
             </p>
@@ -26,7 +26,7 @@ export function ConfigureStep({ project }: { project: RegisteredProject }) {
                   const group = projectGroups.find((other) => other.key === key);
                   return (
                     group && (
-                      <AccentGroup key={key} accent={group.accent} label={heading}>
+                      <AccentGroup key={key} label={heading}>
                         <group.Body project={stored} />
                       </AccentGroup>
                     )

@@ -63,7 +63,7 @@ export function FilesStep({ state, onOpen }: { state: FilesState; onOpen: (proje
         isDisabled={!isCloudOn}
         onSelect={() => state.select("browseOnly")}
       >
-        <p className="max-w-[70ch] text-muted">
+        <p className="note-width text-muted">
           For sales / PM users who need to author tasks but don't have the repo. You can read and edit cards,
           but Start Task / Resume / Publish Preview are disabled until a developer joins the project on a
           machine with the repo.

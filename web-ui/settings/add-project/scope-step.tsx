@@ -20,7 +20,7 @@ export function ScopeStep({ project, state, onSaved, onOpenScope }: ScopeStepPro
   const { scope, failure, draft, text } = state;
   if (!cloudSynced) {
     return (
-      <p className="max-w-[70ch] wrap-anywhere">
+      <p className="note-width wrap-anywhere">
         {cloudError
           ? `The project was added on this machine but not to Voxbury. ${cloudError}`
           : "Scope needs the project to sync to Voxbury. Turn it on in Project Settings."}

@@ -1,5 +1,6 @@
 import { ownValue } from "../../../common/json.js";
 import type { BrainLogEntry, BrainLogEvent } from "../../../common/records/brain-log.js";
+import { dayTimeText } from "../../shell/dates.js";
 
 /** In the order of a filter. */
 export const brainActionLabels: Record<BrainLogEvent["action"], string> = {
@@ -89,22 +90,6 @@ export function groupSkipped(
   return [...groups.values()];
 }
 
-export function formatRunTime(time: string | number): string {
-  return new Date(time).toLocaleString(undefined, {
-    month: "short",
-    day: "numeric",
-    hour: "2-digit",
-    minute: "2-digit",
-  });
-}
-
-export function formatShortDate(time: string | number): string {
-  return new Date(time).toLocaleDateString(undefined, { month: "short", day: "numeric" });
-}
-
-/** Of a day, which is the same one everywhere. */
-export const formatDayDate = (day: string) => formatShortDate(`${day}T00:00:00`);
-
 export function isNotRecorded({ detail }: Pick<BrainLogEvent, "detail">, field: string): boolean {
   return Array.isArray(detail.notRecorded) && detail.notRecorded.includes(field);
 }
@@ -115,7 +100,7 @@ export function eventTimeLabel(
   const hasNoTime = isNotRecorded(event, "at");
   if (hasNoTime && isNotRecorded(event, "actorName")) return "Time not recorded";
   const isOfRun = event.backfilled && (event.action === "known" || event.action === "refused");
-  return hasNoTime || isOfRun ? `Run of ${formatRunTime(event.at)}` : formatRunTime(event.at);
+  return hasNoTime || isOfRun ? `Run of ${dayTimeText(event.at)}` : dayTimeText(event.at);
 }
 
 export const safeSourceUrl = (url: unknown) =>

@@ -63,7 +63,7 @@ export function TeamTemplatesSection({ config }: { config: ConfigView }) {
           )}
         </ReadState>
       ) : (
-        <p className="max-w-[70ch] text-muted">
+        <p className="note-width text-muted">
           Voxbury sync is off. Enable it in Settings → Connections → Voxbury to use the shared team template
           library. Built-in templates still show up in New Task as a fallback.
         </p>

@@ -20,7 +20,7 @@ const optionDialogs: Partial<Record<IntegrationId, ComponentType<{ onClose: () =
 export default function IntegrationsSettings({ config }: Pick<ConfiguredPaneProps, "config">) {
   return (
     <>
-      <p className="mb-5 max-w-[70ch] text-muted">
+      <p className="mb-5 note-width text-muted">
         Turn on the services Plenara can use. Only enabled integrations appear in task-source and email
         pickers.
       </p>

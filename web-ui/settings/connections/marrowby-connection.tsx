@@ -86,7 +86,7 @@ function Disconnected() {
   const canConnect = baseUrl.trim() !== "" && apiToken.trim() !== "" && !connect.isBusy;
   return (
     <Tracker title="Marrowby">
-      <p className="max-w-[70ch] text-muted">
+      <p className="note-width text-muted">
         Signing in to Quellan connects Marrowby for you. If it did not, or after Disconnect, sign out of
         Quellan and sign in again, or paste a token below.
       </p>

@@ -30,7 +30,7 @@ const secretLabels = new Map([["apiKey", "Mailgun API key"]]);
 /** Says that the organization decides here. */
 export function OrgManagedNotice({ stale, supersedes }: Pick<Connection, "stale" | "supersedes">) {
   return (
-    <p className="max-w-[70ch] rounded-control border border-hairline bg-surface-2 px-3 py-2 text-muted">
+    <p className="note-width rounded-control border border-hairline bg-surface-2 px-3 py-2 text-muted">
       {stale
         ? "Set by your organization. Quellan could not be reached, so these are from the last successful read."
         : "Set by your organization, for everyone on it."}

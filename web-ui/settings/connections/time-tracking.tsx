@@ -21,7 +21,7 @@ export default function TimeTrackingSettings() {
   const destination = rpc.time.destination.useQuery(undefined, { staleTime: FRESH_MS });
   return (
     <div className="flex flex-col gap-6">
-      <p className="max-w-[70ch] text-muted">
+      <p className="note-width text-muted">
         Where your time goes when you finish a task. This is your own setting — teammates on the other tracker
         keep theirs.
       </p>
@@ -65,7 +65,7 @@ function Routes({ routes, available }: Pick<Destination, "routes" | "available">
   );
 }
 
-function DestinationChoice({ destination, available, routes }: Destination) {
+function DestinationChoice({ destination, available, routes, note }: Destination) {
   const cache = rpc.useUtils();
   const choose = useAction(rpc.time.setDestination, {
     failureText: "Could not save the destination",
@@ -74,7 +74,7 @@ function DestinationChoice({ destination, available, routes }: Destination) {
       return cache.time.invalidate();
     },
   });
-  if (available.length === 0) return <p>No tracker is set up yet.</p>;
+  if (available.length === 0) return note ? null : <p>No tracker is set up yet.</p>;
   if (available.length === 1) return <Routes routes={routes} available={available} />;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a frame of its own.

@@ -6,6 +6,7 @@ import { DraftContext, DraftPlaceContext } from "../../kit/forms/use-draft.js";
 import { Icon } from "../../kit/icon.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
+import { optionsOf, Select } from "../../kit/select.js";
 import { Tabs } from "../../kit/tabs.js";
 import { onSettingsPlace } from "../../kit/text-with-places.js";
 import { settingsPanes } from "./panes.js";
@@ -99,9 +100,9 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
   return (
     <DraftContext value={drafts}>
       <Modal open size="xl" title="Settings" className="h-[min(85vh,60rem)] min-h-[62vh]" onClose={close}>
-        <div ref={content} className="flex items-start gap-6 lg:gap-10">
+        <div ref={content} className="flex flex-col gap-5 sm:flex-row sm:items-start sm:gap-6 lg:gap-10">
           <SectionList current={section.key} onOpen={openSection} />
-          <div className="min-w-0 flex-1">
+          <div className="w-full min-w-0 flex-1">
             {hasFirstSteps && section.key !== FIRST_STEPS && (
               <Button
                 type="button"
@@ -115,7 +116,7 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
               </Button>
             )}
             <h3 className="text-title">{section.label}</h3>
-            {section.hint && <p className="mt-0.5 max-w-[70ch] text-muted">{section.hint}</p>}
+            {section.hint && <p className="note-width mt-0.5 text-muted">{section.hint}</p>}
             {tab && tabs.length > 1 && (
               <Tabs
                 tabs={tabs}
@@ -144,26 +145,38 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
 
 function SectionList({ current, onOpen }: { current: string; onOpen: (key: string) => void }) {
   const version = rpc.config.version.useQuery(undefined, { staleTime: Number.POSITIVE_INFINITY }).data;
+  const sections = visibleSections(hasPane);
   return (
-    <nav aria-label="Settings sections" className="sticky top-0 flex w-36 shrink-0 flex-col gap-0.5 lg:w-44">
-      {visibleSections(hasPane).map(({ key, label }) => (
-        <button
-          key={key}
-          type="button"
-          aria-current={key === current ? "page" : undefined}
-          onClick={() => onOpen(key)}
-          className={classNames(
-            "focus-inset flex h-8 items-center rounded-control px-2.5 text-left transition-colors",
-            key === current
-              ? "bg-accent-soft font-medium text-ink"
-              : "text-muted hover:bg-surface-2 hover:text-ink",
-          )}
-        >
-          <span className="truncate">{label}</span>
-        </button>
-      ))}
-      <p className="digits mt-3 px-2.5 text-label text-faint">{version ? `v${version.version}` : "—"}</p>
-    </nav>
+    <>
+      {/* Beside a list of names, a telephone has no room for what is to be set. */}
+      <div className="w-full sm:hidden">
+        <Select aria-label="Settings section" value={current} onChange={({ target }) => onOpen(target.value)}>
+          {optionsOf(sections.map(({ key, label }) => ({ value: key, label })))}
+        </Select>
+      </div>
+      <nav
+        aria-label="Settings sections"
+        className="sticky top-0 hidden w-36 shrink-0 flex-col gap-0.5 sm:flex lg:w-44"
+      >
+        {sections.map(({ key, label }) => (
+          <button
+            key={key}
+            type="button"
+            aria-current={key === current ? "page" : undefined}
+            onClick={() => onOpen(key)}
+            className={classNames(
+              "focus-inset flex h-8 items-center rounded-control px-2.5 text-left transition-colors",
+              key === current
+                ? "bg-accent-soft font-medium text-ink"
+                : "text-muted hover:bg-surface-2 hover:text-ink",
+            )}
+          >
+            <span className="truncate">{label}</span>
+          </button>
+        ))}
+        <p className="digits mt-3 px-2.5 text-label text-faint">{version ? `v${version.version}` : "—"}</p>
+      </nav>
+    </>
   );
 }
 

@@ -1,5 +1,4 @@
 import { type ReactNode, useId } from "react";
-import { classNames } from "../../kit/class-names.js";
 import { FieldContext } from "../../kit/field-control.js";
 
 export interface SettingsSectionProps {
@@ -24,7 +23,7 @@ export function SettingsSection({ title, hint, action, children }: SettingsSecti
           <h4 id={id} className="text-label font-semibold text-muted uppercase">
             {title}
           </h4>
-          {hint && <p className="mt-1 max-w-[70ch] text-muted">{hint}</p>}
+          {hint && <p className="note-width mt-1 text-muted">{hint}</p>}
         </div>
         {action && <div className="flex shrink-0 flex-wrap items-center gap-2">{action}</div>}
       </div>
@@ -56,7 +55,7 @@ export function SettingsRow({ label, hint, htmlFor, control, children }: Setting
             {label}
           </label>
           {hint && (
-            <p id={hintId} className="mt-0.5 max-w-[60ch] text-label text-muted">
+            <p id={hintId} className="note-width mt-0.5 text-label text-muted">
               {hint}
             </p>
           )}
@@ -72,35 +71,12 @@ export function SettingsRow({ label, hint, htmlFor, control, children }: Setting
   );
 }
 
-export type Accent = "indigo" | "blue" | "purple" | "green" | "amber" | "red";
-
-/** Each as a line and as text that is readable on every surface. */
-const accentClasses: Record<Accent, { line: string; text: string }> = {
-  indigo: { line: "border-accent", text: "text-accent" },
-  blue: { line: "border-review", text: "text-review" },
-  // The palettes have no purple of their own.
-  purple: {
-    line: "border-[color-mix(in_oklab,var(--color-review),var(--color-blocked))]",
-    text: "text-[color-mix(in_oklab,var(--text-color-review),var(--text-color-blocked))]",
-  },
-  green: { line: "border-running", text: "text-running" },
-  amber: { line: "border-warn", text: "text-warn" },
-  red: { line: "border-blocked", text: "text-blocked" },
-};
-
-export interface AccentGroupProps {
-  accent: Accent;
-  label: string;
-  children: ReactNode;
-}
-
-/** Settings that belong together, told apart from their neighbours by colour and name. */
-export function AccentGroup({ accent, label, children }: AccentGroupProps) {
+/** Settings that belong together, within a place that holds many. */
+export function AccentGroup({ label, children }: { label: string; children: ReactNode }) {
   const id = useId();
-  const { line, text } = accentClasses[accent];
   return (
-    <section aria-labelledby={id} className={classNames("border-l-2 py-0.5 pl-4", line)}>
-      <h4 id={id} className={classNames("mb-2.5 text-label font-semibold uppercase", text)}>
+    <section aria-labelledby={id} className="border-l-2 border-accent py-0.5 pl-4">
+      <h4 id={id} className="mb-2.5 text-label font-semibold text-accent uppercase">
         {label}
       </h4>
       {children}

@@ -37,7 +37,7 @@ export function TabBodies({ tab, openSection, close }: TabBodiesProps) {
     // The tab says the title already.
     return (
       <div key={key}>
-        {hint && <p className="mb-5 max-w-[70ch] text-muted">{hint}</p>}
+        {hint && <p className="mb-5 note-width text-muted">{hint}</p>}
         {body}
       </div>
     );

@@ -26,7 +26,7 @@ function Features({ features }: { features: readonly Feature[] }) {
   const { isBusy, change } = useSwitch(() => cache.capabilities.features.invalidate());
   if (features.length === 0) {
     return (
-      <p className="max-w-[70ch] rounded-card border border-hairline px-4 py-3 text-muted">
+      <p className="note-width rounded-card border border-hairline px-4 py-3 text-muted">
         No features to configure. If that is unexpected, check Settings → Connections → Voxbury. Every surface
         stays visible either way.
       </p>

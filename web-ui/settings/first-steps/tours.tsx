@@ -2,10 +2,10 @@ import { Fragment, type ReactNode } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { Icon, type IconName } from "../../kit/icon.js";
 
-const Paragraph = ({ children }: { children: ReactNode }) => <p className="max-w-[70ch]">{children}</p>;
+const Paragraph = ({ children }: { children: ReactNode }) => <p className="note-width">{children}</p>;
 
 const Bullets = ({ children }: { children: ReactNode }) => (
-  <ul className="flex max-w-[70ch] list-disc flex-col gap-2 pl-5 marker:text-faint">{children}</ul>
+  <ul className="flex note-width list-disc flex-col gap-2 pl-5 marker:text-faint">{children}</ul>
 );
 
 const columns = ["Backlog", "In Progress", "Review", "Done"];
@@ -39,7 +39,7 @@ export function BoardTour() {
           <strong>Complete</strong> to merge the worktree back and move the card to Done.
         </li>
       </Bullets>
-      <p className="max-w-[70ch] text-muted">
+      <p className="note-width text-muted">
         Related surfaces: Focus is the live session launcher for deeper terminal control, and Memory holds
         project context that sessions read from and write back to.
       </p>

@@ -2,6 +2,7 @@ import { Badge } from "../../kit/badge.js";
 import { counted } from "../../kit/counted.js";
 import { Spinner } from "../../kit/loading.js";
 import { rpc } from "../../kit/rpc.js";
+import { dayTimeText } from "../../shell/dates.js";
 import { ReadState } from "../../shell/read-state.js";
 import { type Library, librariesOf, libraryAge } from "./libraries.js";
 
@@ -36,7 +37,7 @@ export default function DocsCorpusView() {
 function LibraryTable({ libraries }: { libraries: readonly Library[] }) {
   if (libraries.length === 0) {
     return (
-      <p className="max-w-[70ch] text-muted">
+      <p className="note-width text-muted">
         No libraries indexed yet. The corpus fills itself — the next time a Claude session calls{" "}
         <code className="font-mono">resolve_library_id</code> for a library, it's crawled and appears here.
       </p>
@@ -83,7 +84,7 @@ function LibraryRow({ library: { id, status, error, chunkCount, updatedAt } }: {
         </Badge>
       </td>
       <td className="digits py-1.5 pr-4">{chunkCount.toLocaleString()}</td>
-      <td className="py-1.5" title={updatedAt?.toLocaleString()}>
+      <td className="py-1.5" title={dayTimeText(updatedAt)}>
         {updatedAt && libraryAge(updatedAt.getTime(), Date.now())}
       </td>
     </tr>

@@ -25,7 +25,7 @@ export function ChromeDevtoolsRecovery() {
   return (
     <section>
       <h5 className="mb-2 text-label font-medium text-muted">Chrome DevTools MCP recovery</h5>
-      <p className="max-w-[70ch] text-muted">
+      <p className="note-width text-muted">
         Use this when chrome-devtools-mcp fails to launch with{" "}
         <code className="font-mono text-label">"browser already running for [profile]"</code> or sessions hang
         trying to start Chrome. Kills any process holding the shared automation profile and removes stale lock

@@ -6,6 +6,7 @@ import { Field } from "../../kit/field.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { type RpcInputs, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
+import { dayTimeText } from "../../shell/dates.js";
 import { ReadState } from "../../shell/read-state.js";
 import { SavedSwitch } from "../dialog/saved-switch.js";
 import { ChromeDevtoolsRecovery } from "./chrome-devtools-recovery.js";
@@ -62,9 +63,7 @@ function LoadedSettings({ status }: { status: Status }) {
           <Fact name="Install path">
             <span className="font-mono wrap-anywhere">{status.installPath ?? "—"}</span>
           </Fact>
-          <Fact name="Last checked">
-            {isChecked(status) ? new Date(status.checkedAt).toLocaleString() : "—"}
-          </Fact>
+          <Fact name="Last checked">{isChecked(status) ? dayTimeText(status.checkedAt) : "—"}</Fact>
         </dl>
         {status.errorMessage && <p className="mt-2 text-warn wrap-anywhere">{status.errorMessage}</p>}
         <Button

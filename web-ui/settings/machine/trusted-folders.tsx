@@ -6,6 +6,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
+import { dayText } from "../../shell/dates.js";
 import { ReadState } from "../../shell/read-state.js";
 
 type Approval = RpcOutputs["trust"]["list"][number];
@@ -77,6 +78,6 @@ function ApprovalList({ approvals }: { approvals: readonly Approval[] }) {
 
 export function describeApproval(programs: number, approvedAt: string): string {
   const count = counted(programs, "program");
-  const date = new Date(approvedAt);
-  return Number.isNaN(date.getTime()) ? count : `${count}, ${date.toLocaleDateString()}`;
+  const date = dayText(approvedAt);
+  return date ? `${count}, ${date}` : count;
 }

@@ -126,7 +126,7 @@ function BranchForm(props: BranchFormProps) {
         <h5 id={id} className="font-medium">
           {title}
         </h5>
-        <p className="mt-0.5 max-w-[70ch] text-label text-muted">{text}</p>
+        <p className="mt-0.5 note-width text-label text-muted">{text}</p>
       </div>
       {children}
       <div className="flex flex-wrap items-center gap-3">

@@ -1,16 +1,18 @@
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { DraftScope } from "../../kit/forms/drafts.js";
-import { DraftContext } from "../../kit/forms/use-draft.js";
+import { DraftContext, DraftPlaceContext } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { Tabs } from "../../kit/tabs.js";
 import { ReadState } from "../../shell/read-state.js";
+import type { ProjectGroup } from "./groups.js";
 import { MarrowbyLinkTab } from "./marrowby-link-tab.js";
-import { ProjectSettingsPanel } from "./project-settings-panel.js";
+import { ProjectGroups, projectTabs } from "./project-settings-panel.js";
+import { KeptRemoval, type RemovalOutcome } from "./skerrow/removal.js";
 import { TaskSourcesSection } from "./task-sources-section.js";
 import { TeamworkTab } from "./teamwork-tab.js";
 
-export type ProjectSettingsTab = "project" | "teamwork" | "marrowby";
+export type ProjectSettingsTab = ProjectGroup["tab"] | "Teamwork" | "Marrowby";
 
 export interface ProjectSettingsDialogProps {
   /** The project's id or slug. */
@@ -20,46 +22,52 @@ export interface ProjectSettingsDialogProps {
 }
 
 /** What belongs to one board: its project, and the services that it is linked to. */
-export function ProjectSettingsDialog({ slug, initialTab = "project", onClose }: ProjectSettingsDialogProps) {
+export function ProjectSettingsDialog({ slug, initialTab = "Sync", onClose }: ProjectSettingsDialogProps) {
   const [drafts] = useState(() => new DraftScope());
   const [tab, setTab] = useState(initialTab);
   const project = rpc.project.get.useQuery({ slug });
   const hasTeamwork = rpc.teamwork.isConfigured.useQuery().data?.configured === true;
-  const leaveFor = async (then: () => void) => {
-    if (await drafts.confirmLeave()) then();
-  };
-  const tabs: { key: ProjectSettingsTab; label: string }[] = [
-    { key: "project", label: "Project" },
-    ...(hasTeamwork ? [{ key: "teamwork", label: "Teamwork" } as const] : []),
-    { key: "marrowby", label: "Marrowby" },
+  const removal = useState<RemovalOutcome>({ plan: null, text: null });
+  const tabs: ProjectSettingsTab[] = [
+    ...projectTabs,
+    ...(hasTeamwork ? ["Teamwork" as const] : []),
+    "Marrowby",
   ];
+  const place = useMemo(() => ({ name: tab, open: () => setTab(tab) }), [tab]);
+  const close = async () => {
+    if (await drafts.confirmLeave()) onClose();
+  };
   return (
     <DraftContext value={drafts}>
       <Modal
         open
         title={`Project settings — ${project.data?.name ?? slug}`}
         className="h-[min(85vh,48rem)]"
-        onClose={() => void leaveFor(onClose)}
+        onClose={() => void close()}
       >
-        <Tabs tabs={tabs} active={tab} onChange={(next) => void leaveFor(() => setTab(next))} />
-        <div className="mt-5">
-          {tab === "marrowby" ? (
-            <MarrowbyLinkTab slug={slug} />
-          ) : (
-            <ReadState query={project}>
-              {(data) =>
-                tab === "teamwork" ? (
-                  hasTeamwork && <TeamworkTab project={data} slug={slug} />
-                ) : (
-                  <>
-                    <TaskSourcesSection project={data} slug={slug} />
-                    <ProjectSettingsPanel project={data} />
-                  </>
-                )
-              }
-            </ReadState>
-          )}
-        </div>
+        <Tabs tabs={tabs.map((key) => ({ key, label: key }))} active={tab} onChange={setTab} />
+        <DraftPlaceContext value={place}>
+          <KeptRemoval value={removal}>
+            <div className="mt-5 flex flex-col gap-7">
+              {tab === "Marrowby" ? (
+                <MarrowbyLinkTab slug={slug} />
+              ) : (
+                <ReadState query={project}>
+                  {(data) =>
+                    tab === "Teamwork" ? (
+                      hasTeamwork && <TeamworkTab project={data} slug={slug} />
+                    ) : (
+                      <>
+                        {tab === "Sync" && <TaskSourcesSection project={data} slug={slug} />}
+                        <ProjectGroups project={data} tab={tab} />
+                      </>
+                    )
+                  }
+                </ReadState>
+              )}
+            </div>
+          </KeptRemoval>
+        </DraftPlaceContext>
       </Modal>
     </DraftContext>
   );

@@ -2,6 +2,7 @@ import { isIntegrationEnabled } from "../../../common/integrations.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 import { TaskSourceRepoPicker } from "../../shell/cards/task-source-repo-picker.js";
+import { AccentGroup } from "../dialog/settings-section.js";
 import type { ProjectGroupProps } from "./groups.js";
 
 /** Where the board's issues come from. Nothing while no service with issues is turned on. */
@@ -13,25 +14,26 @@ export function TaskSourcesSection({ project, slug }: ProjectGroupProps & { slug
   const hasGitlab = config && isIntegrationEnabled(config, "gitlab");
   if (!hasGithub && !hasGitlab) return null;
   return (
-    <section aria-label="Task sources" className="mb-6 flex flex-col gap-3">
-      <h4 className="text-label font-semibold text-muted uppercase">Task sources</h4>
-      <p className="text-muted">Where this board browses issues from when you link an existing task.</p>
-      {hasGithub && (
-        <TaskSourceRepoPicker
-          slug={slug}
-          provider="github"
-          current={project.githubRepo}
-          onSet={(githubRepo) => set.run({ slug, githubRepo })}
-        />
-      )}
-      {hasGitlab && (
-        <TaskSourceRepoPicker
-          slug={slug}
-          provider="gitlab"
-          current={project.gitlabProject}
-          onSet={(gitlabProject) => set.run({ slug, gitlabProject })}
-        />
-      )}
-    </section>
+    <AccentGroup label="Task sources">
+      <div className="flex flex-col gap-3">
+        <p className="text-muted">Where this board browses issues from when you link an existing task.</p>
+        {hasGithub && (
+          <TaskSourceRepoPicker
+            slug={slug}
+            provider="github"
+            current={project.githubRepo}
+            onSet={(githubRepo) => set.run({ slug, githubRepo })}
+          />
+        )}
+        {hasGitlab && (
+          <TaskSourceRepoPicker
+            slug={slug}
+            provider="gitlab"
+            current={project.gitlabProject}
+            onSet={(gitlabProject) => set.run({ slug, gitlabProject })}
+          />
+        )}
+      </div>
+    </AccentGroup>
   );
 }

@@ -1,11 +1,11 @@
 import type { ReactNode } from "react";
+import { AccentGroup } from "../dialog/settings-section.js";
 
 export function TeamworkGroup({ label, children }: { label: string; children: ReactNode }) {
   return (
-    <section aria-label={label} className="flex flex-col gap-4 border-t border-hairline pt-4">
-      <h4 className="text-label font-semibold text-muted uppercase">{label}</h4>
-      {children}
-    </section>
+    <AccentGroup label={label}>
+      <div className="flex flex-col gap-4">{children}</div>
+    </AccentGroup>
   );
 }
 

@@ -43,7 +43,7 @@ export default function DnaGitSync() {
           {resync.isBusy ? "Resyncing..." : "Resync from Pages"}
         </Button>
       </div>
-      <p className="max-w-[70ch] text-label text-muted">
+      <p className="note-width text-label text-muted">
         Resync backfills published designs missing from the repo by pulling them back down from their
         Cloudflare Pages deployment. Fixes old designs so they can be revised on any machine.
       </p>
@@ -77,7 +77,7 @@ function Checks({ status }: { status: DnaGitStatus }) {
         ))}
       </ul>
       {repo && repoReachable === false && (
-        <p className="max-w-[70ch] text-warn wrap-anywhere">
+        <p className="note-width text-warn wrap-anywhere">
           {`GitHub cannot find ${repo} for your account. A publish will fail at the clone. Check the organization's DNA connection, or ask for access to the repo.`}
         </p>
       )}

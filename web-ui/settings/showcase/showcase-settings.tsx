@@ -68,7 +68,7 @@ export default function ShowcaseSettings({ config }: ConfiguredPaneProps) {
           <OrgManagedValues values={cloudflare.values} secrets={{}} only={DESIGN_VALUES} />
         </>
       )}
-      <FeatureGateReason reason={gate.reason} />
+      <FeatureGateReason subject="Publishing designs" reason={gate.reason} />
       <Thumbnails />
       <div className="flex flex-wrap gap-2">
         <Button
@@ -92,7 +92,9 @@ function Thumbnails() {
   const connection = useConnection("thumbnails");
   if (!connection) return null;
   if (connection.source !== "organization")
-    return <p className="text-muted">Gallery thumbnails: Your organization hasn't set this up yet.</p>;
+    return (
+      <p className="text-label text-muted">Gallery thumbnails: Your organization hasn't set this up yet.</p>
+    );
   return (
     <>
       <OrgManagedNotice {...connection} />

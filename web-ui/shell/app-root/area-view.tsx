@@ -1,4 +1,5 @@
 import { MemoryReviewButton } from "../../brain/memory/memory-review-button.js";
+import { ScreenHeader } from "../../kit/screen-header.js";
 import { Tabs } from "../../kit/tabs.js";
 import type { Area } from "./navigation/navigation.js";
 import type { Navigator } from "./navigation/navigator.js";
@@ -25,34 +26,45 @@ const tabs: { key: Area; label: string }[] = [
   { key: "comments", label: "Comments" },
 ];
 
-/** What concerns no single project. */
+const heads = {
+  tasks: {
+    title: "All Projects",
+    hint: "Cross-project inbox — every card across Voxbury (unjoined = view-only)",
+    dataHelp: "home",
+  },
+  emails: {
+    title: "Client Emails",
+    hint: "Composed when a version was published, telling the people who left feedback that a new version is up. Nothing goes out until you send it.",
+    dataHelp: "emails",
+    hintHelp: "emails#about",
+  },
+  comments: { title: "Comments", hint: "Every comment on every card, organized by project" },
+};
+
+/** What concerns no single project. Three of its screens are tabs of one head; the others have entries in the bar. */
 export function AreaView({ area, go, canOpenAdmin, pendingCount }: AreaViewProps) {
+  if (area === "inbox") return <InboxManager onOpenCard={go.openCard} />;
+  if (area === "suggestions") return <SuggestionsView />;
+  if (area === "admin" && canOpenAdmin) return <AdminAnalytics />;
+  const tab = area === "emails" || area === "comments" ? area : "tasks";
   return (
     <>
-      <div className="flex shrink-0 items-center gap-3 border-b border-hairline pr-3 pl-4">
-        <Tabs tabs={tabs} active={area} onChange={go.showArea} className="-mb-px flex-1 border-b-0" />
-        <MemoryReviewButton count={pendingCount} />
-      </div>
-      <AreaScreen area={area === "admin" && !canOpenAdmin ? "tasks" : area} go={go} />
+      <ScreenHeader
+        {...heads[tab]}
+        tabs={
+          <div className="flex items-center gap-3">
+            <Tabs tabs={tabs} active={tab} onChange={go.showArea} className="flex-1 border-b-0" />
+            <MemoryReviewButton count={pendingCount} />
+          </div>
+        }
+      />
+      {tab === "emails" ? (
+        <ClientEmailsView />
+      ) : tab === "comments" ? (
+        <GlobalCommentsView onOpenCard={go.openCard} />
+      ) : (
+        <GlobalInbox onOpenCard={go.openCard} onOpenProject={go.openProject} onAddProject={go.openWizard} />
+      )}
     </>
   );
-}
-
-function AreaScreen({ area, go }: Pick<AreaViewProps, "area" | "go">) {
-  switch (area) {
-    case "inbox":
-      return <InboxManager onOpenCard={go.openCard} />;
-    case "emails":
-      return <ClientEmailsView />;
-    case "comments":
-      return <GlobalCommentsView onOpenCard={go.openCard} />;
-    case "suggestions":
-      return <SuggestionsView />;
-    case "admin":
-      return <AdminAnalytics />;
-    default:
-      return (
-        <GlobalInbox onOpenCard={go.openCard} onOpenProject={go.openProject} onAddProject={go.openWizard} />
-      );
-  }
 }

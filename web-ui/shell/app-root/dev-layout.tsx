@@ -1,5 +1,6 @@
 import { memo, useCallback } from "react";
 import { rpc } from "../../kit/rpc.js";
+import { NoticeStack } from "../cards/notice-stack.js";
 import { ContextWarning } from "../sessions/context-warning.js";
 import { AreaView } from "./area-view.js";
 import { DevHeader } from "./bar/dev-header.js";
@@ -42,34 +43,37 @@ export function DevLayout({ at, go, data, canOpenAdmin }: DevLayoutProps) {
         />
       )}
       <div className="flex min-w-0 flex-1 flex-col">
-        <Header
-          slug={project}
-          isHome={project !== null || area === "tasks"}
-          settingsOpen={at.settings !== null}
-          settingsInitialTab={at.settings?.tab}
-          onOpenSettings={go.openSettings}
-          onCloseSettings={go.closeSettings}
-          onOpenTask={go.showOnBoard}
-          onSwitchToVoxbury={go.switchToVoxbury}
-          onSwitchToCoworker={go.switchToCoworker}
-          onSwitchToFocus={go.switchToFocus}
-          onSwitchToLab={go.switchToLab}
-          onSwitchToStudio={go.switchToStudio}
-          onSwitchToSites={go.switchToSites}
-          onSwitchToPage={go.switchToPage}
-          onOpenSuggestions={go.openSuggestions}
-          onOpenInbox={go.openInbox}
-          onOpenAdmin={canOpenAdmin ? go.openAdmin : undefined}
-        />
-        <main className="flex min-h-0 flex-1 flex-col">
-          {isElsewhere && at.project !== null ? (
-            <ProjectElsewhere slug={at.project} onLeave={go.showAllProjects} />
-          ) : project === null ? (
-            <AreaView area={area} go={go} canOpenAdmin={canOpenAdmin} pendingCount={data.pendingCount} />
-          ) : (
-            <ProjectView at={at} go={go} project={project} data={data} />
-          )}
-        </main>
+        <NoticeStack>
+          <Header
+            slug={project}
+            area={project === null && !isElsewhere ? area : null}
+            isHome={project !== null || area === "tasks"}
+            settingsOpen={at.settings !== null}
+            settingsInitialTab={at.settings?.tab}
+            onOpenSettings={go.openSettings}
+            onCloseSettings={go.closeSettings}
+            onOpenTask={go.showOnBoard}
+            onSwitchToVoxbury={go.switchToVoxbury}
+            onSwitchToCoworker={go.switchToCoworker}
+            onSwitchToFocus={go.switchToFocus}
+            onSwitchToLab={go.switchToLab}
+            onSwitchToStudio={go.switchToStudio}
+            onSwitchToSites={go.switchToSites}
+            onSwitchToPage={go.switchToPage}
+            onOpenSuggestions={go.openSuggestions}
+            onOpenInbox={go.openInbox}
+            onOpenAdmin={canOpenAdmin ? go.openAdmin : undefined}
+          />
+          <main className="flex min-h-0 flex-1 flex-col">
+            {isElsewhere && at.project !== null ? (
+              <ProjectElsewhere slug={at.project} onLeave={go.showAllProjects} />
+            ) : project === null ? (
+              <AreaView area={area} go={go} canOpenAdmin={canOpenAdmin} pendingCount={data.pendingCount} />
+            ) : (
+              <ProjectView at={at} go={go} project={project} data={data} />
+            )}
+          </main>
+        </NoticeStack>
       </div>
       {at.isWizardOpen && (
         <ProjectSetupWizard

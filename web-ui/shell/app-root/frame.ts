@@ -1,4 +1,5 @@
 import type { AppMode } from "../app-modes.js";
+import type { Area } from "./navigation/navigation.js";
 
 /*
  * What the root hands to the parts of the frame. Each is one component in a file of its own:
@@ -33,6 +34,8 @@ export interface DevHeaderProps {
   slug: string | null;
   /** Over a board or All Projects. */
   isHome: boolean;
+  /** What shows in place of a board. */
+  area: Area | null;
   /** The dialog is drawn by the header; the root keeps whether it is open. */
   settingsOpen: boolean;
   settingsInitialTab?: string;
@@ -63,6 +66,8 @@ export interface AttentionCounts {
 
 export interface TopNavProps {
   mode: AppMode;
+  /** What shows in place of a board, in the mode of the boards. */
+  area?: Area | null;
   counts: AttentionCounts;
   slug?: string | null;
   onMode: (mode: AppMode) => void;

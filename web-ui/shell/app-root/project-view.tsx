@@ -82,7 +82,7 @@ interface BoardProps extends ProjectViewProps {
 
 function Board({ at, go, project, data, lastCard }: BoardProps) {
   const { sessionMap, cards, pendingCount } = data;
-  const [settingsTab, openSettings] = useState<"project" | "marrowby" | null>(null);
+  const [settingsTab, openSettings] = useState<"Sync" | "Build" | "Marrowby" | null>(null);
   const search = at.search?.slug === project ? at.search : null;
   useEffect(() => {
     if (search) return () => go.forgetSearch(search);

@@ -2,7 +2,7 @@ import { skipToken } from "@tanstack/react-query";
 import { Button } from "../../kit/button.js";
 import { rpc } from "../../kit/rpc.js";
 import { showFolderTrustPrompt } from "../folder-trust-prompt.js";
-import { Notice } from "./notice.js";
+import { StackedNotice } from "./notice-stack.js";
 
 const FRESH_MS = 30_000;
 const POLL_MS = 60_000;
@@ -17,7 +17,7 @@ export function FolderTrustNotice({ folder }: { folder: string | null | undefine
   const reason = reasonOf(data?.state);
   if (!folder || !reason) return null;
   return (
-    <Notice
+    <StackedNotice
       actions={
         <Button type="button" size="sm" onClick={() => showFolderTrustPrompt(folder)}>
           Review
@@ -26,7 +26,7 @@ export function FolderTrustNotice({ folder }: { folder: string | null | undefine
     >
       <strong className="font-medium">{reason}</strong>{" "}
       <span className="text-muted">Git is read-only and Claude won't start here until you allow it.</span>
-    </Notice>
+    </StackedNotice>
   );
 }
 

@@ -8,6 +8,8 @@ import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
+import { ScreenColumn } from "../../kit/screen-column.js";
+import { ScreenHeader } from "../../kit/screen-header.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import type { CoworkItem } from "../cowork/cowork-items.js";
 import { useKeptState } from "../kept-state.js";
@@ -200,18 +202,18 @@ function PageFrame({ onClose, footer, children }: Omit<FrameProps, "asPage">) {
       aria-label={TITLE}
       className="flex min-h-0 flex-1 flex-col outline-none"
     >
-      <header className="flex shrink-0 items-center justify-between gap-4 border-b border-hairline px-4 py-3">
-        <h2 className="text-title">{TITLE}</h2>
-        <Button type="button" variant="ghost" onClick={onClose}>
-          Close
-        </Button>
-      </header>
-      <div className="min-h-0 flex-1 overflow-y-auto px-4 py-5">
-        <div className="mx-auto max-w-[42rem]">{children}</div>
-      </div>
+      <ScreenHeader
+        title={TITLE}
+        action={
+          <Button type="button" variant="ghost" onClick={onClose}>
+            Close
+          </Button>
+        }
+      />
+      <ScreenColumn width="reading">{children}</ScreenColumn>
       {footer && (
         <footer className="shrink-0 border-t border-hairline px-4 py-3">
-          <div className="mx-auto flex max-w-[42rem] flex-wrap items-center justify-end gap-2">{footer}</div>
+          <div className="flex max-w-[56rem] flex-wrap items-center justify-end gap-2">{footer}</div>
         </footer>
       )}
     </section>

@@ -45,7 +45,7 @@ export function RecipientsInput({ value, onChange }: RecipientsInputProps) {
   return (
     <div
       ref={box}
-      className="flex min-h-8.5 w-full flex-wrap items-center gap-1 rounded-control border border-hairline-strong bg-surface-2 p-1 focus-within:outline-2 focus-within:outline-accent"
+      className="flex min-h-8.5 w-full flex-wrap items-center gap-1 rounded-control border border-hairline-strong bg-field p-1 focus-within:outline-2 focus-within:outline-accent"
     >
       {value.map((address) => (
         <span

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 
 export interface StatTileProps {
   label: string;
+  /** Null: there is no figure. */
   value: ReactNode;
   hint?: ReactNode;
   /** Worked out, not measured. */
@@ -15,7 +16,11 @@ export function StatTile({ label, value, hint, estimate = false }: StatTileProps
         {label}
         {estimate && <span className="text-faint"> (estimate)</span>}
       </p>
-      <p className="digits mt-1 text-display wrap-anywhere">{value}</p>
+      {value === null ? (
+        <p className="mt-1 text-muted">unknown</p>
+      ) : (
+        <p className="digits mt-1 text-display wrap-anywhere">{value}</p>
+      )}
       {hint && <p className="mt-0.5 text-label text-faint">{hint}</p>}
     </div>
   );

@@ -3,6 +3,7 @@ import type { MemberDay, MemberUsage } from "../../../common/records/usage.js";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { type Column, DataTable } from "../../kit/data-table.js";
+import { dayText } from "../dates.js";
 import { DailyUsageChart } from "./daily-usage-chart.js";
 import { DaysRangePicker } from "./days-range-picker.js";
 import { formatCompactNumber, formatHours, formatUsd } from "./formats.js";
@@ -81,7 +82,11 @@ export function ChartCard({ title, children }: { title: string; children: React.
 }
 
 const columns: Column<MemberDay>[] = [
-  { key: "day", label: "Day", cell: ({ day }) => <span className="digits whitespace-nowrap">{day}</span> },
+  {
+    key: "day",
+    label: "Day",
+    cell: ({ day }) => <span className="digits whitespace-nowrap">{dayText(day)}</span>,
+  },
   { key: "tasks", label: "Tasks", isNumber: true, cell: ({ taskCount }) => taskCount },
   { key: "sessions", label: "Sessions", isNumber: true, cell: ({ sessionCount }) => sessionCount },
   { key: "tokens", label: "Tokens", isNumber: true, cell: ({ tokenCount }) => tokenCount.toLocaleString() },
@@ -92,7 +97,7 @@ const columns: Column<MemberDay>[] = [
     key: "narrative",
     label: "Narrative",
     className: "min-w-60 text-muted wrap-anywhere",
-    cell: ({ narrative }) => narrative ?? "None",
+    cell: ({ narrative }) => narrative ?? "–",
   },
 ];
 

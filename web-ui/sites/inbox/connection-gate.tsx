@@ -3,6 +3,7 @@ import { Button } from "../../kit/button.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
+import { ScreenColumn } from "../../kit/screen-column.js";
 import { useGoogleSignIn } from "../../shell/google-sign-in.js";
 import { changeConfig } from "../../shell/save-config.js";
 
@@ -88,12 +89,12 @@ function Checking() {
 
 export function GateBox({ title, children }: { title: string; children: ReactNode }) {
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto px-4 py-10">
-      <section data-help="inbox#setup" className="mx-auto flex max-w-[38rem] flex-col items-start gap-4">
+    <ScreenColumn width="reading">
+      <section data-help="inbox#setup" className="flex max-w-[70ch] flex-col items-start gap-4">
         <h3 className="text-title">{title}</h3>
         {children}
       </section>
-    </div>
+    </ScreenColumn>
   );
 }
 

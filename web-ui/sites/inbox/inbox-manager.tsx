@@ -4,6 +4,7 @@ import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
+import { ScreenHeader } from "../../kit/screen-header.js";
 import { EmailWorkflow } from "../../shell/mail/email-workflow.js";
 import { AssignProjectDialog } from "./bulk/assign-project-dialog.js";
 import { BulkDraftDialog } from "./bulk/bulk-draft-dialog.js";
@@ -115,12 +116,11 @@ function Frame({ controls, onClose, children }: FrameProps) {
   }
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <header className="flex shrink-0 flex-wrap items-center justify-between gap-x-4 gap-y-2 border-b border-hairline px-4 py-2">
-        <h2 data-help="inbox" className="text-title">
-          Inbox
-        </h2>
-        <div className="flex flex-wrap items-center gap-2">{controls}</div>
-      </header>
+      <ScreenHeader
+        title="Inbox"
+        dataHelp="inbox"
+        action={<div className="flex flex-wrap items-center gap-2">{controls}</div>}
+      />
       {children}
     </div>
   );

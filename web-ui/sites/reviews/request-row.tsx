@@ -6,6 +6,7 @@ import { Button, obstructed } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { openExternalLink } from "../../kit/external-link.js";
 import { TickBox } from "../../kit/tick-box.js";
+import { dayText } from "../../shell/dates.js";
 import { useKeptState } from "../../shell/kept-state.js";
 import { RemoveReviewCommentButton } from "../../shell/reviews/remove-buttons.js";
 import { ReviewFileList } from "../../shell/reviews/review-file-list.js";
@@ -68,7 +69,7 @@ export const RequestRow = memo(function RequestRow(props: RequestRowProps) {
           <span className="flex w-full min-w-0 items-center gap-2">
             <span className="min-w-0 truncate font-medium">{author}</span>
             <Badge tone={status === "active" ? "accent" : "neutral"}>{reviewStatusLabel(status)}</Badge>
-            <span className="digits ml-auto shrink-0 text-label text-faint">{dateOf(createdAt)}</span>
+            <span className="digits ml-auto shrink-0 text-label text-faint">{dayText(createdAt)}</span>
           </span>
           <span
             className={classNames(
@@ -99,11 +100,6 @@ export const RequestRow = memo(function RequestRow(props: RequestRowProps) {
     </div>
   );
 });
-
-function dateOf(iso: string): string {
-  const date = new Date(iso);
-  return Number.isNaN(date.getTime()) ? "" : date.toLocaleDateString();
-}
 
 const BUSY = "Working…";
 

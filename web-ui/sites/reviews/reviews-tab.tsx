@@ -32,7 +32,7 @@ function Reviews() {
   const site = sites?.sites.find(({ id }) => id === openSiteId);
   return (
     <ListWithDetail
-      className="flex max-w-[72rem] flex-col gap-8"
+      className="flex flex-col gap-8"
       detail={
         openSiteId === null ? null : (
           <LiveSiteDetail siteId={openSiteId} site={site} onBack={() => openSite(null)} />

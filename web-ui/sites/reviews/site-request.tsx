@@ -7,6 +7,7 @@ import { Button } from "../../kit/button.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
+import { dayTimeText } from "../../shell/dates.js";
 import { RemoveReviewCommentButton } from "../../shell/reviews/remove-buttons.js";
 import { ReviewFileList } from "../../shell/reviews/review-file-list.js";
 import {
@@ -122,6 +123,5 @@ function Reply({ reply }: { reply: ReviewComment }) {
 }
 
 function timeOf({ created_at }: ReviewComment): string {
-  const time = new Date(created_at);
-  return Number.isNaN(time.getTime()) ? "Unknown" : time.toLocaleString();
+  return dayTimeText(created_at) || "Unknown";
 }

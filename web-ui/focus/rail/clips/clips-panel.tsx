@@ -9,9 +9,9 @@ import { Modal } from "../../../kit/modal.js";
 import { rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { useAction } from "../../../kit/use-action.js";
+import { dayText, dayTimeText } from "../../../shell/dates.js";
 import { dropUnsentTexts, useTypedText } from "../../../shell/unsent-text.js";
 import { keepSession } from "../../session/session-cache.js";
-import { dateText, dateTimeText } from "../dates.js";
 import { HoverCard, useHoverCard, WrittenText } from "../hover-card.js";
 import { clipTitle, orderedClips } from "../notes/note-rules.js";
 import { SavedPromptEditor } from "../prompts/saved-prompt-editor.js";
@@ -71,7 +71,7 @@ export function ClipsPanel({ session }: { session: FocusSession }) {
               mark={pinned && pinButton}
             >
               <span className="block truncate font-medium">{clipTitle(clip)}</span>
-              <span className="block text-label text-faint">{dateText(clip.createdAt)}</span>
+              <span className="block text-label text-faint">{dayText(clip.createdAt)}</span>
             </RailRow>
           );
         })}
@@ -123,7 +123,7 @@ function ClipPreview({ clip, onInject, onAddNote, onDelete, ...card }: ClipPrevi
       {...card}
       rowId={clip.id}
       title={clipTitle(clip)}
-      subtitle={dateTimeText(clip.createdAt)}
+      subtitle={dayTimeText(clip.createdAt)}
       footer={
         <>
           <CopyButton text={clip.text} label="Copy" size="sm" />

@@ -6,8 +6,8 @@ import { Icon } from "../../../kit/icon.js";
 import { IconButton } from "../../../kit/icon-button.js";
 import { rpc } from "../../../kit/rpc.js";
 import { useAction } from "../../../kit/use-action.js";
+import { dayText, dayTimeText } from "../../../shell/dates.js";
 import { keepSession } from "../../session/session-cache.js";
-import { dateText, dateTimeText } from "../dates.js";
 import { HoverCard, useHoverCard, WrittenText } from "../hover-card.js";
 import { RailList, RailRow } from "../rail-row.js";
 import { ChecklistItems } from "./checklist-items.js";
@@ -78,7 +78,7 @@ export function NotesPanel({ session, running, onSend }: NotesPanelProps) {
             return (
               <RailRow key={note.id} main={card.rowProps(note.id)} actions={actionsOf(note)}>
                 <span className="block truncate font-medium">{noteTitle(note)}</span>
-                <span className="block text-label text-faint">{dateText(note.createdAt)}</span>
+                <span className="block text-label text-faint">{dayText(note.createdAt)}</span>
               </RailRow>
             );
           }
@@ -111,7 +111,7 @@ export function NotesPanel({ session, running, onSend }: NotesPanelProps) {
           rowId={previewed.id}
           isHeld={card.isHeld}
           title={noteTitle(previewed)}
-          subtitle={dateTimeText(previewed.createdAt)}
+          subtitle={dayTimeText(previewed.createdAt)}
           onClose={() => card.close(previewed.id)}
           {...card.card}
         >

@@ -12,8 +12,8 @@ import { rpc } from "../../../kit/rpc.js";
 import { SearchInput } from "../../../kit/search-input.js";
 import { optionsOf, Select } from "../../../kit/select.js";
 import { useAction } from "../../../kit/use-action.js";
+import { dayTimeText } from "../../../shell/dates.js";
 import { keepSession } from "../../session/session-cache.js";
-import { dateTimeText } from "../dates.js";
 import { useHoverCard } from "../hover-card.js";
 import { RailList, RailRow } from "../rail-row.js";
 import { filterSavedPrompts, type PromptOrder, promptOrders } from "./filter-prompts.js";
@@ -96,7 +96,7 @@ export function SavedPromptsPanel({ session, running, activeTarget }: SavedPromp
           >
             <span className="block truncate font-medium">{prompt.name}</span>
             {prompt.description && <span className="block truncate text-muted">{prompt.description}</span>}
-            <span className="block text-label text-faint">{dateTimeText(prompt.createdAt)}</span>
+            <span className="block text-label text-faint">{dayTimeText(prompt.createdAt)}</span>
           </RailRow>
         ))}
       </RailList>

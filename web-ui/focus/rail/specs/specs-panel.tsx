@@ -8,8 +8,8 @@ import { Input } from "../../../kit/input.js";
 import { Spinner } from "../../../kit/loading.js";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
+import { dayTimeText } from "../../../shell/dates.js";
 import type { EditorAccess } from "../../editor/editor-access.js";
-import { dateTimeText } from "../dates.js";
 import { RailRow } from "../rail-row.js";
 
 const POLL_MS = 30_000;
@@ -86,7 +86,7 @@ export function SpecsPanel({ session, running, editor, onSend }: SpecsPanelProps
                 <RailRow
                   key={path}
                   main={{
-                    title: `${path}\nChanged ${dateTimeText(updatedAt)}`,
+                    title: `${path}\nChanged ${dayTimeText(updatedAt)}`,
                     onClick: () => editor.openAt(path, 1),
                   }}
                   actions={

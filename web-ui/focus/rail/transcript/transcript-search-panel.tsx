@@ -7,8 +7,8 @@ import { Spinner } from "../../../kit/loading.js";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { SearchInput } from "../../../kit/search-input.js";
+import { dayTimeText } from "../../../shell/dates.js";
 import { useSettled } from "../../../shell/use-settled.js";
-import { dateTimeText } from "../dates.js";
 import { HoverCard } from "../hover-card.js";
 import { RailList, RailRow } from "../rail-row.js";
 import { MarkedText } from "./marked-text.js";
@@ -58,7 +58,7 @@ export function TranscriptSearchPanel({ session }: { session: FocusSession }) {
             >
               <span className="mb-1 flex items-center gap-2">
                 <Badge tone={role === "user" ? "neutral" : "accent"}>{role}</Badge>
-                {at && <span className="text-label text-faint">{dateTimeText(at)}</span>}
+                {at && <span className="text-label text-faint">{dayTimeText(at)}</span>}
               </span>
               <span className="line-clamp-3 wrap-anywhere">
                 <MarkedText text={snippet} query={query} />
@@ -100,7 +100,7 @@ function TranscriptEntryPreview({ sessionId, index, isHeld, onClose }: Transcrip
       rowId={String(index)}
       isHeld={isHeld}
       title={data ? data.role.charAt(0).toUpperCase() + data.role.slice(1) : "Transcript entry"}
-      subtitle={data?.at && dateTimeText(data.at)}
+      subtitle={data?.at && dayTimeText(data.at)}
       onClose={onClose}
     >
       {entry.isPending && <Spinner />}

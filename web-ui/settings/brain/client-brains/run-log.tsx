@@ -9,9 +9,10 @@ import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { cloudRead, largeAnswer, rpc } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
 import { openSettingsPlace } from "../../../kit/text-with-places.js";
+import { dayTimeText } from "../../../shell/dates.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import { ReadState } from "../../../shell/read-state.js";
-import { formatRunTime, groupSkipped, type SkippedGroup } from "../labels.js";
+import { groupSkipped, type SkippedGroup } from "../labels.js";
 import { BrainLogEntryDetail } from "../log/entry-detail.js";
 import { BrainLogEventRow } from "../log/event-row.js";
 import { eventTitleLine } from "../log/event-texts.js";
@@ -54,7 +55,7 @@ export function LoadRunLog({ clientSlug }: { clientSlug: string }) {
         value={run.id}
         options={runs.map(({ id, startedAt, runnerName, status }) => ({
           value: id,
-          label: `${formatRunTime(startedAt)} · ${runnerName}${suffixes[status]}`,
+          label: `${dayTimeText(startedAt)} · ${runnerName}${suffixes[status]}`,
         }))}
         placeholder="Pick a run"
         emptyLabel="No matches"
@@ -105,7 +106,7 @@ function LoadRunDetail({ run, isAdmin }: { run: BrainRun; isAdmin: boolean }) {
           return (
             <div className="flex flex-col gap-3">
               <p className="digits">
-                <b className="font-semibold">Run {formatRunTime(startedAt)}</b>{" "}
+                <b className="font-semibold">Run {dayTimeText(startedAt)}</b>{" "}
                 <span className="text-muted">{[`by ${runnerName}`, ...words].join(" · ")}</span>
               </p>
               {isRunning && <p className="text-muted">Still running. This log fills as it goes.</p>}

@@ -1,5 +1,6 @@
 import type { BrainLoadCounts, BrainRun, RunDetail } from "../../../../common/records/brain-load.js";
-import { brainActionLabels, formatRunTime } from "../labels.js";
+import { dayTimeText } from "../../../shell/dates.js";
+import { brainActionLabels } from "../labels.js";
 
 /** "Mar 4, 06:00 · 12 sent · 3 created". */
 export function runLine({ startedAt, status, counts }: BrainRun): string {
@@ -10,7 +11,7 @@ export function runLine({ startedAt, status, counts }: BrainRun): string {
     counts && counts.failed.length > 0 && `${counts.failed.length} failed`,
     (status === "undone" || status === "running") && status,
   ];
-  return [formatRunTime(startedAt), ...facts.filter(Boolean)].join(" · ");
+  return [dayTimeText(startedAt), ...facts.filter(Boolean)].join(" · ");
 }
 
 export const newestFirst = (runs: readonly BrainRun[]) =>

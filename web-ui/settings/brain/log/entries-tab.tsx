@@ -10,9 +10,10 @@ import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { optionsOf, Select } from "../../../kit/select.js";
 import { TickBox } from "../../../kit/tick-box.js";
+import { dayText } from "../../../shell/dates.js";
 import { ReadState } from "../../../shell/read-state.js";
 import { AllOptionSelect } from "../all-option-select.js";
-import { brainOriginLabels, ENTRY_TYPES, formatShortDate } from "../labels.js";
+import { brainOriginLabels, ENTRY_TYPES } from "../labels.js";
 import { scopeName } from "../scopes.js";
 import { useCursorPages } from "../use-cursor-pages.js";
 import { BulkRemoveDialog, type SelectedEntry } from "./bulk-remove-dialog.js";
@@ -180,8 +181,8 @@ export function BrainLogEntriesTab() {
 }
 
 function factsOf(entry: BrainLogEntry, scope: string): string {
-  const created = formatShortDate(entry.createdAt);
-  const updated = formatShortDate(entry.updatedAt);
+  const created = dayText(entry.createdAt);
+  const updated = dayText(entry.updatedAt);
   return [
     scope,
     entry.addedBy === "person" ? entry.author || "Person" : brainOriginLabels[entry.addedBy],

@@ -4,8 +4,9 @@ import { Button } from "../../../kit/button.js";
 import { Icon } from "../../../kit/icon.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
+import { dayTimeText } from "../../../shell/dates.js";
 import { ReadState } from "../../../shell/read-state.js";
-import { brainOriginLabels, eventTimeLabel, formatRunTime } from "../labels.js";
+import { brainOriginLabels, eventTimeLabel } from "../labels.js";
 import { scopeName } from "../scopes.js";
 import { EntryEditor, useEntryDraft } from "./entry-editor.js";
 import { BrainLogEventRow } from "./event-row.js";
@@ -97,7 +98,7 @@ function BrainLogEntryPage(props: BrainLogEntryPageProps) {
     nameOf(entry.scope === "org" ? null : entry.project),
     entry.type,
     brainOriginLabels[entry.addedBy],
-    formatRunTime(entry.createdAt),
+    dayTimeText(entry.createdAt),
     entry.pinned && "pinned",
   ];
   const isArchiveUntold =

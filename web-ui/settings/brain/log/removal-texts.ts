@@ -1,6 +1,6 @@
 import type { BrainLogEntry } from "../../../../common/records/brain-log.js";
 import { counted } from "../../../kit/counted.js";
-import { formatRunTime } from "../labels.js";
+import { dayTimeText } from "../../../shell/dates.js";
 
 export const NOT_A_MEMBER = "Only a member of its department can change this entry.";
 
@@ -58,5 +58,5 @@ export function removalLine({ removed }: Pick<BrainLogEntry, "removed">): string
       : "Removed, time and name not recorded";
   const stopped = removed?.stopped ?? 0;
   const copies = stopped > 0 && `stopped ${counted(stopped, "copy", "copies")}`;
-  return [by, removed?.at && formatRunTime(removed.at), copies].filter(Boolean).join(" · ");
+  return [by, removed?.at && dayTimeText(removed.at), copies].filter(Boolean).join(" · ");
 }

@@ -9,7 +9,8 @@ import { Input } from "../../../kit/input.js";
 import { LinkButton } from "../../../kit/link-button.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { TickBox } from "../../../kit/tick-box.js";
-import { brainOriginLabels, formatShortDate } from "../labels.js";
+import { dayText } from "../../../shell/dates.js";
+import { brainOriginLabels } from "../labels.js";
 import { scopeName } from "../scopes.js";
 import { EraseFields } from "./erase-fields.js";
 import { RemovalDialog } from "./removal-dialog.js";
@@ -108,11 +109,7 @@ export function RemoveEntryDialog(props: RemoveEntryDialogProps) {
               <span className="min-w-0 wrap-anywhere">
                 {title}
                 <span className="block text-label text-faint">
-                  {[
-                    scopeName(projects, project),
-                    brainOriginLabels[addedBy],
-                    formatShortDate(createdAt),
-                  ].join(" · ")}
+                  {[scopeName(projects, project), brainOriginLabels[addedBy], dayText(createdAt)].join(" · ")}
                 </span>
               </span>
             </label>

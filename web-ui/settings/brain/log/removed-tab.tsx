@@ -9,9 +9,10 @@ import { errorSentence } from "../../../kit/error-sentence.js";
 import { Failure } from "../../../kit/failure.js";
 import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
+import { dayTimeText } from "../../../shell/dates.js";
 import { ReadState } from "../../../shell/read-state.js";
 import { AllOptionSelect } from "../all-option-select.js";
-import { ENTRY_TYPES, formatRunTime } from "../labels.js";
+import { ENTRY_TYPES } from "../labels.js";
 import { scopeName } from "../scopes.js";
 import { useCursorPages } from "../use-cursor-pages.js";
 import { BrainLogEntryDetail } from "./entry-detail.js";
@@ -155,7 +156,7 @@ function orphanText({ kind, by, at }: BlockedSource, client: string): string {
     kind === "email" ? "An email" : "A document",
     client,
     by ? `blocked by ${by}` : "blocked",
-    at && formatRunTime(at),
+    at && dayTimeText(at),
   ];
   return facts.filter(Boolean).join(" · ");
 }

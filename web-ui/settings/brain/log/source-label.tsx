@@ -1,5 +1,6 @@
 import { ExternalLink } from "../../../kit/external-link.js";
-import { formatDayDate, isNotRecorded, safeSourceUrl } from "../labels.js";
+import { dayText } from "../../../shell/dates.js";
+import { isNotRecorded, safeSourceUrl } from "../labels.js";
 import type { LogFact } from "./event-texts.js";
 
 interface SourceLabelProps {
@@ -13,7 +14,7 @@ interface SourceLabelProps {
 
 /** The mail or document that a fact came from. */
 export function SourceLabel({ title, kind, date, url }: SourceLabelProps) {
-  const day = typeof date === "string" && /^\d{4}-\d{2}-\d{2}$/.test(date) ? formatDayDate(date) : null;
+  const day = typeof date === "string" && /^\d{4}-\d{2}-\d{2}$/.test(date) ? dayText(date) : null;
   const facts = [kind, day].filter(Boolean).join(", ");
   const address = safeSourceUrl(url);
   return (

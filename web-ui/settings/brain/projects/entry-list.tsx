@@ -4,6 +4,7 @@ import { confirmDialog } from "../../../kit/dialog-queue.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { longCall, type RpcOutputs, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
+import { dayText } from "../../../shell/dates.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import { rowFocusKeeper } from "../../../shell/row-focus.js";
 import { EntryEditor, type EntryPlace, useEntryDraft } from "../log/entry-editor.js";
@@ -76,7 +77,7 @@ function BrainEntry({ entry, client, place, isBusy, onBusy, change }: BrainEntry
   };
   const facts = [
     type,
-    entry.created_at !== undefined && new Date(entry.created_at).toLocaleDateString(),
+    entry.created_at !== undefined && dayText(entry.created_at),
     isPinned && "pinned",
     from === "client" && client?.name,
   ];

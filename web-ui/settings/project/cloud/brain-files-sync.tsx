@@ -5,6 +5,7 @@ import { errorSentence } from "../../../kit/error-sentence.js";
 import { longCall, rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { useAction } from "../../../kit/use-action.js";
+import { dayTimeText } from "../../../shell/dates.js";
 import type { ProjectGroupProps } from "../groups.js";
 import { useBrainStatus } from "./brain-status.js";
 import { brainSyncNotice, uploadAge } from "./sync-texts.js";
@@ -30,7 +31,7 @@ export default function BrainFilesSyncRow({ project }: ProjectGroupProps) {
       {fileCount === 0 && <span className="text-muted">no files</span>}
       {!!fileCount && <Badge>{counted(fileCount, "file")}</Badge>}
       {!!fileCount && lastSyncAt && (
-        <span className="text-label text-muted" title={new Date(lastSyncAt).toLocaleString()}>
+        <span className="text-label text-muted" title={dayTimeText(lastSyncAt)}>
           last upload {uploadAge(Date.parse(lastSyncAt), Date.now())}
         </span>
       )}

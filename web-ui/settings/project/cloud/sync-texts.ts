@@ -1,6 +1,7 @@
 import { counted } from "../../../kit/counted.js";
 import type { RpcOutputs } from "../../../kit/rpc.js";
 import type { ToastTone } from "../../../kit/toast-store.js";
+import { dayText } from "../../../shell/dates.js";
 
 interface Notice {
   text: string;
@@ -53,5 +54,5 @@ export function uploadAge(uploadedMs: number, nowMs: number): string {
   if (age < HOUR_MS) return `${Math.round(age / MINUTE_MS)}m ago`;
   if (age < DAY_MS) return `${Math.round(age / HOUR_MS)}h ago`;
   if (age < 7 * DAY_MS) return `${Math.round(age / DAY_MS)}d ago`;
-  return new Date(uploadedMs).toLocaleDateString();
+  return dayText(uploadedMs);
 }

@@ -5,9 +5,10 @@ import { errorSentence } from "../../../kit/error-sentence.js";
 import { longCall, rpc } from "../../../kit/rpc.js";
 import { ToneStripe } from "../../../kit/surface-card.js";
 import { useAction } from "../../../kit/use-action.js";
+import { useStacked } from "../../cards/notice-stack.js";
 import { useDependencyStatus } from "../../dependency-status.js";
 import { readStored, writeStored } from "../../stored.js";
-import { type DependencyStatus, dependencyBannerState } from "./dependency-banner-state.js";
+import { dependencyBannerState } from "./dependency-banner-state.js";
 import { DependencyDetails } from "./dependency-details.js";
 
 const DISMISSED_KEY = "plenara.dependencyBanner.dismissed";
@@ -24,7 +25,7 @@ export function DependencyBanner() {
 
   const settle = (reason: ReactNode) => {
     setInstalling(null);
-    setFailure(reason && <p className="mt-2 text-label wrap-anywhere">{reason}</p>);
+    setFailure(reason);
     void readAgain();
   };
   const install = useAction(rpc.dependencies.install, {
@@ -35,7 +36,8 @@ export function DependencyBanner() {
   const recheck = useAction(rpc.dependencies.recheck, { trpc: longCall, onDone: readAgain });
 
   const banner = dependencyBannerState(status, dismissed);
-  if (!banner) return null;
+  const { isShown, more } = useStacked(banner?.tone === "blocked" ? "blocked" : "later", banner !== null);
+  if (!banner || !isShown) return null;
   const dismiss = () => {
     setDismissed(banner.dismissKey);
     writeStored(DISMISSED_KEY, banner.dismissKey);
@@ -76,24 +78,21 @@ export function DependencyBanner() {
         <Button type="button" variant="ghost" size="sm" className="px-1.5!" onClick={dismiss}>
           Dismiss
         </Button>
+        {more}
       </div>
-      {/* A row, and the first line of the next: the board below is what people came for. */}
-      <ul className="focus-inset grid max-h-15.5 grid-cols-[repeat(auto-fit,minmax(min(20rem,100%),1fr))] gap-x-6 gap-y-1.5 overflow-y-auto text-label">
-        {banner.problems.map((problem) => (
-          <ProblemRow
-            key={problem.id}
-            problem={problem}
-            canInstall={banner.installable.includes(problem.id)}
-            installing={installing}
-            onInstall={() => {
-              setInstalling(problem.id);
-              install.run({ checkId: problem.id });
-            }}
-          />
-        ))}
-      </ul>
-      {failure}
-      {isDetailed && <DependencyDetails banner={banner} onClose={() => setDetailed(false)} />}
+      {isDetailed && (
+        <DependencyDetails
+          banner={banner}
+          installing={installing}
+          failure={failure}
+          onInstall={(checkId) => {
+            setInstalling(checkId);
+            setFailure(null);
+            install.run({ checkId });
+          }}
+          onClose={() => setDetailed(false)}
+        />
+      )}
     </section>
   );
 }
@@ -103,43 +102,5 @@ function FailedCommand({ command }: { command: string }) {
     <>
       <span className="font-mono">{command}</span> failed. Run it in a terminal to see why.
     </>
-  );
-}
-
-interface ProblemRowProps {
-  problem: DependencyStatus["problems"][number];
-  canInstall: boolean;
-  /** The problem whose installation runs. */
-  installing: string | null;
-  onInstall: () => void;
-}
-
-function ProblemRow({ problem, canInstall, installing, onInstall }: ProblemRowProps) {
-  const { id, label, consequence, remedy } = problem;
-  return (
-    <li className="min-w-0 text-muted">
-      <p title={consequence ?? undefined} className="truncate">
-        <span className="font-mono text-ink">{label}</span>
-        {consequence && ` — ${consequence}`}
-      </p>
-      {remedy && (
-        <div className="flex h-6 items-center gap-2">
-          <p title={remedy} className="truncate">
-            Fix: <span className="font-mono">{remedy}</span>
-          </p>
-          {canInstall && (
-            <Button
-              type="button"
-              size="sm"
-              className="min-h-6!"
-              disabled={installing !== null}
-              onClick={onInstall}
-            >
-              {installing === id ? "Installing…" : "Install"}
-            </Button>
-          )}
-        </div>
-      )}
-    </li>
   );
 }

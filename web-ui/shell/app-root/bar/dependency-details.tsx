@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { Button } from "../../../kit/button.js";
 import { CopyButton } from "../../../kit/copy-button.js";
 import { Modal } from "../../../kit/modal.js";
@@ -5,11 +6,17 @@ import { commandsIn, type DependencyBannerState } from "./dependency-banner-stat
 
 interface DependencyDetailsProps {
   banner: DependencyBannerState;
+  /** The problem whose installation runs. */
+  installing: string | null;
+  /** Why the last installation did not work. */
+  failure: ReactNode;
+  onInstall: (id: string) => void;
   onClose: () => void;
 }
 
-/** What the banner has no room for: each text whole, and the commands to take along into a terminal. */
-export function DependencyDetails({ banner, onClose }: DependencyDetailsProps) {
+/** What the banner has no room for: what is missing, and how to get it, here or in a terminal. */
+export function DependencyDetails(props: DependencyDetailsProps) {
+  const { banner, installing, failure, onInstall, onClose } = props;
   return (
     <Modal
       open
@@ -37,9 +44,25 @@ export function DependencyDetails({ banner, onClose }: DependencyDetailsProps) {
                   <CopyButton text={command} label="Copy" size="sm" />
                 </div>
               ))}
+            {banner.installable.includes(id) && (
+              <Button
+                type="button"
+                size="sm"
+                className="self-start"
+                disabled={installing !== null}
+                onClick={() => onInstall(id)}
+              >
+                {installing === id ? "Installing…" : "Install"}
+              </Button>
+            )}
           </li>
         ))}
       </ul>
+      {failure && (
+        <p role="alert" className="mt-5 text-blocked wrap-anywhere">
+          {failure}
+        </p>
+      )}
     </Modal>
   );
 }

@@ -47,6 +47,7 @@ export function DevHeader(props: DevHeaderProps) {
         <UsageMeter />
         <TopNav
           mode="dev"
+          area={props.area}
           counts={useAttentionCounts()}
           slug={slug}
           onMode={switchMode}

@@ -30,6 +30,11 @@ export function navEntries(
   return [...entries, { key: "settings", label: "Settings", title: "Settings", placement: "more" }];
 }
 
+/** The entry of what is open. Some areas lie in the mode of the boards, and have an entry of their own. */
+export function currentEntry(entries: readonly NavEntry[], mode: AppMode, area: string | null): string {
+  return entries.find(({ key }) => key === area)?.key ?? mode;
+}
+
 export function placementOf({ key, placement }: NavEntry, layout: NavLayout): NavPlacement {
   return Object.hasOwn(layout, key) ? (layout[key] ?? placement) : placement;
 }

@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { formatNavCount } from "../../nav-count-badge.js";
 import { countWaiting } from "./attention-counts.js";
-import { joinLabels, navEntries, splitNavEntries } from "./nav-entries.js";
+import { currentEntry, joinLabels, navEntries, splitNavEntries } from "./nav-entries.js";
 import { readNavLayout, resetNavLayout, setNavPlacement } from "./nav-layout.js";
 import { splitFolder } from "./split-folder.js";
 
@@ -49,6 +49,16 @@ describe("the entries of the bar", () => {
       "coworker focus lab studio sites suggestions",
     ]);
   });
+});
+
+it.each([
+  ["dev", null, "dev"],
+  ["dev", "tasks", "dev"],
+  ["dev", "admin", "admin"],
+  ["dev", "inbox", "inbox"],
+  ["sites", null, "sites"],
+] as const)("marks one entry: mode %s with the area %s is %s", (mode, area, marked) => {
+  expect(currentEntry(navEntries(null, true), mode, area)).toBe(marked);
 });
 
 describe("the stored layout", () => {

@@ -2,20 +2,21 @@ import { useRef } from "react";
 import { Button } from "../../../kit/button.js";
 import { classNames } from "../../../kit/class-names.js";
 import { DropdownMenu } from "../../../kit/dropdown-menu.js";
+import { useWrapped } from "../../../kit/use-wrapped.js";
 import { formatNavCount, NavCountBadge } from "../../nav-count-badge.js";
 import { useFeatures } from "../../use-features.js";
 import type { AttentionCounts, TopNavProps } from "../frame.js";
-import { joinLabels, type NavEntry, navEntries, splitNavEntries } from "./nav-entries.js";
+import { currentEntry, joinLabels, type NavEntry, navEntries, splitNavEntries } from "./nav-entries.js";
 import { useNavLayout } from "./nav-layout.js";
 import { OrganizationPicker } from "./organization-picker.js";
 import { SkerrowBadge } from "./skerrow-badge.js";
-import { useWrapped } from "./use-wrapped.js";
 
 /** The ways to every screen. What has no room in the bar waits under "More", whatever the stored layout says. */
 export function TopNav(props: TopNavProps) {
-  const { mode, counts, slug } = props;
+  const { mode, area = null, counts, slug } = props;
   const entries = navEntries(useFeatures(), props.onOpenAdmin !== undefined);
   const { row, more } = splitNavEntries(entries, useNavLayout());
+  const current = currentEntry(entries, mode, area);
   const list = useRef<HTMLDivElement>(null);
   const wrapped = useWrapped(list);
 
@@ -39,18 +40,18 @@ export function TopNav(props: TopNavProps) {
             size="sm"
             data-entry={entry.key}
             title={entry.title}
-            aria-current={entry.mode === mode ? "page" : undefined}
+            aria-current={entry.key === current ? "page" : undefined}
             className={classNames("focus-inset max-w-none! px-2!", wrapped.has(entry.key) && "invisible")}
             onClick={() => open(entry)}
           >
-            <EntryLabel isCurrent={entry.mode === mode}>{entry.label}</EntryLabel>
+            <EntryLabel isCurrent={entry.key === current}>{entry.label}</EntryLabel>
             <NavCountBadge count={countOf(counts, entry)} />
           </Button>
         ))}
       </div>
       <MoreMenu
         entries={[...row.filter(({ key }) => wrapped.has(key)), ...more]}
-        mode={mode}
+        current={current}
         counts={counts}
         slug={slug}
         onOpen={open}
@@ -59,12 +60,14 @@ export function TopNav(props: TopNavProps) {
   );
 }
 
-interface MoreMenuProps extends Pick<TopNavProps, "mode" | "counts" | "slug"> {
+interface MoreMenuProps extends Pick<TopNavProps, "counts" | "slug"> {
+  /** The key of what is open. */
+  current: string;
   entries: readonly NavEntry[];
   onOpen: (entry: NavEntry) => void;
 }
 
-function MoreMenu({ entries, mode, counts, slug, onOpen }: MoreMenuProps) {
+function MoreMenu({ entries, current, counts, slug, onOpen }: MoreMenuProps) {
   const waiting = entries.filter((entry) => formatNavCount(countOf(counts, entry)) !== null);
   const waitingText = `${joinLabels(waiting.map(({ label }) => label))} waiting`;
   return (
@@ -75,7 +78,7 @@ function MoreMenu({ entries, mode, counts, slug, onOpen }: MoreMenuProps) {
       triggerTitle={joinLabels(entries.map(({ label }) => label))}
       trigger={
         <>
-          <EntryLabel isCurrent={entries.some((entry) => entry.mode === mode)}>More</EntryLabel>
+          <EntryLabel isCurrent={entries.some(({ key }) => key === current)}>More</EntryLabel>
           {waiting.length > 0 && (
             <span
               role="img"
@@ -89,6 +92,7 @@ function MoreMenu({ entries, mode, counts, slug, onOpen }: MoreMenuProps) {
       }
       items={entries.map((entry) => ({
         label: entry.label,
+        isCurrent: entry.key === current,
         title: entry.title,
         badge: <NavCountBadge count={countOf(counts, entry)} />,
         onSelect: () => onOpen(entry),

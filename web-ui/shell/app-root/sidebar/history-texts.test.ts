@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { dayText } from "../../dates.js";
 import { historyAge, shortPrompt } from "./history-texts.js";
 
 const now = Date.parse("2030-03-20T12:00:00Z");
@@ -8,7 +9,7 @@ it.each([
   ["just now", 59_000],
   ["1h ago", 61 * 60_000],
   ["6d ago", (7 * 24 - 1) * HOUR_MS],
-  [new Date("2030-03-13T12:00:00Z").toLocaleDateString(), 7 * 24 * HOUR_MS],
+  [dayText("2030-03-13T12:00:00Z"), 7 * 24 * HOUR_MS],
 ])("historyAge says %s", (text, ageMs) => {
   expect(historyAge(new Date(now - ageMs).toISOString(), now)).toBe(text);
 });

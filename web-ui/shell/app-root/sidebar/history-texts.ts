@@ -1,5 +1,6 @@
 import { withoutPlanMode } from "../../../../common/card-defaults.js";
 import { timeAgo } from "../../card-texts.js";
+import { dayText } from "../../dates.js";
 
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
 const MAX_PROMPT = 200;
@@ -7,7 +8,7 @@ const MAX_PROMPT = 200;
 /** "5m ago", and from a week on the day. */
 export function historyAge(timestamp: string, now: number): string {
   const time = Date.parse(timestamp);
-  return now - time >= WEEK_MS ? new Date(time).toLocaleDateString() : timeAgo(timestamp, now);
+  return now - time >= WEEK_MS ? dayText(time) : timeAgo(timestamp, now);
 }
 
 export function shortPrompt(stored: string): string {

@@ -7,6 +7,7 @@ import type {
 } from "../../../../common/deploy/records.js";
 import { isObject } from "../../../../common/json.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
+import { dayTimeText } from "../../../shell/dates.js";
 import { firstOpenStep, isLiveHostingRun } from "./run-rules.js";
 
 export const NO_DEPLOY_PERMISSION_TITLE = "Needs the sitesDeploy permission (Quellan → Members)";
@@ -91,8 +92,7 @@ export function stepTime({ finishedAt, startedAt }: DeployStep): string | null {
 }
 
 export function localTime(time: string): string {
-  const date = new Date(time);
-  return Number.isNaN(date.getTime()) ? time : date.toLocaleString();
+  return dayTimeText(time) || time;
 }
 
 /** A WordPress target with its number of sites. With several it is not known which of them a site is on. */

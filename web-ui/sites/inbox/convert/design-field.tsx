@@ -2,6 +2,7 @@ import { Field } from "../../../kit/field.js";
 import { emptyListText } from "../../../kit/read-failure.js";
 import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
+import { dayTimeText } from "../../../shell/dates.js";
 
 const FRESH_MS = 60_000;
 
@@ -13,9 +14,7 @@ interface DesignFieldProps {
 
 export function DesignField({ value, onChange }: DesignFieldProps) {
   const { data, error, isPending } = rpc.board.dnaDesigns.useQuery(undefined, { staleTime: FRESH_MS });
-  const copied = data?.clonedAt
-    ? `; the repo copy here last changed ${new Date(data.clonedAt).toLocaleString()}`
-    : "";
+  const copied = data?.clonedAt ? `; the repo copy here last changed ${dayTimeText(data.clonedAt)}` : "";
   return (
     <Field
       label="Start from an existing design"

@@ -1,5 +1,6 @@
 import { useId, useState } from "react";
 import type { CompleteCardDefaults } from "../../../../common/card-defaults.js";
+import { modelLabel } from "../../../../common/claude-models.js";
 import { Field } from "../../../kit/field.js";
 import { CardDefaultsFields } from "../../../kit/forms/card-defaults-fields.js";
 import { LinkButton } from "../../../kit/link-button.js";
@@ -21,7 +22,7 @@ export function TaskSettings({ form, change, settings, branch, branches = [] }: 
   const labelId = useId();
   const { model, effort, isolation } = settings;
   const summary = [
-    `${model || "CLI default"} · ${effort} effort · ${isolation}`,
+    `${model ? modelLabel(model) : "CLI default"} · ${effort} effort · ${isolation}`,
     branch && ` · from ${branch}`,
     !form.project && " — pick a project and these become its own defaults",
   ];
