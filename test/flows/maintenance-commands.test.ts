@@ -205,6 +205,6 @@ describe("doctor", () => {
       "         Nothing works: worktrees, branches and merges all shell out to git.",
       expect.stringMatching(/^ {9}Fix: ./),
     ]);
-    expect(stdout).toMatch(/\n\n3 blocking, \d degrading — git, .+\n$/);
+    expect(stdout).toMatch(/\n\n2 blocking, \d degrading — git, .+\n$/);
   });
 });

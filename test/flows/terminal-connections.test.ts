@@ -2,10 +2,11 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, it } from "vitest";
+import { SessionManager } from "../../server/store/sessions/session-manager.js";
 import { openPage, releaseAgent, startServer } from "../bench/index.js";
 import { hideTmux, openSite } from "./session-server.js";
 import { numbersIn, numbersUpTo, startAgent, typedTo } from "./terminal-agent.js";
-import { LOST_SERVER, openBoard, openProject, panelTerminal } from "./terminal-page.js";
+import { LOST_SERVER, openBoard, panelTerminal } from "./terminal-page.js";
 import { openRelay } from "./terminal-relay.js";
 
 const CLIPBOARD = ["clipboard-read", "clipboard-write"];
@@ -75,9 +76,12 @@ describe("a terminal's connection", () => {
     mkdirSync(buffers, { recursive: true });
     const titles = Array.from({ length: 20 }, (_, at) => `Card ${at + 1}.`);
     const ids: string[] = [];
+    const sessions = new SessionManager("site");
     for (const title of titles) {
       const id = await site.addCard({ title, columnId: "in-progress" });
       writeFileSync(join(buffers, `${id}.buf`), `${title} was here`);
+      await sessions.create(id, site.repo);
+      await sessions.setState(id, "paused");
       ids.push(id);
     }
     const server = await startServer(site.place);
@@ -94,9 +98,7 @@ describe("a terminal's connection", () => {
       const count = () => [...contexts].filter((context) => !context.isContextLost()).length;
       Object.assign(window, { countContexts: count });
     });
-    await page.goto(relay.url);
-    await openProject(page);
-    await page.getByText("Card 1.", { exact: true }).first().click();
+    await page.goto(`${relay.url}/?openCard=site/${ids[0]}`);
     const rail = page.getByRole("navigation", { name: "Tasks" });
     for (const [at, title] of titles.entries()) {
       await rail.getByText(title, { exact: true }).click();
