@@ -95,6 +95,7 @@ it("writes the organization's brand for the agents, and lets a team look after i
   await button(page, "Save").click();
   await page.getByText("Save failed: Out of order.").waitFor();
   await button(page, "Save").click();
+  await page.getByText("Brand profile saved").waitFor();
   await button(page, "Edit Bo's Bakery").waitFor();
   expect(cloud.brand.profiles.get("bos-bakery")).toMatchObject({
     name: "Bo's Bakery",

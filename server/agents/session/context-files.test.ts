@@ -324,7 +324,7 @@ describe("the tasks of other services", () => {
 
   it("are listed, and a failure is told", async () => {
     const tasks = [{ id: 1, name: "One", description: "First" }, { id: 2 }];
-    answers.set("projects/api/v3/tasklists/12/tasks.json?pageSize=250&page=1", { tasks });
+    answers.set("projects/api/v3/tasklists/12/tasks.json", { tasks });
     const url = (id: number) => `https://team.test/#/tasks/${id}`;
     expect(await listTeamworkTasks(ctx, "12")).toEqual([
       { provider: "teamwork", id: "1", title: "One", body: "First", url: url(1) },

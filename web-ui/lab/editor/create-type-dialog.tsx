@@ -11,6 +11,9 @@ import {
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Icon, type IconName } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
@@ -21,6 +24,24 @@ import type { OpenBlueprint } from "../model/open-blueprint.js";
 import { CUSTOM_TYPE_ICONS } from "../model/tables.js";
 import { capitalized } from "./option-buttons.js";
 
+interface TypeFields {
+  name: string;
+  description: string;
+  icon: IconName;
+  color: BlueprintColor;
+  shape: BlueprintShape;
+}
+
+const drafts = new DraftKind<TypeFields>("lab type");
+
+const EMPTY: TypeFields = {
+  name: "",
+  description: "",
+  icon: CUSTOM_TYPE_ICONS[0],
+  color: "sky",
+  shape: "card",
+};
+
 interface CreateTypeDialogProps {
   lab: OpenBlueprint;
   /** The group that will list it. */
@@ -29,11 +50,8 @@ interface CreateTypeDialogProps {
 }
 
 export function CreateTypeDialog({ lab, domain, onClose }: CreateTypeDialogProps) {
-  const [name, setName] = useState("");
-  const [description, setDescription] = useState("");
-  const [icon, setIcon] = useState<IconName>(CUSTOM_TYPE_ICONS[0]);
-  const [color, setColor] = useState<BlueprintColor>("sky");
-  const [shape, setShape] = useState<BlueprintShape>("card");
+  const draft = useDraft(drafts, `${lab.id} ${domain}`, EMPTY);
+  const { name, description, icon, color, shape } = draft.value;
   const [isBusy, setBusy] = useState(false);
   const formId = useId();
   const isShown = useIsShown();
@@ -44,9 +62,12 @@ export function CreateTypeDialog({ lab, domain, onClose }: CreateTypeDialogProps
     setBusy(true);
     const look = { icon, color, shape, domain };
     const input = { blueprintId: lab.id, name: name.trim(), description: description.trim(), ...look };
-    const isCreated = await changeLab(lab, () => server.blueprint.createCustomType.mutate(input));
+    await draft.save(async () => {
+      const isCreated = await changeLab(lab, () => server.blueprint.createCustomType.mutate(input));
+      if (isCreated && isShown()) onClose();
+      return isCreated;
+    });
     setBusy(false);
-    if (isCreated && isShown()) onClose();
   };
   return (
     <Modal
@@ -56,6 +77,7 @@ export function CreateTypeDialog({ lab, domain, onClose }: CreateTypeDialogProps
       onClose={onClose}
       footer={
         <>
+          <UnsavedMark draft={draft} />
           <Button type="button" variant="ghost" size="sm" onClick={onClose}>
             Cancel
           </Button>
@@ -72,14 +94,14 @@ export function CreateTypeDialog({ lab, domain, onClose }: CreateTypeDialogProps
             value={name}
             maxLength={MAX_CUSTOM_TYPE_NAME_CHARACTERS}
             placeholder="e.g. Message Bus"
-            onChange={(event) => setName(event.target.value)}
+            onChange={(event) => draft.change({ name: event.target.value })}
           />
         </Field>
         <Field label="Description">
           <Input
             value={description}
             placeholder="Optional"
-            onChange={(event) => setDescription(event.target.value)}
+            onChange={(event) => draft.change({ description: event.target.value })}
           />
         </Field>
         <Choices label="Icon" className="grid grid-cols-8 gap-1">
@@ -88,7 +110,7 @@ export function CreateTypeDialog({ lab, domain, onClose }: CreateTypeDialogProps
               key={choice}
               name={choice}
               isChosen={choice === icon}
-              onChoose={() => setIcon(choice)}
+              onChoose={() => draft.change({ icon: choice })}
               className="flex aspect-square items-center justify-center"
             >
               <Icon name={choice} />
@@ -103,7 +125,7 @@ export function CreateTypeDialog({ lab, domain, onClose }: CreateTypeDialogProps
               title={choice}
               aria-label={choice}
               aria-pressed={choice === color}
-              onClick={() => setColor(choice)}
+              onClick={() => draft.change({ color: choice })}
               style={{ backgroundColor: COLOR_VALUES[choice] }}
               className={classNames(
                 "size-6 rounded-[0.3125rem]",
@@ -117,7 +139,7 @@ export function CreateTypeDialog({ lab, domain, onClose }: CreateTypeDialogProps
             <Choice
               key={choice}
               isChosen={choice === shape}
-              onChoose={() => setShape(choice)}
+              onChoose={() => draft.change({ shape: choice })}
               className="min-h-7 px-2 text-label"
             >
               {capitalized(choice)}

@@ -1,8 +1,8 @@
-import { useState } from "react";
 import type { FocusClip, FocusSession } from "../../../../common/records/focus-session.js";
 import { Button } from "../../../kit/button.js";
 import { Textarea } from "../../../kit/input.js";
 import { showToast } from "../../../kit/toast-store.js";
+import { useTypedText } from "../../../shell/unsent-text.js";
 import { CompareView } from "../../editor/compare-view.js";
 import type { EditorAccess } from "../../editor/editor-access.js";
 import { takeSelection } from "../from-editor.js";
@@ -14,8 +14,8 @@ interface CompareTextPanelProps {
 }
 
 export function CompareTextPanel({ session, editor }: CompareTextPanelProps) {
-  const [left, setLeft] = useState("");
-  const [right, setRight] = useState("");
+  const [left, setLeft] = useTypedText(`compare left ${session.id}`, "");
+  const [right, setRight] = useTypedText(`compare right ${session.id}`, "");
   const { clips } = session;
   const isFilled = left !== "" && right !== "";
   return (
