@@ -243,8 +243,7 @@ it("runs no hook of an added repository, and keeps what the user allows", async 
   // Settings that can't be read in full could hold anything.
   await pickFolder(page, "hooked");
   await button(page, "Review").click();
-  const review = page.getByRole("dialog").last();
-  await review.getByRole("button", { name: "Close" }).first().waitFor();
+  await page.getByRole("dialog", { name: /^(Folder settings|Allow hooked)/ }).waitFor();
   await writeFile(config, `${sound}[core]\n\tfsmonitor = .git/hooks/fsmonitor\n`);
   await page.keyboard.press("Escape");
   await says(page, "This folder has no git origin.");
