@@ -13,7 +13,6 @@ const PROCESSES = 8;
 
 /** A program that changes the stores as a hook command or a second command line does. */
 const WRITER = `
-  import { CoworkerStore } from "./server/store/cowork/coworker-store.js";
   import { ProjectRegistry } from "./server/store/projects/project-registry.js";
   import { SessionManager } from "./server/store/sessions/session-manager.js";
 
@@ -30,6 +29,8 @@ const WRITER = `
       await registry.add("/home/ann/same-" + name, "Same").then(() => console.log("won"), (error) => console.log(error.message));
     },
     async cowork() {
+      // No hook needs it.
+      const { CoworkerStore } = await import("./server/store/cowork/coworker-store.js");
       const store = new CoworkerStore(process.env.PLENARA_DATA_DIR);
       for (let i = 0; i < 5; i++) await store.create({ type: "chat", title: name + i, input: null });
     },
