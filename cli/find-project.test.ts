@@ -1,10 +1,10 @@
 import { beforeEach, expect, it } from "vitest";
 import { findNamedProject, findProject } from "./find-project.js";
 
-const website = { slug: "website", name: "Website", repoPath: "/work/a/website" };
-const bell = { slug: "bell-website", name: "Bell website", repoPath: "/work/b/website" };
-const docs = { slug: "docs", name: "Docs", repoPath: "/work/b/website/docs" };
-const shop = { slug: "shop", name: "Shop", repoPath: "/work/shop" };
+const website = { slug: "website", name: "Website", repoPath: "/code/a/website" };
+const bell = { slug: "bell-website", name: "Bell website", repoPath: "/code/b/website" };
+const docs = { slug: "docs", name: "Docs", repoPath: "/code/b/website/docs" };
+const shop = { slug: "shop", name: "Shop", repoPath: "/code/shop" };
 const namesake = { slug: "shop-2", name: "website", repoPath: "" };
 const projects = [website, bell, docs, shop, namesake];
 
@@ -14,7 +14,7 @@ const folders = {
   realPath: async (path: string) => path,
   topLevel: async (folder: string) => /^\/home\/trees\/(abcde|fghij\/api)/.exec(folder)?.[0] ?? null,
   mainCheckout: async (folder: string) =>
-    folder.startsWith("/home/trees/abcde") ? "/work/b/website" : "/work/shop/api",
+    folder.startsWith("/home/trees/abcde") ? "/code/b/website" : "/code/shop/api",
   childRepos: async (folder: string) => (folder === "/home/trees/fghij" ? ["api"] : null),
 };
 beforeEach(() => {
@@ -24,9 +24,9 @@ beforeEach(() => {
 it.each([
   ["its slug, though another has that name", "website", "website"],
   ["its name", " bell Website", "bell-website"],
-  ["its folder", "/work/b/website", "bell-website"],
-  ["a folder below it", "/work/a/website/src", "website"],
-  ["the inner one of two folders", "/work/b/website/docs/en", "docs"],
+  ["its folder", "/code/b/website", "bell-website"],
+  ["a folder below it", "/code/a/website/src", "website"],
+  ["the inner one of two folders", "/code/b/website/docs/en", "docs"],
   ["a card's worktree", "/home/trees/abcde/src", "bell-website"],
   ["a part in a card's worktree", "/home/trees/abcde/docs", "docs"],
   ["a worktree of one of several repositories", "/home/trees/fghij/api", "shop"],
@@ -40,5 +40,5 @@ it("names the projects where none or several fit", async () => {
   const twins = [shop, { ...namesake, name: "shop " }].map((each) => ({ ...each, slug: `a-${each.slug}` }));
   expect(() => findNamedProject("shop", twins)).toThrow("mean:\n  Shop (a-shop)\n  shop  (a-shop-2)");
   await expect(findProject("/work", [shop], folders)).rejects.toThrow('"/work" not found. These');
-  expect(() => findNamedProject("/work/shop", [shop])).toThrow("  Shop (shop)");
+  expect(() => findNamedProject("/code/shop", [shop])).toThrow("  Shop (shop)");
 });
