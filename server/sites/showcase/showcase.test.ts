@@ -156,8 +156,9 @@ describe("the history", () => {
     const rename = (name: string, began: string) =>
       addShowcaseAliases({ "acme-old": name }, { "acme-old": began });
     await expect(rename("Bolt", "Acme")).rejects.toMatchObject({ cause: { fields: ["acme-old"] } });
+    await setShowcaseClientHidden("acme inc", true);
     await rename("Bolt", "Acme Inc");
-    expect(await listShowcaseSlugs()).toMatchObject([{ canonical: "Bolt" }]);
+    expect(await listShowcaseSlugs()).toMatchObject([{ canonical: "Bolt", hidden: true }]);
   });
 });
 

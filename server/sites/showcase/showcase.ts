@@ -177,8 +177,20 @@ export async function addShowcaseAliases(aliases: ClientNames, began?: ClientNam
     .map(([slug, value]) => [slug, { value, at }]);
   await changeShowcaseHistory((history) => {
     if (began) refuseChangedNames(clientsOf(history), aliases, began);
-    return { ...history, aliases: { ...history.aliases, ...Object.fromEntries(filled) } };
+    const named = { ...history, aliases: { ...history.aliases, ...Object.fromEntries(filled) } };
+    const hidden = namesThatStayHidden(clientsOf(history), clientsOf(named));
+    const settled = hidden.map((key): [string, Settled<boolean>] => [key, { value: true, at }]);
+    return { ...named, hidden: { ...history.hidden, ...Object.fromEntries(settled) } };
   });
+}
+
+/** The gallery is public. Who is hidden stays so under a new name, unless others are shown under it already. */
+function namesThatStayHidden(before: readonly ShowcaseClient[], after: readonly ShowcaseClient[]): string[] {
+  const wasHidden = new Set(before.filter(({ hidden }) => hidden).map(({ slug }) => slug));
+  const shown = new Set(before.filter(({ hidden }) => !hidden).map(({ key }) => key));
+  return after
+    .filter(({ slug, key, hidden }) => wasHidden.has(slug) && !hidden && !shown.has(key))
+    .map(({ key }) => key);
 }
 
 /** Another machine may have named a client meanwhile. */
