@@ -1,3 +1,5 @@
+import { markdownText } from "./markdown-text.js";
+
 /** Without the no-break space: a paragraph that holds nothing else is an empty line. */
 const GAPS = /[ \t\n\r\f]+/g;
 
@@ -60,8 +62,10 @@ export class TextWriter {
       return;
     }
     const beginsLine = this.breaks > 0 && words.trim() !== "";
+    const isStart = beginsLine || this.isFresh || this.length === 0;
     this.begin(words.startsWith(" "));
-    this.parts.push(beginsLine ? words.trimStart().replace(/ $/, "") : words.replace(/^ | $/g, ""));
+    const said = beginsLine ? words.trimStart().replace(/ $/, "") : words.replace(/^ | $/g, "");
+    this.parts.push(this.markdown ? markdownText(said, isStart) : said);
     this.hasGap = words.endsWith(" ");
   }
 
@@ -74,7 +78,9 @@ export class TextWriter {
     this.breaks = Math.max(this.breaks, start);
     if (end === start) return;
     this.begin(false);
-    this.parts.push(text.slice(start, end));
+    const said = text.slice(start, end);
+    const inMarkdown = () => said.split("\n").map((line) => markdownText(line, true));
+    this.parts.push(this.markdown ? inMarkdown().join("\n") : said);
     this.breaks = text.length - end;
   }
 
@@ -172,7 +178,7 @@ export class TextWriter {
     const used = Array.from({ length: width }, (_, at) => at).filter((at) => written.some((row) => row[at]));
     const cells = written.map((row) => used.map((at) => row[at] ?? "")).filter((row) => row.some(Boolean));
     const isLayout =
-      cells.flat().some((cell) => /^#/m.test(cell)) ||
+      cells.flat().some((cell) => /^#+ /m.test(cell)) ||
       (cells.length === 1 && !hasHeader && cells.flat().some((cell) => cell.includes("\n")));
     if (used.length < 2 || isLayout) return;
     const lineOf = (row: readonly string[]) => `| ${row.join(" | ")} |`;

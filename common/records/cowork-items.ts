@@ -64,7 +64,7 @@ const KINDS = [
     output: anything,
   }),
   kind("dev-request", ["dev"], {
-    input: z.looseObject({ title: text, description: text }),
+    input: z.looseObject({ title: text, description: text, neededBy: text }),
     output: anything,
   }),
   kind("search-review", ["marketing"], { input: z.looseObject({ url: z.string() }), output: document }),

@@ -1,11 +1,11 @@
 import { z } from "zod";
+import { missingAppWorkflows } from "../../common/cowork/app-workflows.js";
 import { CHIP_FAMILIES, CHIP_ID, RESULT_CONTENT_TYPES } from "../../common/cowork/chip-package.js";
 import { MAX_CHIP_QUESTION } from "../../common/field-limits.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { orgPagesUrl, withoutTrailingSlashes } from "../store/cloud/platform-cloud-config.js";
-import { missingAppWorkflows } from "./chips/app-workflows.js";
-import { groupCatalog } from "./chips/catalog.js";
+import { type CatalogGroup, groupCatalog } from "./chips/catalog.js";
 import { listFeatures } from "./chips/features.js";
 import type { CapabilityClient } from "./chips/registry/capability-client.js";
 import { getCapabilityClient, getOrgCapabilityClient } from "./chips/registry/clients.js";
@@ -90,7 +90,7 @@ export const capabilitiesRouter = router({
     .query(async ({ ctx, input: { family } }) => {
       const client = (family === "department" ? getOrgCapabilityClient : getCapabilityClient)(ctx.config);
       const chips = await client?.list(family).catch(() => null);
-      const own = family === "marketing" ? missingAppWorkflows(chips ?? []) : [];
+      const own: CatalogGroup[] = family === "marketing" ? missingAppWorkflows(chips ?? []) : [];
       return {
         groups: [...groupCatalog(chips ?? []), ...own],
         available: Boolean(chips),

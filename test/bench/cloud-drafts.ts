@@ -197,6 +197,19 @@ export function draftRoutes(registry: CloudRegistry): [Route, CloudHandler][] {
       },
     ],
     [
+      "POST /api/capabilities/*/share-request",
+      ({ body }, id = "") => {
+        const chip = chipOf(id);
+        if (!chip?.orgId) return refuse("Only an organization's own chip can be offered.");
+        if (drafts.offers.some(({ capabilityId }) => capabilityId === id)) return refuse("Already offered.");
+        const { label = id, family, orgId, sourceRepo = null } = chip;
+        const { note = null } = Object(body);
+        const offer = { family, orgId, orgName: "Bakers", note, sourceRepo };
+        drafts.offers.push({ capabilityId: id, label: String(label), ...offer });
+        return { json: {} };
+      },
+    ],
+    [
       "POST /api/capabilities/*/share-decision",
       ({ body }, id = "") => {
         const at = drafts.offers.findIndex(({ capabilityId }) => capabilityId === id);

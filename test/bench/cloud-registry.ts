@@ -1,3 +1,4 @@
+import type { CloudProject } from "./cloud-board.js";
 import { type CloudDrafts, draftRoutes, newCloudDrafts } from "./cloud-drafts.js";
 import type { CloudHandler, Route } from "./cloud-http.js";
 
@@ -41,7 +42,10 @@ export function newCloudRegistry(): CloudRegistry {
   };
 }
 
-export function registryRoutes(registry: CloudRegistry): [Route, CloudHandler][] {
+export function registryRoutes(
+  registry: CloudRegistry,
+  projects: Map<string, CloudProject>,
+): [Route, CloudHandler][] {
   const release = (id = "") => registry.claims.delete(id);
   return [
     [
@@ -113,8 +117,16 @@ export function registryRoutes(registry: CloudRegistry): [Route, CloudHandler][]
     [
       "POST /api/requests",
       ({ body }) => {
+        const { targetProjectSlug, title, description } = Object(body);
+        const project = projects.get(targetProjectSlug);
+        if (!project) return { status: 404, json: { error: "Project not found" } };
         const cardId = `r${registry.requests.length + 1}`;
         registry.requests.push({ ...Object(body), cardId, status: "open" });
+        const now = new Date().toISOString();
+        project.cards.push({
+          ...{ id: cardId, title, prompt: description, column_id: "backlog" },
+          ...{ position: project.cards.length, created_at: now, updated_at: now },
+        });
         return { json: { cardId } };
       },
     ],

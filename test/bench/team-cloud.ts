@@ -122,7 +122,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
       (request, ...parts) => (documents.has(request.path) ? undefined : handler(request, ...parts)),
     ]),
     ...scopeRoutes(scopes),
-    ...registryRoutes(registry),
+    ...registryRoutes(registry, projects),
     ...deploys.routes(),
     ...siteRoutes(sites),
     ...clientEmailRoutes(clientEmails),

@@ -82,6 +82,28 @@ it("revises a chip, whose second reader sends it back before it is published", a
   expect(await skill(ana.page).inputValue()).toBe("Later.");
 });
 
+it("leads its author to a new chip that waits for its review", async () => {
+  const { open } = await openChipTeam();
+  const { page } = await open("ana", { isAdmin: true });
+  await button(page, "New chip").click();
+  await page.getByLabel("Label").fill("Bread");
+  await page.getByLabel("Family", { exact: true }).selectOption("proposals");
+  await page.getByLabel("Group").fill("bakery");
+  await page.getByLabel("Description").fill("All about bread.");
+  await skill(page).fill("Knead.");
+  await button(page, "Save draft").click();
+  await page.getByText("Draft saved.").waitFor();
+  await page.keyboard.press("Escape");
+  await page.reload();
+  await openAdmin(page);
+  await button(page.getByRole("region", { name: "Submissions" }), "Edit").click();
+  await skill(page).waitFor();
+  expect(await skill(page).inputValue()).toBe("Knead.");
+  expect(await page.getByLabel("Family", { exact: true }).inputValue()).toBe("proposals");
+  expect(await page.getByLabel("Group").inputValue()).toBe("bakery");
+  expect(await page.getByLabel("Description").inputValue()).toBe("All about bread.");
+});
+
 it("loses no text to a second window, a lost answer or a reload", async () => {
   const { cloud, open } = await openChipTeam();
   addChip(cloud, "audit");

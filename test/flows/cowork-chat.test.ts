@@ -63,7 +63,9 @@ it("follows a conversation through questions, pauses and a restart of the server
   await say(page, "ask: Which one? | Red | Blue\nreply: Third answer");
   const question = page.getByRole("region", { name: "Claude's question" });
   await question.waitFor(LIMIT);
-  await page.getByRole("complementary", { name: "Recent work" }).getByText("Needs you").last().waitFor(LIMIT);
+  const recent = page.getByRole("complementary", { name: "Recent work" });
+  await recent.getByText("Needs you").last().waitFor(LIMIT);
+  await recent.getByText("Asks: Which one?").waitFor(LIMIT);
   // It would come to Claude as a request of its own, after the answer.
   await say(page, "Blue, please");
   await page.getByText("Claude waits for an answer to its question. Choose one above first.").waitFor(LIMIT);
@@ -164,6 +166,9 @@ it("is used by keys alone, at 200 % zoom, also when it has gone on for weeks", a
   await page.keyboard.press("PageUp");
   await page.keyboard.press("PageUp");
   await expect.poll(gapToEnd, LIMIT).toBeGreaterThan(100);
+  // It glides there.
+  const moved = async () => (await gapToEnd()) - (await page.waitForTimeout(200).then(gapToEnd));
+  await expect.poll(moved, LIMIT).toBe(0);
   const inSight = await talk(page).evaluateHandle((pane) => {
     const { top } = pane.getBoundingClientRect();
     return [...pane.querySelectorAll("p")].find((each) => each.getBoundingClientRect().top >= top);

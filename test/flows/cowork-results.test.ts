@@ -1,6 +1,7 @@
+import { mkdirSync, writeFileSync } from "node:fs";
 import { expect, it } from "vitest";
-import type { Api } from "../bench/index.js";
-import { openDesignTeam } from "./design-page.js";
+import { type Api, apiOf, openPlace, startServer } from "../bench/index.js";
+import { openCoworkPage, openDesignTeam } from "./design-page.js";
 
 interface Work {
   slug: string;
@@ -55,4 +56,32 @@ it.each(Object.entries(STARTS))("keeps what %s has made in reach, whatever comes
   await eventually(async () => (await status()).alive).toBe(true);
   await api.coworker.sendReply.mutate({ slug, cardId, text: "write: output/more.md More\nreply: And more." });
   await eventually(files).toEqual(expect.arrayContaining([...made, "more.md"]));
+});
+
+it("leads from a chat to the result that it went on from, and back", async () => {
+  const place = openPlace();
+  const at = "2026-11-30T10:00:00.000Z";
+  const items = ["research", "marketing"].map((type) => ({
+    ...{ id: type, type, title: `A ${type}`, input: {}, status: "ready", createdAt: at, updatedAt: at },
+    output: { title: `A ${type}`, body: `Found by ${type}.` },
+  }));
+  mkdirSync(`${place.dataDir}/coworker`, { recursive: true });
+  writeFileSync(`${place.dataDir}/coworker/items.json`, JSON.stringify(items));
+  const { url } = await startServer(place);
+  const prompt = "reply: More of it.";
+  for (const { id: itemId, title } of items)
+    await apiOf({ url }).coworker.continueWithClaude.mutate({ itemId, title, prompt });
+  const page = await openCoworkPage(url);
+  for (const { title, output } of items) {
+    await page.getByTitle(title, { exact: true }).first().click();
+    const more = page.getByText("More of it.", { exact: true });
+    await more.waitFor({ timeout: 60_000 });
+    await page.getByRole("button", { name: "Result", exact: true }).click();
+    await page.getByText(output.body).waitFor();
+    await page
+      .getByRole("button", { name: /^(Back|Close)$/ })
+      .last()
+      .click();
+    await more.waitFor();
+  }
 });

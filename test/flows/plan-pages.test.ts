@@ -203,6 +203,14 @@ describe("a client's page", () => {
     ]);
   });
 
+  it("says that it is approved, whatever words the cloud has for that", async () => {
+    const page = await openPublished(portal(), "#p-approve");
+    await page.getByRole("textbox").fill("Ana");
+    cloud.replace("POST /plan/approve", { text: "Thanks!", times: 1 });
+    await page.getByRole("button", { name: "Approve this plan" }).click();
+    await page.getByRole("status").getByText("Approved by Ana.", { exact: true }).waitFor();
+  });
+
   it("can't be approved before it is published", async () => {
     const preview = await openPreview(portal());
     await preview.getByText("Approval is available once this plan is published.").waitFor();

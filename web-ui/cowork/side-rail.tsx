@@ -19,6 +19,8 @@ export interface SideRailProps {
   storageKey: string;
   title: string;
   icon: ReactNode;
+  /** Beside the icon, while the rail is folded and shows nothing else. */
+  badge?: ReactNode;
   /** A CSS length. */
   expandedWidth?: string;
   dataHelp?: string;
@@ -27,7 +29,7 @@ export interface SideRailProps {
 
 /** A column beside the middle that folds to a strip, and stays as the user left it. */
 export function SideRail(props: SideRailProps) {
-  const { side, storageKey, title, icon, expandedWidth = "16rem", dataHelp, children } = props;
+  const { side, storageKey, title, icon, badge, expandedWidth = "16rem", dataHelp, children } = props;
   const { isNarrow, place } = useContext(RailContext);
   const [isCollapsed, setCollapsed] = useState(() => readStored(storageKey) === "1");
   const [openedAt, setOpenedAt] = useState<string | null>(null);
@@ -85,11 +87,12 @@ export function SideRail(props: SideRailProps) {
             aria-expanded={isExpanded}
             onClick={toggle}
             className={classNames(
-              "flex shrink-0 items-center justify-center rounded-control text-muted transition-colors hover:bg-surface-2 hover:text-ink",
+              "relative flex shrink-0 items-center justify-center rounded-control text-muted transition-colors hover:bg-surface-2 hover:text-ink",
               isExpanded ? "-mr-1 size-7" : "size-8",
             )}
           >
             {isExpanded ? (isLeft ? "‹" : "›") : icon}
+            {!isExpanded && <span className="absolute top-full">{badge}</span>}
           </button>
         </header>
         {wasExpanded && (

@@ -187,4 +187,11 @@ describe("coworkItemStatus", () => {
   ])("%s with the card %j", (status, card, result) => {
     expect(coworkItemStatus({ status }, card)).toBe(result);
   });
+  it.each([
+    ["backlog", "running"],
+    ["review", "running"],
+    ["done", "done"],
+  ])("has nobody wait for themselves who asked the developers, whose card is in %s", (columnId, result) => {
+    expect(coworkItemStatus({ type: "dev", status: "handed-off" }, { columnId })).toBe(result);
+  });
 });

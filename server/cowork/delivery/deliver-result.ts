@@ -7,6 +7,7 @@ import {
 } from "../../../common/cowork/results.js";
 import { fileNameOf } from "../../../common/file-name.js";
 import { escapeHtml } from "../../../common/html/escape-html.js";
+import { wordsOfMarkdown } from "../../../common/html/markdown-text.js";
 import { readHtml } from "../../../common/html/read-html.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { DocumentToExport } from "./export-prompts.js";
@@ -137,7 +138,8 @@ async function draft(ports: DeliveryPorts, words: DraftToSave) {
 
 /** The first heading of the first level. */
 export function headingOf(markdown: string): string | undefined {
-  return /^#[ \t]+(\S.*)$/m.exec(markdown)?.[1]?.trim();
+  const heading = /^#[ \t]+(\S.*)$/m.exec(markdown)?.[1];
+  return (heading && wordsOfMarkdown(heading)) || undefined;
 }
 
 async function unlessMissing(reading: Promise<Buffer>): Promise<Buffer | null> {

@@ -60,9 +60,11 @@ describe("a delivery", () => {
       "<h1>Angebot f&uuml;r Gr&ouml;&szlig;e &amp; Licht</h1><p>Guten Tag &ndash; <b>hier</b> sind sie:</p>",
       "<table><tr><th>Leistung<th>Preis<tr><td>Planung<td>1.200&nbsp;&euro;</table>",
       "<dl><dt>Lieferzeit<dd>Zwei Wochen</dl>",
+      "<p>* zzgl. USt., Ma&szlig;e 90*200*20 cm, [1] siehe preis_liste_</p><p>1. Januar 2027",
     ].join("\n");
     const words =
-      "Angebot für Größe & Licht Guten Tag – hier sind sie: Leistung Preis Planung 1.200 € Lieferzeit Zwei Wochen";
+      "Angebot für Größe & Licht Guten Tag – hier sind sie: Leistung Preis Planung 1.200 € Lieferzeit Zwei Wochen " +
+      "* zzgl. USt., Maße 90*200*20 cm, [1] siehe preis_liste_ 1. Januar 2027";
     const chrome = join(place.binDir, "google-chrome");
     writeFileSync(chrome, '#!/bin/sh\nexec /usr/bin/chromium --no-sandbox "$@"\n', { mode: 0o755 });
     const made: { title: string; text: string }[] = [];

@@ -30,6 +30,11 @@ describe("htmlToMarkdown", () => {
     ["values with brackets", `<p title="a > b">c</p>`, "c"],
     ["quotes that don't add up", `<p title="a>b</p><p>c</p>`, "b\n\nc"],
     ["scripts, comments and declarations", "<!doctype html><script>a<b</script><!-- x > -->a<?x?>", "a"],
+    [
+      "words that look like marks",
+      "<p>* 2*3 a_b _c_ [1]: `d` ~~e~~<br>- f<br>#1<br># g<br>---<ul><li>1. May</ul><pre>+ h</pre>&amp;amp; https://a.test/_b*",
+      "\\* 2\\*3 a_b \\_c\\_ \\[1]: \\`d\\` \\~\\~e\\~\\~\n\\- f\n#1\n\\# g\n\\---\n\n- 1\\. May\n\n\\+ h\n\n\\&amp; https://a.test/_b*",
+    ],
     ["plain characters", "1 < 2 &#228;&#0;&nbsp;&unknown; <", "1 < 2 ä\ufffd &unknown; <"],
   ])("turns %s into Markdown", (_, html, body) => {
     expect(htmlToMarkdown(html).body).toBe(body);

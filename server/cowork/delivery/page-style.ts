@@ -1,4 +1,5 @@
 import { escapeHtml } from "../../../common/html/escape-html.js";
+import { wordsOfMarkdown } from "../../../common/html/markdown-text.js";
 import { readHtml } from "../../../common/html/read-html.js";
 import type { OrgBrand } from "../../../common/org-brand.js";
 import { currentBrand } from "../../store/brand/current-brand.js";
@@ -49,5 +50,5 @@ export function dressedPage(html: string): string {
 /** Empty where the page says it itself. */
 function titleOf(html: string): string {
   const { title, text } = readHtml(html, { markdown: true });
-  return title ? "" : (/^#+ (.+)$/m.exec(text)?.[1] ?? "");
+  return title ? "" : wordsOfMarkdown(/^#+ (.+)$/m.exec(text)?.[1] ?? "");
 }

@@ -2,12 +2,15 @@ import type { LinkedCard } from "../../../common/cowork/linked-card.js";
 import type { SessionState } from "../../../common/records/session.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { shownState } from "../../agents/session/shown-state.js";
+import { currentPrompt } from "../../agents/terminal/answer-prompt.js";
 import { CardColumns } from "./card-columns.js";
 
 export interface LinkedCardStatus {
   columnId: string;
   /** Absent while the card has no session. */
   sessionState?: SessionState;
+  /** What its agent asks; empty where that can't be read. Absent while it asks nothing. */
+  question?: string;
 }
 
 type Context = Pick<
@@ -44,7 +47,10 @@ async function statusesOf(ctx: Context, slug: string, ids: string[]): Promise<[s
   boards.set(slug, known);
   return [...(await known.of(board, ids))].map(([id, columnId]) => {
     const session = Object.hasOwn(sessions, id) ? sessions[id] : undefined;
-    const state = session && (ctx.terminalManager.needsInput(id) ? "review" : shownState(ctx, session));
-    return [id, { columnId, ...(state && { sessionState: state }) }];
+    if (!session) return [id, { columnId }];
+    const { terminalManager } = ctx;
+    if (!terminalManager.needsInput(id)) return [id, { columnId, sessionState: shownState(ctx, session) }];
+    const question = currentPrompt(terminalManager, id)?.question ?? "";
+    return [id, { columnId, sessionState: "review", question }];
   });
 }

@@ -34,7 +34,7 @@ export function ChipTile({
       disabled={disabled}
       onClick={onClick}
       className={classNames(
-        "flex min-h-16 min-w-0 flex-col gap-1 rounded-card border p-3 text-start transition-colors hover:bg-accent-soft disabled:pointer-events-none",
+        "flex min-h-16 min-w-0 flex-col gap-1 rounded-card border p-3 text-start transition-colors hover:bg-accent-soft disabled:pointer-events-none disabled:opacity-60",
         selected ? "border-accent" : "border-hairline",
       )}
     >

@@ -1,4 +1,5 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
+import { missingAppWorkflows } from "../../../common/cowork/app-workflows.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Modal } from "../../kit/modal.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
@@ -12,6 +13,8 @@ import { MarketingChipsDialog } from "./marketing-chips-dialog.js";
 type View = { kind: "hub" } | { kind: "category"; category: ChipCategory } | ChipTarget;
 
 const HUB: View = { kind: "hub" };
+/** A registry that takes longer may be silent, and the app's own workflows need nothing of it. */
+const PATIENCE_MS = 2_000;
 const hasScreen = (view: string) => Object.hasOwn(chipScreens, view);
 
 /** Leads from the list of marketing chips to what each of them opens. */
@@ -20,6 +23,8 @@ export function MarketingHub({ onClose, onStarted, opened }: WorkflowProps) {
   const [view, show] = useState<View>(
     opened !== undefined && hasScreen(opened) ? { kind: "screen", view: opened } : HUB,
   );
+  const isLate = useIsLate();
+  const groups = catalog.data?.groups ?? (isLate ? missingAppWorkflows([]) : []);
   const onBack = () => show(HUB);
   if (view.kind === "screen") {
     const Screen = chipScreens[view.view];
@@ -44,7 +49,7 @@ export function MarketingHub({ onClose, onStarted, opened }: WorkflowProps) {
   }
   return (
     <MarketingChipsDialog
-      categories={routeCatalogGroups(catalog.data?.groups ?? [], hasScreen)}
+      categories={routeCatalogGroups(groups, hasScreen)}
       catalog={catalog.data}
       onOpen={show}
       onCategory={(category) => show({ kind: "category", category })}
@@ -52,6 +57,15 @@ export function MarketingHub({ onClose, onStarted, opened }: WorkflowProps) {
       onStarted={onStarted}
     />
   );
+}
+
+function useIsLate(): boolean {
+  const [isLate, setLate] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setLate(true), PATIENCE_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return isLate;
 }
 
 interface ChipCategoryDialogProps {

@@ -116,6 +116,7 @@ export function RecentWorkList({ scope, onScope, openItemId, onOpen }: RecentWor
                       item={item}
                       status={work.statusOf(item)}
                       snippet={searched.trim() ? archiveSearchSnippets(item, searched) : null}
+                      question={work.questionOf(item)}
                       request={work.requestOf(item)}
                       projects={projects}
                       isOpen={item.id === openItemId}

@@ -24,6 +24,8 @@ interface RecentWorkRowProps {
   status: CoworkStatus;
   /** Where the searched words occur, when the title does not show it. */
   snippet: string | null;
+  /** What its agent asks, as far as that can be read. */
+  question: string | undefined;
   /** Where the team stands with a request for its developers. */
   request: string | undefined;
   /** Those that are not archived. */
@@ -34,9 +36,10 @@ interface RecentWorkRowProps {
 
 /** Drawn again only when something in it has changed: there may be hundreds. */
 export const RecentWorkRow = memo(function RecentWorkRow(props: RecentWorkRowProps) {
-  const { item, status, snippet, request, projects, isOpen, onOpen } = props;
+  const { item, status, snippet, question, request, projects, isOpen, onOpen } = props;
   const row = useRef<HTMLLIElement>(null);
-  const about = request ?? (snippet ? null : firstAnswer(item));
+  const asked = question === undefined ? undefined : question ? `Asks: ${question}` : "Asks you something";
+  const about = asked ?? request ?? (snippet ? null : firstAnswer(item));
   /** The row may go with what is done, and takes the focus along. */
   const leaving = async (work: Promise<boolean>) => {
     const button = row.current?.querySelector<HTMLElement>("[aria-haspopup]");

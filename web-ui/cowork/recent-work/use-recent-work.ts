@@ -51,6 +51,8 @@ export function useRecentWork({ scope, search, filter }: Wanted) {
     counts: useMemo(() => countByWorkFilter([...statuses.values()]), [statuses]),
     ...shown,
     statusOf: (item: CoworkItem): CoworkStatus => statuses.get(item) ?? "done",
+    questionOf: (item: CoworkItem): string | undefined =>
+      cards[linkedCard(item.links)?.cardId ?? ""]?.question,
     requestOf: (item: CoworkItem): string | undefined =>
       item.type === "dev" ? requests?.[linkedCard(item.links)?.cardId ?? ""] : undefined,
   };

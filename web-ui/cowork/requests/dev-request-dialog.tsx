@@ -1,4 +1,3 @@
-import { useRef } from "react";
 import { Button } from "../../kit/button.js";
 import { Checkbox } from "../../kit/checkbox.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
@@ -11,7 +10,7 @@ import { Modal } from "../../kit/modal.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { useMyCloudName } from "../../shell/cloud-user.js";
-import { startWork } from "../start-work.js";
+import { useFormStart } from "../start-work.js";
 import type { WorkflowProps } from "../workflows.js";
 
 interface RequestFields {
@@ -27,7 +26,6 @@ const drafts = new DraftKind<RequestFields>("dev-request");
 
 /** Asks a shared project's developers for something. It becomes a card on their board. */
 export function DevRequestDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
-  const form = useRef<HTMLDivElement>(null);
   const projects = (rpc.project.list.useQuery().data ?? []).filter(({ cloudSynced }) => cloudSynced);
   const draft = useDraft(drafts, "new", {
     targetProjectId: projects[0]?.id ?? "",
@@ -40,16 +38,12 @@ export function DevRequestDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
   const { value, change } = draft;
   const { createTeamworkTask, ...texts } = value;
   const isComplete = Object.values(texts).every((text) => text.trim() !== "");
+  const { element, isStarting, start } = useFormStart("dev request", onClose);
   const send = () =>
-    draft.save(async () => {
-      const isSent = await startWork({
-        begin: () => server.coworker.createDevRequest.mutate(value, longCall),
-        startedText: "Request sent. Recent Work shows how it is coming on.",
-        failureText: "Couldn't send the request",
-      });
-      // What was typed stays.
-      if (!isSent) throw new Error("not sent");
-      if (form.current?.isConnected) onClose();
+    start({
+      begin: () => draft.save(() => server.coworker.createDevRequest.mutate(value, longCall)),
+      startedText: "Request sent. Recent Work shows how it is coming on.",
+      failureText: "Couldn't send the request",
     });
   const footer = (
     <DialogFooter onCancel={onClose}>
@@ -57,16 +51,16 @@ export function DevRequestDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
       <Button
         type="button"
         variant="primary"
-        disabled={!isComplete}
-        onClick={() => void send().catch(() => undefined)}
+        disabled={!isComplete || isStarting}
+        onClick={() => void send()}
       >
-        Send request
+        {isStarting ? "Sending..." : "Send request"}
       </Button>
     </DialogFooter>
   );
   return (
     <Modal open title="Ask the developers" size="lg" onClose={onClose} footer={footer}>
-      <div ref={form} className="flex flex-col gap-4">
+      <div ref={element} className="flex flex-col gap-4">
         <Field label="Project">
           <Select
             value={value.targetProjectId}

@@ -2,7 +2,14 @@ import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef } from "reac
 import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { Icon } from "../../kit/icon.js";
 import { byItself, server } from "../../kit/rpc.js";
-import { type CoworkItem, refreshCowork, useCoworkItem } from "../../shell/cowork/cowork-items.js";
+import {
+  COWORK_POLL_MS,
+  type CoworkItem,
+  refreshCowork,
+  useCoworkItem,
+} from "../../shell/cowork/cowork-items.js";
+import { useWaitingWork } from "../../shell/cowork/waiting-work.js";
+import { NavCountBadge } from "../../shell/nav-count-badge.js";
 import { onDemand } from "../../shell/on-demand.js";
 import { useIsNarrow } from "../../shell/use-is-narrow.js";
 import { type ItemViewProps, itemViews } from "../item-views.js";
@@ -57,6 +64,7 @@ export function CoworkerView(props: CoworkerViewProps) {
           storageKey="voxbury:coworkerLeftCollapsed"
           title="Recent work"
           icon={<Icon name="clock" />}
+          badge={<WaitingWork />}
           dataHelp="cowork#recent"
         >
           <ViewSwitch view={leftView} onView={(view) => ways.showProjects(view === "projects")} />
@@ -102,6 +110,16 @@ export function CoworkerView(props: CoworkerViewProps) {
       </div>
       <OpenDialog dialog={dialog} item={dialogItem} onClose={ways.closeDialog} {...viewProps} />
     </RailContext>
+  );
+}
+
+/** Says on the folded rail that there is something to answer, or to look at. */
+function WaitingWork() {
+  const count = useWaitingWork(COWORK_POLL_MS);
+  return (
+    <span title={count ? `${count} need you` : undefined}>
+      <NavCountBadge count={count} />
+    </span>
   );
 }
 

@@ -7,6 +7,7 @@ import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { readStored, writeStored } from "../../shell/stored.js";
 import { TerminalTab } from "../../shell/terminal/terminal-tab.js";
 import type { ItemViewProps } from "../item-views.js";
+import { DevRequestPage } from "../requests/dev-request-page.js";
 import { Conversation } from "./chat/conversation.js";
 import { ReplyBox } from "./chat/reply-box.js";
 import { CoworkSessionRail } from "./rail/cowork-session-rail.js";
@@ -27,11 +28,13 @@ type SessionViewProps = Pick<ItemViewProps, "item" | "onClose"> &
 
 /** The conversation of an item with its agent. Made anew for each card. */
 export function CoworkSessionView(props: SessionViewProps) {
-  const card = linkedCard(props.item.links);
+  const { item, onClose } = props;
+  if (item.kind === "dev-request") return <DevRequestPage item={item} onClose={onClose} />;
+  const card = linkedCard(item.links);
   if (card) return <LinkedSession {...props} card={card} />;
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
-      <SessionHeader title={props.item.title} onClose={props.onClose} />
+      <SessionHeader title={item.title} onClose={onClose} />
       <p className="p-5 text-muted">No active session linked to this item.</p>
     </div>
   );

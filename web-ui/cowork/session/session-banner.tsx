@@ -52,6 +52,7 @@ function Question({ card, onShowTerminal }: { card: CardOf; onShowTerminal: () =
   const refresh = () => {
     void pageCache.coworker.sessionPrompt.invalidate({ cardId });
     void pageCache.coworker.sessionStatus.invalidate(card);
+    void pageCache.coworker.linkedCardStatus.invalidate();
   };
   return (
     <>

@@ -24,7 +24,7 @@ export function useCardStatuses(items: readonly CoworkItem[], refetchInterval: n
 
 /** What an item waits for, by its card where it has one. */
 export function statusOfItem(
-  item: Pick<CoworkItem, "status" | "isUnseen" | "links">,
+  item: Pick<CoworkItem, "status" | "isUnseen" | "links"> & { type?: string },
   statuses: CardStatuses,
 ): CoworkStatus {
   const cardId = linkedCard(item.links)?.cardId;

@@ -17,16 +17,21 @@ export interface LinkedCardStatus {
   sessionState?: string | null;
 }
 
-type Item = Pick<CoworkerItem, "status" | "isUnseen">;
+type Item = Pick<CoworkerItem, "status" | "isUnseen"> & { type?: string };
 
 export function coworkItemStatus(item: Item, card?: LinkedCardStatus | null): CoworkStatus {
   if (item.status === "failed") return "failed";
   if (item.isUnseen) return "needs-you";
-  return card ? cardStatus(card) : itemStatus(item.status);
+  if (!card) return itemStatus(item.status);
+  // A request for the developers waits for them, wherever their card stands.
+  return item.type === "dev" && !isClosed(card) ? "running" : cardStatus(card);
 }
 
-function cardStatus({ columnId, sessionState }: LinkedCardStatus): CoworkStatus {
-  if (columnId === "done" || columnId === "trash") return "done";
+const isClosed = ({ columnId }: LinkedCardStatus) => columnId === "done" || columnId === "trash";
+
+function cardStatus(card: LinkedCardStatus): CoworkStatus {
+  const { columnId, sessionState } = card;
+  if (isClosed(card)) return "done";
   if (columnId === "review") return "needs-you";
   switch (sessionState) {
     case "running":

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { countWaiting } from "../../cowork/waiting-work.js";
 import { formatNavCount } from "../../nav-count-badge.js";
-import { countWaiting } from "./attention-counts.js";
 import { currentEntry, joinLabels, navEntries, splitNavEntries } from "./nav-entries.js";
 import { readNavLayout, resetNavLayout, setNavPlacement } from "./nav-layout.js";
 import { splitFolder } from "./split-folder.js";

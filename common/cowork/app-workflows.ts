@@ -1,10 +1,7 @@
-import type { CatalogGroup, CatalogSkill } from "./catalog.js";
-import type { Capability } from "./registry/capability.js";
-
 const MARKETING_PLAN = "marketing-plan";
 
 /** Workflows that are screens of the app. They need no skill of the registry, which may list and order them. */
-const APP_WORKFLOWS: readonly Pick<CatalogSkill, "id" | "label" | "description">[] = [
+const APP_WORKFLOWS: readonly { id: string; label: string; description: string }[] = [
   {
     id: MARKETING_PLAN,
     label: "Marketing plan",
@@ -50,7 +47,7 @@ const IDS: ReadonlySet<string> = new Set(APP_WORKFLOWS.map(({ id }) => id));
  * What the registry leaves out of them. Once it lists more than the plan, which its first filling publishes, somebody
  * has chosen: what they have removed has to stay away then.
  */
-export function missingAppWorkflows(listed: readonly Pick<Capability, "id">[]): CatalogGroup[] {
+export function missingAppWorkflows(listed: readonly { id: string }[]) {
   const known = listed.filter(({ id }) => IDS.has(id));
   if (known.some(({ id }) => id !== MARKETING_PLAN)) return [];
   const missing = APP_WORKFLOWS.filter(({ id }) => !known.some((chip) => chip.id === id));

@@ -1,0 +1,22 @@
+import { type CardStatuses, statusOfItem, useCardStatuses } from "./cowork-cards.js";
+import { type CoworkItem, useCoworkItems } from "./cowork-items.js";
+
+const NO_ITEMS: readonly CoworkItem[] = [];
+
+/** How many items of Cowork wait for the user. Null until that is known. */
+export function useWaitingWork(pollMs: number): number | null {
+  const items = useCoworkItems({ pollMs }).data;
+  const statuses = useCardStatuses(items ?? NO_ITEMS, pollMs);
+  return items ? countWaiting(items, statuses) : null;
+}
+
+/** The items that get no further without the user. */
+export function countWaiting(
+  items: readonly Pick<CoworkItem, "status" | "archived" | "links">[],
+  statuses: CardStatuses = {},
+): number {
+  const waiting = items.filter(
+    (item) => !item.archived && ["needs-you", "stalled", "failed"].includes(statusOfItem(item, statuses)),
+  );
+  return waiting.length;
+}
