@@ -1,6 +1,7 @@
 import type { ServerContext } from "../api/context.js";
 import { type ListeningJob, stopWith } from "../http/start-jobs.js";
 import { getPkgVersion } from "../lib/program.js";
+import { lateLook } from "../sites/showcase/late-look.js";
 import { cloudConfigOf, usableCloud } from "../store/cloud/platform-cloud-config.js";
 import { PAGE_OPENED_MS } from "./start-up-jobs.js";
 
@@ -49,6 +50,15 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       async run(signal) {
         const { retryAllDesignSyncs } = await import("./maintenance/retry-design-syncs.js");
         await retryAllDesignSyncs(ctx, signal);
+      },
+    },
+    {
+      tag: "showcase",
+      failure: "the team's gallery could not be looked at again",
+      afterMs: 10 * SECOND_MS,
+      everyMs: 10 * SECOND_MS,
+      async run() {
+        if (lateLook.isDue) await (await import("../sites/showcase/showcase.js")).keepGallery(ctx);
       },
     },
     {

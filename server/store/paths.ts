@@ -67,6 +67,9 @@ export const getClaudeUpdatePrefsPath = () => below("claude-update-prefs.json");
 export const getTypedLinesPath = () => below("typed-lines.json");
 export const getAccountUsagePath = () => below("account-usage.json");
 export const getPublishHistoryPath = () => below("publish-history.json");
+/** The same of another organization that this machine has worked for. */
+export const getOtherPublishHistoryPath = (name: string) =>
+  below(`publish-history-${encodeURIComponent(name)}.json`);
 export const getShowcaseAliasesPath = () => below("showcase-aliases.json");
 export const getShowcaseHiddenPath = () => below("showcase-hidden.json");
 /** This machine's copy of the repository in which the organization keeps its designs. */

@@ -76,6 +76,6 @@ export {
   toolCalls,
 } from "./stand-ins.js";
 export { openStudioBuild, STUDIO_BUILD } from "./studio-build.js";
-export { openTeamCloud, type TeamCloud } from "./team-cloud.js";
+export { type CloudTrouble, openTeamCloud, type TeamCloud } from "./team-cloud.js";
 export { fillTeam, type TeamData } from "./team-data.js";
 export { openTeamwork, TEAMWORK_PROJECT, TEAMWORK_WORKFLOW, type TeamworkService } from "./teamwork.js";

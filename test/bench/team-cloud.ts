@@ -67,10 +67,16 @@ export interface TeamCloud {
    * Answers a route otherwise, before the token is looked at. The newest holds; the result takes it back. With `isDone`
    * the cloud first does what it was asked for, so that only its answer gets lost.
    */
-  replace(route: Route, reply: Replacement & { isDone?: boolean }): () => void;
+  replace(route: Route, reply: CloudTrouble): () => void;
   /** Adds a route. An undefined answer leaves the request to the routes before it. */
   handle(route: Route, handler: CloudHandler): void;
   close(): Promise<void>;
+}
+
+export interface CloudTrouble extends Replacement {
+  isDone?: boolean;
+  /** Only for these requests to the route. */
+  when?(request: CloudRequest): boolean;
 }
 
 /** Opens a team cloud, which closes with the test file at the latest. */
@@ -92,7 +98,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
   const auditEvents: unknown[] = [];
   const requests: CloudRequest[] = [];
   const plans = newCloudPlans();
-  const replacements: { route: Route; reply: Replacement & { isDone?: boolean }; left: number }[] = [];
+  const replacements: { route: Route; reply: CloudTrouble; left: number }[] = [];
   const routes: [Route, CloudHandler][] = [
     ["* /**", (request) => keepDocument(documents, request)],
     ["GET /api/org-connections", () => ({ json: cloud.orgConnections })],
@@ -147,7 +153,9 @@ export async function openTeamCloud(): Promise<TeamCloud> {
   };
   const server = await listenOnLoopback(async (request): Promise<CloudReply> => {
     requests.push(request);
-    const replaced = replacements.findLast(({ route, left }) => left > 0 && matchRoute(route, request));
+    const replaced = replacements.findLast(
+      ({ route, reply, left }) => left > 0 && matchRoute(route, request) && (reply.when?.(request) ?? true),
+    );
     if (!replaced) return answer(request);
     replaced.left -= 1;
     if (replaced.reply.isDone) await answer(request);

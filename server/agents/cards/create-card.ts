@@ -25,6 +25,8 @@ export interface CardRequest {
   slug: string;
   origin: CardOrigin;
   card: NewCard;
+  /** Names what the card is made for, where it may be asked for again: after a lost answer, or by another machine. */
+  wish?: string;
   /**
    * Makes what belongs to the card and needs its id, and may give the card as it is then. Without that there is no
    * card: when it fails, the card goes again.
@@ -37,7 +39,7 @@ export type CardMakerContext = Pick<AgentsContext, "config" | "registry" | "getB
 /** The one way to a new card. It is there whole or not at all. */
 export async function createCard(
   ctx: CardMakerContext,
-  { slug: key, origin, card, complete }: CardRequest,
+  { slug: key, origin, card, wish, complete }: CardRequest,
 ): Promise<Readonly<Card>> {
   const { asks, column } = rulesOf(origin);
   const slug = await slugOf(ctx, key);
@@ -45,14 +47,15 @@ export async function createCard(
   const board = wholeBoard(await ctx.getBoardManager(slug));
   // The board of a project that isn't there says so when it is to take the card.
   const usualColumn = () => (project ? columnForNewCard(board, column) : BACKLOG_COLUMN);
-  const made = await board.createCard({
+  const input = {
     ...card,
     ...usualAgent(ctx, origin, card),
     columnId: card.columnId ?? (await usualColumn()),
-    isolation: card.isolation ?? "worktree",
+    isolation: card.isolation ?? ("worktree" as const),
     baseRef: card.baseRef?.trim() || (await chooseBase(ctx, project, origin)),
     dangerouslySkipPermissions: card.dangerouslySkipPermissions ?? !asks,
-  });
+  };
+  const made = await board.createCard(input, wish);
   const whole = complete ? await completed(board, made, complete) : made;
   return project ? withTeamworkTask(ctx, { slug, project, origin, card: whole }) : whole;
 }

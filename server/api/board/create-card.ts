@@ -16,6 +16,8 @@ type Ticket = Pick<Card, "marrowbyIssueKey" | "marrowbyIssueTitle">;
 export type CardCreateInput = Ticket &
   doors.NewCard & {
     slug: string;
+    /** Names the press: repeated after a lost answer, it makes no second card. */
+    wish?: string;
     /** The agent is started next, by the person at this machine. */
     startingNow?: boolean;
     /** Makes a ticket for the card, in the given project of the ticket service or in the one linked to the board. */
@@ -24,7 +26,7 @@ export type CardCreateInput = Ticket &
   };
 
 export async function createCard(ctx: ServerContext, input: CardCreateInput): Promise<CardView> {
-  const { slug: key, startingNow, marrowbyNewIssue, marrowbyProjectKey, ...card } = input;
+  const { slug: key, wish, startingNow, marrowbyNewIssue, marrowbyProjectKey, ...card } = input;
   const slug = await slugOf(ctx, key);
   const hasNewTicket = marrowbyNewIssue && !card.marrowbyIssueKey;
   const ticket = hasNewTicket ? await createTicket(ctx, slug, card.title, marrowbyProjectKey) : {};
@@ -32,6 +34,7 @@ export async function createCard(ctx: ServerContext, input: CardCreateInput): Pr
     slug,
     origin: card.sourceEmail ? "mail" : "form",
     card: { ...card, ...ticket },
+    ...(wish !== undefined && { wish }),
     complete: async (made) => (startingNow ? withPrimary(ctx, slug, made) : made),
   });
   return made.catch((error: unknown) => {

@@ -83,6 +83,7 @@ export const cardCreation = project.extend({
   primaryAssigneeName: text,
   sourceEmail: sourceEmailSchema.optional(),
   linkedTask: linkedTaskSchema.pick({ provider: true, id: true, url: true, title: true }).optional(),
+  wish: z.string().min(1).max(100).optional(),
   startingNow: flag,
   marrowbyIssueKey: issueKey.optional(),
   marrowbyIssueTitle: issueTitle,

@@ -15,7 +15,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import type { ServerContext } from "../context.js";
-import { addComment, listComments, type TeamComment } from "./team-cloud.js";
+import { addComment, deleteComment, listComments, type TeamComment } from "./team-cloud.js";
 
 export interface MovedCards {
   moved: { oldId: string; newId: string; title: string }[];
@@ -54,6 +54,8 @@ async function moveOne(ctx: ServerContext, from: ProjectBoard, to: ProjectBoard,
   const reason = await whyNotMovable(ctx, from.slug, card);
   if (reason) throw new Error(reason);
   const newId = await copyCard(ctx, from, to, card);
+  // Another machine may have moved it in the same moment, and taken its copy back.
+  if (!(await to.getCard(newId))) throw new Error("Its copy is gone again, so it stays here. Try once more.");
   const [old, copy] = [
     { slug: from.slug, cardId },
     { slug: to.slug, cardId: newId },
@@ -120,6 +122,7 @@ async function copyCard(
   const copy = await createCard(ctx, {
     slug: to.slug,
     origin: "move",
+    wish: `${from.slug}/${card.id} to ${to.slug}`,
     card: { ...fields, notes, columnId },
     async complete({ id }) {
       if (hasComments) await copyComments(ctx, comments, { slug: to.slug, cardId: id });
@@ -142,14 +145,33 @@ function withComment(notes: string | undefined, comment: TeamComment): string {
   return appendCardNote(notes ?? "", body, new Date(at), author || "Team");
 }
 
+/** Brings those that are missing: a try that was cut off has left some, and another machine may be at it, too. */
 async function copyComments(
   ctx: ServerContext,
   comments: readonly TeamComment[],
   card: CardPlace,
 ): Promise<void> {
-  for (const { body, author_name: authorName } of comments) {
+  if (comments.length === 0) return;
+  for (const { body, author_name: authorName } of beyond(comments, await listComments(ctx, card))) {
     await addComment(ctx, { ...card, body, ...(authorName && { authorName }) });
   }
+  const there = (await listComments(ctx, card)).toSorted((a, b) => a.id - b.id);
+  const copies = there.filter(({ body }) => comments.some((comment) => comment.body === body));
+  for (const { id } of beyond(copies, comments)) {
+    await deleteComment(ctx, { ...card, commentId: id }).catch((error: unknown) => {
+      logFailure("board", `${card.cardId} has a comment twice`, error);
+    });
+  }
+}
+
+/** The comments that others don't have; of equal ones, as many of the last as are too many. */
+function beyond(comments: readonly TeamComment[], others: readonly TeamComment[]): TeamComment[] {
+  const left = others.map(({ body }) => body);
+  return comments.filter(({ body }) => {
+    const at = left.indexOf(body);
+    if (at >= 0) left.splice(at, 1);
+    return at < 0;
+  });
 }
 
 /** In a column that the board doesn't have the card would show nowhere. */

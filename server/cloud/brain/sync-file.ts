@@ -16,8 +16,12 @@ export async function syncBrainFile(sync: OpenSync, file: OpenFile): Promise<Dec
   let entry = sync.index?.get(key);
   for (let tries = 1; tries <= TRIES; tries++) {
     const decision = await decideFile(sync, file, entry);
+    sync.signal.throwIfAborted();
+    if (decision.aside !== undefined) await layAside(file, decision.aside);
     if (decision.there === undefined) return carryOut(sync, file, decision, entry);
-    // A teammate may have sent theirs since we looked. Ours would replace it, and soon on their machine too.
+    await sync.cache.announce([{ key, text: decision.there }]);
+    // A teammate may have sent theirs since we looked. Ours would replace it, and soon on their machine too. So this is the
+    // last thing before it goes: whatever came in between would go unseen.
     const latest = await sync.latestIndex();
     if (!latest || latest.get(key)?.etag === entry?.etag) return carryOut(sync, file, decision, entry);
     entry = latest.get(key);
@@ -67,18 +71,17 @@ async function remoteSideFor(
   return known ? known.toString() : download(slug, key, cloud, signal);
 }
 
-/** In an order that loses no text, and that the next sync can take up wherever it is cut off. */
+/** The losing text lies aside by now. In an order that loses no text, and that the next sync can take up wherever it is cut off. */
 async function carryOut(
   sync: OpenSync,
   file: OpenFile,
-  { outcome, aside, here, there, base, isLeftAlone }: Decision,
+  { outcome, here, there, base, isLeftAlone }: Decision,
   entry: BrainIndexEntry | undefined,
 ): Promise<Decision["outcome"]> {
   const { slug, cloud, signal, cache } = sync;
   const { workspace, key, local, state } = file;
   let text = local && toText(local);
   signal.throwIfAborted();
-  if (aside !== undefined) await layAside(file, aside);
   if (here !== undefined) {
     const before = text;
     text = await inLocalForm(key, before, here);
@@ -87,7 +90,6 @@ async function carryOut(
   }
   let etag = entry?.etag ?? null;
   if (there !== undefined) {
-    await cache.announce([{ key, text: there }]);
     etag = await upload(slug, key, there, cloud, signal);
     // Both sides keep their old common text then, and the next sync finds that both have changed.
     if (etag !== null && !(await isStillThere(sync, key, etag))) return outcome;

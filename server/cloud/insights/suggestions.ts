@@ -58,6 +58,7 @@ export async function createTaskFrom(
   const { id } = await createCard(ctx, {
     slug: input.slug,
     origin: "suggestion",
+    wish: `suggestion ${input.suggestionId}`,
     card: { title: input.title, prompt: `${input.body}\n\nRaised by the weekly suggestions job.` },
   });
   await insightsClientOf(ctx)

@@ -134,6 +134,8 @@ async function importInTurn(ctx: AgentsContext, input: ImportInput, place: Place
     const card = await createCard(ctx, {
       slug: board.slug,
       origin: "issue",
+      // Somebody else may import the same ones right now.
+      wish: `${provider} ${task.id} ${task.url} after ${old?.cardId ?? "none"}`,
       card: {
         ...chosenDefaults(defaults),
         title: old ? `Updated: ${title}` : title,

@@ -14,8 +14,8 @@ export function withTicketSync(
     return cards.map(({ id }) => id);
   };
   return watchedBoard(store, {
-    async createCard(input) {
-      const card = await store.createCard(input);
+    async createCard(input, wish) {
+      const card = await store.createCard(input, wish);
       if (card.marrowbyIssueKey) sync.ticketLinked(slug, store, card.id);
       return card;
     },

@@ -1,13 +1,14 @@
 import { readFile } from "node:fs/promises";
 import { parseDnaCombination } from "../../../common/designs/dna-combination.js";
 import type { GeoResult } from "../../../common/designs/geo.js";
+import type { ClientEmail } from "../../../common/mail/client-email.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { logFailure } from "../../lib/log.js";
 import type { CardChanges } from "../../store/board/board-store.js";
 import { NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
-import { composeClientEmail } from "../notify/client-emails.js";
+import { composeClientEmail, listClientEmails } from "../notify/client-emails.js";
 import { findDesignDnaFile } from "../repo/dna-files.js";
 import { registerReviewDesign } from "../reviews/review-design.js";
 import {
@@ -23,6 +24,8 @@ import type { ShowcaseOutcome } from "./showcase-outcome.js";
 export interface PublishedVersion extends SettledDesign {
   live: LiveVersion;
   isReplaced: boolean;
+  /** A server was killed at this same version, and some may know of it. */
+  isAgain: boolean;
   /** What the same client had of it before. */
   older?: { version: number; url: string | null };
   /** Empty makes a protected design public. */
@@ -76,9 +79,11 @@ async function openReview(
 }
 
 async function tellClient(ctx: AgentsContext, published: PublishedVersion): Promise<void> {
-  const { site, live, design, isReplaced, older } = published;
+  const { site, live, design, isReplaced, isAgain, older } = published;
   const { clientSlug, version, url } = live;
   if (!clientSlug || isReplaced || !ctx.getCloudConfig()) return;
+  const isOurs = (email: ClientEmail) => email.client_slug === clientSlug && email.to_version === version;
+  if (isAgain && (await listClientEmails(ctx)).some(isOurs)) return;
   await composeClientEmail(ctx, {
     ...{ clientSlug, projectSlug: site.slug, designCardId: site.card.id, designName: design.title },
     ...{ toVersion: version, newUrl: url },

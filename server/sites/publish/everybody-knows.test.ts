@@ -226,4 +226,17 @@ it("a server that is killed during an upload takes the version back at its next 
   await write("three");
   expect(await told(publish())).toMatch(/^v\d$/);
   expect(await design.look()).toMatchObject({ source: "three Phone" });
+
+  // A colleague goes on with it before this machine starts again.
+  cloud.replace(uploads, { silent: true });
+  const sent = cloud.requestsTo(uploads).length;
+  await write("four");
+  void publish().catch(() => undefined);
+  await vi.waitFor(() => expect(cloud.requestsTo(uploads)).toHaveLength(sent + 1));
+  const path = `${design.repoPath}/dna.json`;
+  const record = JSON.parse((await design.shared.published(path)) ?? "");
+  await design.shared.colleague.push({ [path]: JSON.stringify({ ...record, version: 9 }) });
+  vi.resetModules();
+  await (await import("../repo/uploads-under-way.js")).takeBackCutOffUploads();
+  expect(await design.look()).toMatchObject({ source: "four Phone", record: 9 });
 });

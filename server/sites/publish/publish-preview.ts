@@ -12,8 +12,9 @@ import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { type PushedDesign, pushDesignToDnaRepo } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
-import { uploadPushed } from "../repo/uploads-under-way.js";
+import { takeBackCutOffUploads, uploadPushed } from "../repo/uploads-under-way.js";
 import { assertSiteUnchanged, beginSitePublish, bringSite } from "../updates/site-publish.js";
+import { findUntold, forgetUntold, noteUntold } from "../updates/untold-version.js";
 import { afterPublish, type PublishedVersion } from "./after-publish.js";
 import { findGeoDetector, runGeoCheck } from "./geo-check.js";
 import { findPreviewSource } from "./preview-source.js";
@@ -65,6 +66,7 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
   const clientSlug = request.clientSlug && isClientSlug(request.clientSlug) ? request.clientSlug : undefined;
   const publicSlug = clientSlug ?? slug;
   const checkout = source.workspace === project.repoPath ? null : source.workspace;
+  await takeBackCutOffUploads();
   const site = await beginSitePublish(ctx, { dir: source.dir, checkout, slug, project, card });
   // It takes as long as the rest, and says nothing that the rest needs.
   const geo = checkGeo(source.dir).catch(() => null);
@@ -78,13 +80,18 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
     return { version: taken.version, url: designVersionUrl(target.r2BaseUrl, publicSlug, taken.version) };
   };
   try {
-    const kept = isReplaced ? current : undefined;
+    const untold = isReplaced ? undefined : await findUntold(site, publicSlug);
+    const kept = isReplaced ? current : untold;
     const first =
       kept === undefined
         ? await nextVersion()
         : { version: kept, url: designVersionUrl(target.r2BaseUrl, publicSlug, kept) };
-    const upload = (version: number) =>
-      publishDesignToR2({ ...target, sourceDir: source.dir, slug: publicSlug, version, isReplaced });
+    const upload = async (version: number) => {
+      const publication = { ...target, sourceDir: source.dir, slug: publicSlug, version };
+      const live = await publishDesignToR2({ ...publication, isReplaced: version === kept });
+      if (!isReplaced) await noteUntold(site, publicSlug, version);
+      return live;
+    };
     const design = { client: clientSlug ?? known.client, title };
     const { uploaded, push } = await guarded(
       site.isInRepo
@@ -108,10 +115,14 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
     const live = { ...uploaded, publishedAt, clientSlug, brain: target.brain, ...(author && { author }) };
     const published: PublishedVersion = {
       ...{ site, push, design, live, isReplaced, reviewPassword: request.reviewPassword ?? undefined },
-      ...(current !== undefined && { older: { version: current, url: card.previewUrl ?? null } }),
+      isAgain: uploaded.version === untold,
+      ...(current !== undefined &&
+        current !== untold && { older: { version: current, url: card.previewUrl ?? null } }),
     };
+    const outcome = await afterPublish(ctx, published, previewTitle ? { previewTitle } : {}, geo);
+    await forgetUntold(site);
     return {
-      ...(await afterPublish(ctx, published, previewTitle ? { previewTitle } : {}, geo)),
+      ...outcome,
       ...{ url: uploaded.url, version: uploaded.version, publishedAt },
       ...{ sourceDir: source.dir, workspaceRoot: source.workspace, sourceStrategy: source.strategy },
       sourceCandidates: source.candidates ?? [],

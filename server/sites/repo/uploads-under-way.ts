@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { parseJson } from "../../../common/json.js";
 import { errorMessage, log, logFailure, logWarning } from "../../lib/log.js";
 import { getDesignRepoDir } from "../../store/paths.js";
 import { cloneGit, cloneGitLine, withWorkshop } from "./clone-git.js";
@@ -67,29 +68,53 @@ export async function uploadPushed<Uploaded>(
   }
 }
 
-/** For the start: the uploads of a killed server have ended as well, and nobody was told of their versions. */
+/**
+ * The uploads of a killed server have ended as well, and nobody was told of their versions. For the start, and for the
+ * moment before a publish: taken back later, they would take its pages along. Never fails. Without a line to the remote
+ * they wait, since a colleague may have gone on with them.
+ */
 export async function takeBackCutOffUploads(): Promise<void> {
   if (!(await isDesignRepoHere())) return;
-  const refs = await cloneGitLine(getDesignRepoDir(), ["for-each-ref", "--format=%(refname)", REFS]);
+  const find = ["for-each-ref", "--format=%(refname)", REFS];
+  const refs = await cloneGitLine(getDesignRepoDir(), find, { check: false });
   const ids = refs.split("\n").flatMap((ref) => ref.slice(REFS.length) || []);
   for (const id of ids.filter((one) => !underWay.has(one))) {
     log("dna-git", `taking back the publish ${id}, which was cut off`);
-    await takeBackUpload(id);
+    await withDesignRepo(({ dir }) => takeBack(dir, id)).catch((error: unknown) => {
+      logFailure("dna-git", `the publish ${id} could not be taken back; the next pass tries again`, error);
+    });
   }
 }
 
 async function takeBack(dir: string, id: string): Promise<void> {
+  // Somebody else has done it meanwhile, and may have published the same pages since.
+  if (!(await cloneGitLine(dir, ["rev-parse", "-q", "--verify", REFS + id], { check: false }))) return;
   const head = await cloneGitLine(dir, ["rev-parse", "-q", "--verify", "HEAD"], { check: false });
   if (head) {
     const find = ["log", "--format=%H %P", "--fixed-strings", `--grep=${uploadMark(id).trim()}`, head];
     const commits = (await cloneGitLine(dir, find)).split("\n").filter(Boolean);
-    const target = await undoCommits(dir, head, commits);
+    const isBuiltOn = commits[0] !== undefined && (await isPublishedSince(dir, head, commits[0]));
+    const target = isBuiltOn ? head : await undoCommits(dir, head, commits);
     if (target !== head) {
       await beginMove(dir, head, target);
       await finishMove(dir);
     }
   }
   await cloneGit(dir, ["update-ref", "-d", REFS + id]);
+}
+
+/** Whoever has published the design since has taken these pages along, and clients see them by now. */
+async function isPublishedSince(dir: string, head: string, line: string): Promise<boolean> {
+  const [commit = ""] = line.split(" ");
+  const names = ["diff-tree", "--root", "-r", "--no-commit-id", "--name-only", commit];
+  const record = (await cloneGitLine(dir, names)).split("\n").find((path) => path.endsWith("/dna.json"));
+  if (!record) return false;
+  const publishAt = async (at: string) => {
+    const text = await cloneGitLine(dir, ["cat-file", "blob", `${at}:${record}`], { check: false });
+    const { version, updatedAt }: { version?: unknown; updatedAt?: unknown } = Object(parseJson(text));
+    return `${version} ${updatedAt}`;
+  };
+  return (await publishAt(commit)) !== (await publishAt(head));
 }
 
 /** From newest to oldest, each with its parent. A file whose lines somebody has changed since stays as it is. */

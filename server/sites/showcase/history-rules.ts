@@ -30,6 +30,8 @@ export interface Settled<T> {
 
 export interface ShowcaseHistory {
   updatedAt: string;
+  /** In the file alone: where the organization whose list it is publishes. */
+  home?: string;
   /** Newest first. */
   publishes: ShowcasePublish[];
   /** When a preview was removed, by the sum of its address: everybody can read the shared copy. */

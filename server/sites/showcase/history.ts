@@ -1,8 +1,17 @@
 import { createHash } from "node:crypto";
+import { rename, rm } from "node:fs/promises";
 import { isObject, ownEntries } from "../../../common/json.js";
+import { entryExists } from "../../lib/file-there.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import { readJsonFile, updateJsonFile } from "../../store/json-file.js";
-import { getPublishHistoryPath, getShowcaseAliasesPath, getShowcaseHiddenPath } from "../../store/paths.js";
+import {
+  getOtherPublishHistoryPath,
+  getPublishHistoryPath,
+  getShowcaseAliasesPath,
+  getShowcaseHiddenPath,
+} from "../../store/paths.js";
 import {
   emptyHistory,
   LONG_AGO,
@@ -15,8 +24,28 @@ import {
 
 export type { ShowcaseHistory, ShowcasePublish } from "./history-rules.js";
 
+/**
+ * The gallery is public, so one organization's never gets what was published for another. The list of a former one moves
+ * aside, and comes back with it: people switch to and fro.
+ */
+async function putOtherHistoryAside(): Promise<void> {
+  const home = cloudflareSettings({}).designsPublicUrl;
+  const path = getPublishHistoryPath();
+  const known = home && (await readJsonFile<Partial<ShowcaseHistory>>(path))?.home;
+  if (!known || known === home) return;
+  await rename(path, getOtherPublishHistoryPath(known));
+  // All that these held stands in the list that has just gone.
+  for (const older of [getShowcaseAliasesPath(), getShowcaseHiddenPath()]) await rm(older, { force: true });
+  const own = getOtherPublishHistoryPath(home);
+  if (await entryExists(own)) await rename(own, path);
+}
+
+const switching = new KeyedQueue();
+const ofThisOrganization = () => switching.run("history", putOtherHistoryAside);
+
 /** What this machine knows of everything that was published. Nothing for a file that can't be read. */
 export async function readShowcaseHistory(): Promise<ShowcaseHistory> {
+  await ofThisOrganization();
   return withOlderLists(readHistory(await readJsonFile(getPublishHistoryPath())) ?? emptyHistory());
 }
 
@@ -24,11 +53,14 @@ export async function readShowcaseHistory(): Promise<ShowcaseHistory> {
 export async function changeShowcaseHistory(
   change: (history: ShowcaseHistory) => ShowcaseHistory,
 ): Promise<ShowcaseHistory> {
+  await ofThisOrganization();
   const { value } = await updateJsonFile<ShowcaseHistory>(getPublishHistoryPath(), async (current) => {
     const known = await withOlderLists(readHistory(current) ?? emptyHistory());
     const next = withoutRemoved(change(known));
+    const home = cloudflareSettings({}).designsPublicUrl ?? current?.home;
     return {
       ...next,
+      ...(home && { home }),
       updatedAt: new Date().toISOString(),
       publishes: next.publishes.slice(0, MAX_SHOWCASE_PUBLISHES),
     };

@@ -1,6 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { describe, expect, it, vi } from "vitest";
-import { openPlace } from "../../../test/bench/index.js";
+import { openDesignHost, openPlace } from "../../../test/bench/index.js";
+import { loadOrgConnections } from "../../store/cloud/org-connections.js";
 import { getPublishHistoryPath, getShowcaseAliasesPath, getShowcaseHiddenPath } from "../../store/paths.js";
 import { openPublishing } from "../publish/publishing.fixture.js";
 import { clientSlugOfPreviewUrl, nextShowcaseVersion, showcaseClientOf } from "./clients.js";
@@ -16,6 +17,7 @@ import {
 import {
   addShowcaseAliases,
   addToShowcase,
+  keepGallery,
   listDnas,
   listShowcaseSlugs,
   rebuildShowcase,
@@ -191,6 +193,37 @@ it("replaces nothing while the team's gallery can't be read, and sends the own c
   const page = await host.read("");
   expect(page).toContain(url("theirs"));
   expect(page).not.toContain(url("secret"));
+});
+
+it("brings back what another machine has taken away in the same moment", async () => {
+  const { ctx, host } = await openPublishing();
+  const url = `${host.url}/acme/v1/`;
+  const theirs = publish({ url: `${host.url}/theirs/v1/`, projectSlug: "theirs" });
+  await rebuildShowcase(ctx, (history) => withPublish(history, publish({ url })));
+  host.files.set("showcase/history.json", Buffer.from(JSON.stringify(historyOf(theirs))));
+  await keepGallery(ctx);
+  const history = readHistory(JSON.parse((await host.read("history.json")) ?? ""));
+  expect(history?.publishes.map((entry) => entry.url).sort()).toEqual([url, theirs.url]);
+});
+
+it("shows nobody what this machine has published for another organization", async () => {
+  const { ctx, cloud, host } = await openPublishing();
+  const first = cloud.orgConnections;
+  const add = (client: string, at: string) =>
+    rebuildShowcase(ctx, (history) =>
+      withPublish(history, publish({ url: `${at}/${client}/v1/`, projectSlug: client })),
+    );
+  const clients = async () => (await listShowcaseSlugs()).map(({ slug }) => slug);
+  await add("acme", host.url);
+  const other = await openDesignHost(cloud);
+  await loadOrgConnections(async () => cloud.orgConnections);
+  await add("bolt", other.url);
+  expect([await clients(), await other.read("history.json")]).toEqual([
+    ["bolt"],
+    expect.not.stringContaining("acme"),
+  ]);
+  await loadOrgConnections(async () => first);
+  expect(await clients()).toEqual(["acme"]);
 });
 
 it("keeps hidden clients and removed previews away after a colleague's next publish", async () => {

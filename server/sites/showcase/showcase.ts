@@ -6,7 +6,7 @@ import type { StoreContext } from "../../store/context.js";
 import { requirePublishBrain } from "../publish/publish-brain.js";
 import { partsOfOwnHost, showcaseAliasKey, showcaseClientOf, showcaseClients } from "./clients.js";
 import { renderPreviewsGallery } from "./gallery.js";
-import { changeShowcaseHistory, readShowcaseHistory, removalKey } from "./history.js";
+import { changeShowcaseHistory, readShowcaseHistory, removalKey, withoutRemoved } from "./history.js";
 import {
   aliasesOf,
   hiddenClientsOf,
@@ -17,6 +17,7 @@ import {
   type ShowcaseHistory,
   type ShowcasePublish,
 } from "./history-rules.js";
+import { lateLook } from "./late-look.js";
 import { fetchSharedHistory, readSharedHistory } from "./shared-history.js";
 import { uploadShowcase } from "./upload-showcase.js";
 
@@ -84,6 +85,19 @@ export async function rebuildShowcase(
   }
 }
 
+/**
+ * A machine that has read the list before another one wrote it takes that one's changes away, and neither can notice in
+ * that moment. So whoever has uploaded it looks once more, some seconds later.
+ */
+export async function keepGallery(ctx: Context): Promise<void> {
+  if (!lateLook.isDue || !sharesShowcase(ctx.config)) return;
+  lateLook.isDue = false;
+  const shared = await readSharedHistory(ctx.config);
+  if (!shared) return;
+  const known = withoutRemoved(mergeShowcaseHistory(await readShowcaseHistory(), shared));
+  if (!isSameHistory(known, shared)) await rebuildShowcase(ctx);
+}
+
 async function uploadGallery(ctx: Context, history: ShowcaseHistory): Promise<{ url: string }> {
   const { config } = ctx;
   const { designsPublicUrl, designsBucket } = cloudflareSettings(config);
@@ -94,6 +108,7 @@ async function uploadGallery(ctx: Context, history: ShowcaseHistory): Promise<{ 
     hidden: hiddenClientsOf(history),
     ...(reviewBaseUrl && { reviewBaseUrl }),
   });
+  lateLook.isDue = sharesShowcase(config);
   return uploadShowcase({
     html,
     ...(sharesShowcase(config) && { history }),

@@ -17,7 +17,13 @@ import { DnaGitError } from "../repo/dna-git-error.js";
 import { mergeDnaRecord } from "../repo/dna-record.js";
 import { highestOfOthers } from "../repo/push-design.js";
 import { dnaRepoDir, readDesignAt } from "../repo/repo-designs.js";
-import { beginUpload, endUpload, uploadMark, uploadPushed } from "../repo/uploads-under-way.js";
+import {
+  beginUpload,
+  endUpload,
+  takeBackCutOffUploads,
+  uploadMark,
+  uploadPushed,
+} from "../repo/uploads-under-way.js";
 import type { SitePublish } from "../updates/site-publish.js";
 import { cardForDesign } from "./card-design.js";
 
@@ -43,6 +49,7 @@ export async function republishDesign(
     );
   }
   const folder = join(dnaRepoDir(), repoPathOf(place));
+  await takeBackCutOffUploads();
   await assertPublishable(folder);
   const { brain } = requirePublishBrain(ctx);
   const { designsPublicUrl, designsBucket } = cloudflareSettings(ctx.config);

@@ -241,9 +241,12 @@ export async function settleSitePublish(
     const row = rows.find(({ id }) => id === card.siteId);
     const lastDeployedAt = new Date().toISOString();
     if (!row) {
-      const known = findRegisteredRow(rows, { repoPath }, dnaRepo() ?? null);
+      const findRow = (list: DeployedSite[]) => findRegisteredRow(list, { repoPath }, dnaRepo() ?? null);
+      const known = findRow(rows);
       const made = { name: title, clientSlug, repoPath, platform: "static", status: "candidate" };
-      const siteId = known?.id ?? (await sites.create(made));
+      // A row whose answer was lost is there by now.
+      const onceMore = async () => findRow(await sites.list())?.id ?? sites.create(made);
+      const siteId = known?.id ?? (await sites.create(made).catch(onceMore));
       if (siteId) await (await ctx.getBoardManager(slug)).updateCard(card.id, { siteId });
       await noteSite(publish);
       return null;

@@ -15,8 +15,8 @@ import {
   selectCards,
 } from "./board-edits.js";
 import { boardFrom } from "./board-file.js";
-import type { BoardStore, CardInput, CardQuery, CardTexts } from "./board-store.js";
-import { drawCardId } from "./draw-card-id.js";
+import { type BoardStore, type CardInput, type CardQuery, type CardTexts, isMadeOf } from "./board-store.js";
+import { drawCardId, drawerFor, idsOfWish } from "./draw-card-id.js";
 import { newCard } from "./new-card.js";
 
 type Edited = undefined | typeof UNCHANGED;
@@ -93,14 +93,21 @@ export class BoardManager implements BoardStore {
     });
   }
 
-  async createCard(input: CardInput): Promise<Readonly<Card>> {
-    const card = newCard(await drawCardId(), input);
+  async createCard(input: CardInput, wish?: string): Promise<Readonly<Card>> {
+    const made = wish === undefined ? undefined : await this.findMade(wish, input);
+    if (made) return made;
+    const card = newCard(await drawCardId(drawerFor(wish)), input);
     // The project has its board elsewhere, and gets it back some day: without this the card.
     if (await isKeptInCloud(this.slug)) card.awaitsCloud = true;
     await this.change(({ cards }) => {
       cards.push(card);
     });
     return card;
+  }
+
+  private async findMade(wish: string, input: CardInput): Promise<Readonly<Card> | undefined> {
+    const ids = idsOfWish(wish);
+    return (await this.current()).cards.find((card) => ids.includes(card.id) && isMadeOf(card, input));
   }
 
   async getCards(columnId?: string, query: CardQuery = {}): Promise<Readonly<Card>[]> {

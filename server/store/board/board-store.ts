@@ -1,4 +1,5 @@
 import type { Card, Column, Dependency } from "../../../common/records/board.js";
+import { TRASH_COLUMN } from "../../../common/records/columns.js";
 
 /** What a new card is made from, whole. What it leaves open has its default. */
 export type CardInput = Partial<Card> & Pick<Card, "title" | "prompt" | "columnId" | "isolation" | "baseRef">;
@@ -28,7 +29,8 @@ export interface BoardStore {
   reorderColumns(columnIds: string[]): Promise<void>;
   removeColumn(columnId: string): Promise<void>;
   renameColumn(columnId: string, title: string): Promise<void>;
-  createCard(input: CardInput): Promise<Readonly<Card>>;
+  /** The same wish makes one card, however often it is sent: after a lost answer, or by two machines at once. */
+  createCard(input: CardInput, wish?: string): Promise<Readonly<Card>>;
   getCards(columnId?: string, query?: CardQuery): Promise<Readonly<Card>[]>;
   getCard(cardId: string): Promise<Readonly<Card> | null>;
   moveCard(cardId: string, targetColumnId: string): Promise<void>;
@@ -45,6 +47,11 @@ export interface BoardStore {
   addDependency(from: string, to: string): Promise<void>;
   removeDependency(from: string, to: string): Promise<void>;
   hasUnmetDependencies(cardId: string): Promise<boolean>;
+}
+
+/** Whether a card is the one that an earlier try has made of the same input. Who has thrown it away wants another. */
+export function isMadeOf(card: Readonly<Card>, { title, prompt }: Pick<Card, "title" | "prompt">): boolean {
+  return card.title === title && card.prompt === prompt && card.columnId !== TRASH_COLUMN;
 }
 
 /** A column is no field like the others: whoever puts a card elsewhere goes through the doors. */

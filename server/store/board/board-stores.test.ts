@@ -102,6 +102,16 @@ describe.each([
     expect(await store.getCard("fffff")).toBeNull();
   });
 
+  it("makes one card of a wish, however often it is sent", async () => {
+    const input = cardInput("One", { notes: "Ask Ann" });
+    const ids: string[] = [];
+    for (const wish of ["a", "a", "b", undefined]) ids.push((await store.createCard(input, wish)).id);
+    expect([ids[0] === ids[1], new Set(ids).size]).toEqual([true, 3]);
+    expect((await store.getCards()).map(({ notes }) => notes)).toEqual(["Ask Ann", "Ask Ann", "Ask Ann"]);
+    await store.trashCard(ids[0] ?? "");
+    expect(ids).not.toContain((await store.createCard(input, "a")).id);
+  });
+
   it("keeps the records that come with a card", async () => {
     const linkedTask = { provider: "github" as const, id: "7", url: "https://x.test/7", title: "Bug" };
     const email = {

@@ -9,10 +9,10 @@ import { askCloud, CLOUD_SILENCE_LIMIT_MS, type CloudRequest } from "../cloud/as
 import { CloudError, isRefusal, type TellRefusal, unreadableAnswer } from "../cloud/cloud-error.js";
 import type { CloudAccess } from "../context.js";
 import { freeColumnId } from "./board-edits.js";
-import type { BoardStore, CardInput, CardQuery, CardTexts } from "./board-store.js";
-import { laterFields } from "./card-fields.js";
+import { type BoardStore, type CardInput, type CardQuery, type CardTexts, isMadeOf } from "./board-store.js";
+import { isFilled, laterFields } from "./card-fields.js";
 import { cardChangesBody, cardFromRow, columnFromRow, dependencyFromRow, newCardBody } from "./cloud-rows.js";
-import { drawCardId } from "./draw-card-id.js";
+import { drawCardId, drawerFor } from "./draw-card-id.js";
 import { newCard } from "./new-card.js";
 import { retryTransient } from "./retry-transient.js";
 
@@ -84,8 +84,8 @@ export class CloudBoardClient implements BoardStore {
     await this.request("PUT", `/columns/${addressPart(columnId)}`, { title });
   }
 
-  async createCard(input: CardInput): Promise<Card> {
-    const card = await this.sendNewCard(input);
+  async createCard(input: CardInput, wish?: string): Promise<Card> {
+    const card = await this.sendNewCard(input, wish);
     const later = laterFields(card);
     if (Object.keys(later).length === 0) return card;
     try {
@@ -100,9 +100,10 @@ export class CloudBoardClient implements BoardStore {
   }
 
   /** When the answer is lost, or the id was taken by a card that this machine has never seen, the board tells which. */
-  private async sendNewCard(input: CardInput): Promise<Card> {
+  private async sendNewCard(input: CardInput, wish: string | undefined): Promise<Card> {
+    const draw = drawerFor(wish);
     for (let tries = 1; ; tries++) {
-      const card = newCard(await drawCardId(), input);
+      const card = newCard(await drawCardId(draw), input);
       const request = { method: "POST", json: newCardBody(card) };
       try {
         const answer = await this.ask("/cards", anObjectOrNothing(), request);
@@ -110,7 +111,7 @@ export class CloudBoardClient implements BoardStore {
       } catch (error) {
         if (!mayHaveHappened(error) && !isRefusal(error, 409)) throw error;
         const there = await this.getCard(card.id).catch(() => null);
-        if (there?.title === card.title && there.prompt === card.prompt) return card;
+        if (there && isMadeOf(there, card)) return { ...card, ...filledFields(there) };
         if (!there || tries === DRAWS) throw error;
       }
     }
@@ -287,6 +288,9 @@ export class CloudBoardClient implements BoardStore {
 
 /** How often a new card gets another id. One of some hundred new cards meets one that is taken. */
 const DRAWS = 5;
+
+const filledFields = (card: Card): Partial<Card> =>
+  Object.fromEntries(Object.entries(card).filter(([, value]) => isFilled(value)));
 
 const mayHaveHappened = (error: unknown) => error instanceof CloudError && error.mayHaveHappened;
 

@@ -1,5 +1,6 @@
+import { createHash } from "node:crypto";
 import { readdir, readFile } from "node:fs/promises";
-import { generateUniqueCardId } from "../../../common/records/card-id.js";
+import { CARD_ID_LENGTH, generateUniqueCardId } from "../../../common/records/card-id.js";
 import { isMissing } from "../../lib/file-error.js";
 import { getProjectBoardPath, getProjectSessionsPath, getProjectsDir } from "../paths.js";
 
@@ -14,6 +15,24 @@ export async function drawCardId(draw = generateUniqueCardId): Promise<string> {
     if (!(await anyHolds(files, id))) return id;
     taken.add(id);
   }
+}
+
+const WISHED_IDS = 10;
+
+/**
+ * The ids that a card for this wish can have: the same ones after a restart, and on another machine. So a card whose
+ * answer was lost is found again, and not made twice.
+ */
+export function idsOfWish(wish: string): string[] {
+  return Array.from({ length: WISHED_IDS }, (_, count) =>
+    createHash("sha256").update(`${count} ${wish}`).digest("hex").slice(0, CARD_ID_LENGTH),
+  );
+}
+
+/** Gives them in their order, and any others only when all are taken. */
+export function drawerFor(wish: string | undefined): typeof generateUniqueCardId {
+  const ids = wish === undefined ? [] : idsOfWish(wish);
+  return (taken) => ids.shift() ?? generateUniqueCardId(taken);
 }
 
 async function filesWithCardIds(): Promise<string[]> {

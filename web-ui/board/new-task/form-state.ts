@@ -23,6 +23,8 @@ export type SectionName = "preCommands" | "mcps" | "skills";
 export interface TaskForm {
   title: string;
   prompt: string;
+  /** Names the card to the server, so that a press whose answer got lost can be repeated. */
+  wish: string;
   /** What "Revert" brings back. */
   previousPrompt: string | null;
   /** The same for a title that a template has replaced. */
@@ -77,6 +79,7 @@ function withoutPrompt(form: TaskForm): TaskForm {
   return {
     ...form,
     prompt: "",
+    wish: crypto.randomUUID(),
     previousPrompt: null,
     previousTitle: null,
     given: { title: "", prompt: "" },
@@ -94,6 +97,7 @@ export function newForm(initial: NewTaskInitialValues = {}): TaskForm {
     ...UNDECIDED,
     title,
     prompt,
+    wish: crypto.randomUUID(),
     previousPrompt: null,
     previousTitle: null,
     given: { title, prompt },

@@ -109,6 +109,20 @@ describe("a press", () => {
     },
   );
 
+  it("names its card until that is there, so that a lost answer makes no second one", async () => {
+    createCard.mockImplementationOnce(async () => {
+      throw new Refusal("The connection broke.");
+    });
+    answerCalls(answers);
+    const draft = new TaskDraft(text);
+    await press(draft).done;
+    await press(draft).done;
+    draft.change(text);
+    await press(draft).done;
+    const [first, again, next] = createCard.mock.calls.map(([input]) => Reflect.get(input, "wish"));
+    expect([typeof first, again === first, next === first]).toEqual(["string", true, false]);
+  });
+
   it("is taken back by Cancel, and the next card does not wait for it", async () => {
     answerCalls(answers);
     const answerUpload = holdUploads();

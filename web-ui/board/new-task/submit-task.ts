@@ -40,7 +40,11 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
     const resolved = resolveForm(sent, answers);
     const missing = missingIn(sent, resolved, models);
     if (missing) return showToast(missing, "warn");
-    const input = { ...cardInput(place, sent, resolved), ...(isStart && { startingNow: true }) };
+    const input = {
+      ...cardInput(place, sent, resolved),
+      wish: sent.wish,
+      ...(isStart && { startingNow: true }),
+    };
     draft.sent = server.board.createCard.mutate(input);
     const { id } = await draft.sent.finally(() => {
       draft.sent = null;

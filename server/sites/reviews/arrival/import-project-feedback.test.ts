@@ -106,6 +106,21 @@ describe("reviews of clients", () => {
     },
   );
 
+  it.each(["POST /api/review/*/feedback/*/claim", "POST /api/projects/*/cards"] as const)(
+    "make one card when the server is killed right after %s",
+    async (route) => {
+      cloud.replace(route, { isDone: true, silent: true, times: 1 });
+      void importFeedback();
+      await vi.waitFor(() => expect(cloud.requestsTo(route)).toHaveLength(1));
+      for (const minute of [0, 1]) {
+        vi.setSystemTime(Date.now() + minute * 60_000);
+        await importFeedback();
+      }
+      expect((await cards()).map(({ notes }) => Boolean(notes))).toEqual([true]);
+      expect(rows).toEqual([]);
+    },
+  );
+
   it("are not lost when the server begins to stop right after the claim", async () => {
     const stop = new AbortController();
     cloud.handle("POST /api/review/site/feedback/*/claim", () => {

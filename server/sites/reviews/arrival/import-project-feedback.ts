@@ -99,6 +99,8 @@ async function createFeedbackCard(
   await createCard(ctx, {
     slug: board.slug,
     origin: "review",
+    // Whoever was cut off has left its card without these notes, and two machines may take over a review at once.
+    wish: `review ${review.id}`,
     card: {
       columnId,
       title,

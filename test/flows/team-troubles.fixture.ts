@@ -1,0 +1,107 @@
+import { expect } from "vitest";
+import type { CloudRequest, CloudTrouble, Route, TeamCloud } from "../bench/index.js";
+import { type MachineTeam, openMachineTeam, type TeamMachine } from "./team-machines.fixture.js";
+
+/** One try of something that people do, to be pressed again until it has worked. */
+export interface Try {
+  press(machine: TeamMachine): Promise<unknown>;
+  /** Counts what there is afterwards, on both machines and in the cloud. */
+  count(pressed: readonly TeamMachine[]): Promise<unknown>;
+  once: unknown;
+  /** Where two people who do the same want two of it. */
+  both?: unknown;
+}
+
+export interface Deed {
+  /** The requests by which the cloud learns of it. Each gets into trouble. */
+  steps: (Route | { route: Route; when: CloudTrouble["when"] })[];
+  begin(team: MachineTeam, name: string): Promise<Try>;
+}
+
+interface Step {
+  route: Route;
+  when: (request: CloudRequest) => boolean;
+}
+
+type Trouble = (team: MachineTeam, step: Step, press: Try["press"]) => Promise<readonly TeamMachine[]>;
+
+/** Who is told of a failure presses again. */
+const pressUntilDone = async (press: Try["press"], machine: TeamMachine) => {
+  const isDone = await press(machine).then(
+    () => true,
+    () => false,
+  );
+  if (!isDone) await press(machine).catch(() => undefined);
+};
+
+const answered =
+  (reply: CloudTrouble): Trouble =>
+  async ({ cloud, ann }, { route, when }, press) => {
+    cloud.replace(route, { ...reply, when, times: 1 });
+    await pressUntilDone(press, ann);
+    return [ann];
+  };
+
+const troubles: Record<string, Trouble> = {
+  "the request never arrives": answered({ status: 503 }),
+  "only its answer is lost": answered({ drop: true, isDone: true }),
+  "a gateway answers": answered({ status: 503, isDone: true }),
+  "a network's sign-in page answers": answered({ text: "<html>Sign in</html>", isDone: true }),
+  async "the server is killed right after sending"({ cloud, ann }, { route, when }, press) {
+    let isSent = false;
+    cloud.handle(route, async (request) => {
+      if (isSent || request.token !== ann.token || !when(request)) return undefined;
+      isSent = true;
+      await ann.kill();
+      return undefined;
+    });
+    await press(ann).catch(() => undefined);
+    expect(isSent).toBe(true);
+    await ann.start();
+    await press(ann).catch(() => undefined);
+    return [ann];
+  },
+  async "the other machine does the same at the same moment"({ cloud, ann, bob }, step, press) {
+    await atOnce(
+      cloud,
+      step,
+      [ann, bob].map((machine) => () => pressUntilDone(press, machine)),
+    );
+    return [ann, bob];
+  },
+};
+
+/** The first request of each machine to a route waits for that of the other one, unless the other gets on without. */
+export async function atOnce(
+  cloud: TeamCloud,
+  { route, when }: Step,
+  acts: (() => Promise<unknown>)[],
+): Promise<void> {
+  const sent = new Set<string | undefined>();
+  let goOn = () => {};
+  const areBothThere = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  cloud.handle(route, async (request) => {
+    if (!when(request)) return undefined;
+    if (sent.add(request.token).size === 2) goOn();
+    await areBothThere;
+    return undefined;
+  });
+  await Promise.all(acts.map((act) => act().finally(goOn)));
+}
+
+/** Has each step of a deed get into each trouble, and counts afterwards what there is. */
+export async function goThroughTroubles(deed: Deed): Promise<void> {
+  const team = await openMachineTeam();
+  let count = 0;
+  for (const [trouble, happen] of Object.entries(troubles)) {
+    for (const step of deed.steps) {
+      const { route, when = () => true } = typeof step === "string" ? { route: step } : step;
+      const { press, ...expected } = await deed.begin(team, `try ${++count}`);
+      const pressed = await happen(team, { route, when }, press);
+      const wanted = pressed.length > 1 ? (expected.both ?? expected.once) : expected.once;
+      expect.soft(await expected.count(pressed), `${trouble}: ${route}`).toEqual(wanted);
+    }
+  }
+}
