@@ -2,6 +2,9 @@ import type { SessionRecord } from "../records/session.js";
 
 const MAX_ENTRY_ID_CHARACTERS = 100;
 
+/** The cause of a refusal: the card's time was logged before it was this entry's turn. */
+export const TIME_LOGGED = "TIME_LOGGED";
+
 /**
  * Names the time that was worked from a moment on. The ticket service takes one entry for each name, so whoever logs the
  * same time once more changes nothing.

@@ -69,6 +69,15 @@ export interface OpenCardTime {
   minutes: number;
   /** The entry that was made for the time before. "isUnsure": nobody knows whether it is there. */
   logged: { destination: "teamwork" | "clockify" | "marrowby"; at: string; isUnsure?: true } | null;
+  /** Whether somebody has to be asked: an agent has worked, and nobody has dealt with that time. */
+  isWaiting: boolean;
+}
+
+export interface EntryByHand<T> {
+  destination: "teamwork" | "clockify" | "marrowby";
+  /** When the card's time was last logged, as far as the person knows; null for never. Without it nobody looks. */
+  loggedAt?: string | null | undefined;
+  send(signal: AbortSignal): Promise<T>;
 }
 
 interface CardOfProject {
@@ -83,11 +92,10 @@ export interface TimeLogger {
   cardFoundDone(slug: string, board: ProjectBoard, cardId: string): void;
   /** As above. */
   idle(limitMs?: number): Promise<void>;
-  loggedFromDialog(
-    slug: string,
-    cardId: string,
-    destination: "teamwork" | "clockify" | "marrowby",
-  ): Promise<void>;
+  /** Logs a card's time as a person wants it, in turn with whatever else logs it. */
+  logByHand<T>(slug: string, cardId: string, entry: EntryByHand<T>): Promise<T>;
+  /** Fails when `logByHand` would send nothing, since the time was logged meanwhile. */
+  assertNotLogged(slug: string, cardId: string, loggedAt: string | null): Promise<void>;
   /** What a form for the card's time begins with. */
   openTime(slug: string, cardId: string): Promise<OpenCardTime>;
   givenUp(slug: string, cardId: string): Promise<void>;

@@ -7,11 +7,19 @@ const NOTICE_MS = 700;
 /** Whoever moved the card gets the answer first. */
 const AFTER_MS = 25;
 
+const ends = new WeakMap<AbortSignal, Promise<void>>();
+
+/** One listener does for all who wait: a signal may live as long as the server. */
 export function untilAborted(signal: AbortSignal | undefined): Promise<void> {
-  return new Promise((resolve) => {
-    if (signal?.aborted) resolve();
-    signal?.addEventListener("abort", () => resolve(), { once: true });
+  if (!signal) return new Promise(() => {});
+  const known = ends.get(signal);
+  if (known) return known;
+  const end = new Promise<void>((resolve) => {
+    if (signal.aborted) resolve();
+    else signal.addEventListener("abort", () => resolve(), { once: true });
   });
+  ends.set(signal, end);
+  return end;
 }
 
 /** What follows the changes of cards, in order for each card, while nobody waits for it. */
@@ -22,10 +30,10 @@ export class CardWork {
   /** Ends the requests of all work that takes too long for a process that is about to end. */
   readonly signal = this.end.signal;
 
-  run(slug: string, cardId: string, task: () => Promise<void>): Promise<void> {
+  run<T>(slug: string, cardId: string, task: () => Promise<T>): Promise<T> {
     return this.queue.run(`${slug}/${cardId}`, async () => {
       await wait(AFTER_MS);
-      await task();
+      return task();
     });
   }
 

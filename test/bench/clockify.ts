@@ -17,6 +17,16 @@ export async function openClockify(): Promise<ClockifyService> {
         () => ({ json: [{ id: "p1", name: "Shop", clientName: "Acme", archived: false }] }),
       ],
       [
+        "GET /workspaces/*/user/*/time-entries",
+        () => ({
+          json: state.entries.map(({ description, start, end }, at) => ({
+            id: `e${at + 1}`,
+            description,
+            timeInterval: { start, end },
+          })),
+        }),
+      ],
+      [
         "POST /workspaces/*/user/*/time-entries",
         ({ body }) => {
           state.entries.push(Object(body));

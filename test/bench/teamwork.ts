@@ -76,6 +76,16 @@ export async function openTeamwork(): Promise<TeamworkService> {
     return { status: 201, json: { timelog: { id: state.entries.length, userId: timelog.userId } } };
   };
 
+  const listEntries = (isThere: (entry: Record<string, unknown>) => boolean): CloudReply => {
+    const timelogs = state.entries.flatMap((entry, at) => {
+      const { description, userId, date, time, hours, minutes } = entry;
+      const timeLogged = `${date}T${time ?? "00:00:00"}Z`;
+      const all = Number(hours) * 60 + Number(minutes);
+      return isThere(entry) ? [{ id: at + 1, description, userId, timeLogged, minutes: all }] : [];
+    });
+    return { json: { timelogs } };
+  };
+
   const service = await openService(
     [
       [
@@ -160,6 +170,8 @@ export async function openTeamwork(): Promise<TeamworkService> {
       [`PUT ${v3}/tasks/*/complete.json`, (_, id) => complete(id)],
       [`POST ${v3}/tasks/*/time.json`, log],
       [`POST ${v3}/projects/*/time.json`, log],
+      [`GET ${v3}/tasks/*/time.json`, (_, id) => listEntries(({ taskId }) => taskId === Number(id))],
+      [`GET ${v3}/projects/*/time.json`, (_, id) => listEntries(({ projectId }) => projectId === Number(id))],
       [
         `GET ${v3}/tasklists/*/tasks.json`,
         ({ query }, list) => {

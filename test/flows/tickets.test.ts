@@ -149,7 +149,7 @@ it("takes a ticket along from the first idea to the logged time", async () => {
   marrowby.replace("POST /api/v1/integration/time-entries", { drop: true, isDone: true, times: 1 });
   const log = dialog.getByRole("button", { name: "Log time" });
   await log.press("Enter");
-  await dialog.getByText(/Nothing was logged; try again\.$/).waitFor();
+  await dialog.getByText(/Try again: Marrowby takes it only once\.$/).waitFor();
   await log.press("Enter");
   await page.getByText("This time was already in Marrowby").waitFor();
   await becomes("Done");

@@ -1,4 +1,5 @@
 import { ownValue } from "../../../common/json.js";
+import { outsideLine } from "../../../common/outside/words.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage, log, logFailure } from "../../lib/log.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
@@ -19,7 +20,7 @@ import { gmailAnswer } from "./gmail-errors.js";
 import { GmailApiError } from "./gmail-fetch.js";
 import { createGmailLabel, listGmailLabels, modifyThreadLabels } from "./gmail-labels.js";
 import { getGmailMessage, listGmailMessages } from "./gmail-messages.js";
-import { headerValue, messageBodyText } from "./mail-text.js";
+import { filesBesideMail, headerValue, messageBodyText } from "./mail-text.js";
 
 const IMPORTED_LABEL = "Plenara/Imported";
 const REQUESTS_AT_ONCE = 8;
@@ -94,6 +95,8 @@ export async function fetchThreadBody({ messageId }: { messageId: string }): Pro
   answerTo?: string;
   subject: string;
   body: string;
+  /** The names of the attached files. */
+  attachments?: string[];
   error?: string;
 }> {
   try {
@@ -104,6 +107,7 @@ export async function fetchThreadBody({ messageId }: { messageId: string }): Pro
       from: headerValue(payload?.headers, "From"),
       subject: headerValue(payload?.headers, "Subject"),
       body: messageBodyText(payload),
+      attachments: filesBesideMail(payload).map(({ filename }) => outsideLine(filename)),
     };
   } catch (error) {
     logFailure("gmail.fetchThreadBody", "could not read the email", error);

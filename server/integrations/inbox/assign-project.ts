@@ -50,9 +50,10 @@ export async function assignSenderToProject(
     const owners = projects.filter((project) =>
       project[field]?.some((saved) => saved.toLowerCase() === value),
     );
-    const other = owners.find((project) => project.slug !== slug);
+    // Somebody may be a client of several.
+    if (owners.some((project) => project.slug === slug)) return;
+    const [other] = owners;
     if (other) throw new RpcError("CONFLICT", `${value} already belongs to ${other.name}`);
-    if (owners.length > 0) return;
     const saved = projects.find((project) => project.slug === slug)?.[field] ?? [];
     await registry.updateMeta(slug, { [field]: [...saved, value] });
   });

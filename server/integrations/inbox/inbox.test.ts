@@ -62,6 +62,8 @@ describe("the triage file", () => {
 it.each([
   ["New.\n> old\nMore.\n\nOn Monday, Ann wrote:\nOld", "New.\nMore."],
   ["On Monday, Ann wrote:\nOld", ""],
+  ["Yes.\n\nOn Monday, Ann <ann@client.example>\nwrote:\n\nOld", "Yes."],
+  ["On Monday we begin.\nAs I wrote:\nWith a sketch.", "On Monday we begin.\nAs I wrote:\nWith a sketch."],
   ["See below.\nOn Monday, Ann wrote:\n\n> Blue?\nYes.\n> Red?\nNo.", "See below.\n\nYes.\nNo."],
 ])("takes the mails before out of %j", (body, text) => {
   expect(stripQuotedText(body)).toBe(text);

@@ -1,9 +1,9 @@
-import { isObject, parseJson } from "../../../common/json.js";
-import { NoAnswerError } from "../../lib/ask-service.js";
+import { isObject, parseJson, textOf } from "../../../common/json.js";
+import { NoAnswerError, type ServiceAnswer } from "../../lib/ask-service.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { untilAborted } from "../card-work.js";
-import { ENTRY_UNSURE } from "./entry-unsure.js";
+import { findOrFail, type LostEntry } from "../time/lost-entry.js";
 import { changeTask, setTeamworkTaskAssignees } from "./task-changes.js";
 import {
   askTeamwork,
@@ -29,13 +29,13 @@ export interface TimelogInput {
   markTaskComplete: boolean;
 }
 
+/** Somebody has waited for the entry already. */
+const LOOK_LIMIT_MS = 5_000;
+
 export interface LoggedToTeamwork {
   ok: true;
   timeEntryId: number | null;
 }
-
-/** The service takes the same entry twice, so nobody may send it again without having looked. */
-const MAY_BE_THERE = "Teamwork did not answer, so the entry may be there already";
 
 export async function postTeamworkTimelog(
   input: TimelogInput,
@@ -60,7 +60,8 @@ export async function postTeamworkTimelog(
     ...(isCompleting && { timelogOptions: { markTaskComplete: true } }),
   };
   const place = ticketId ? `tasks/${ticketId}` : `projects/${projectId}`;
-  const entry = await send(site, `projects/api/v3/${place}/time.json`, json, signal);
+  const path = `projects/api/v3/${place}/time.json`;
+  const entry = await send(site, { path, json, sought: soughtEntry(path, input) }, signal);
   const timeEntryId = parsePersonId(entry.id);
   const who = `userId=${entry.userId ?? "?"} me=${me ?? "?"}`;
   log("teamwork", `logTime ok: entryId=${timeEntryId} ${who} markComplete=${isCompleting}`);
@@ -75,15 +76,15 @@ function timelogOf(
   input: TimelogInput,
   { me, projectId }: { me: number | null; projectId: number | undefined },
 ) {
-  const { ticketId, hours, minutes, description, date, startTime, isBillable, tagIds } = input;
+  const { ticketId, hours, minutes, description, startTime, isBillable, tagIds } = input;
   return {
     description,
     minutes,
     hours,
-    date: date.replace(/^(\d{4})(\d{2})(\d{2})$/, "$1-$2-$3"),
+    date: dayOf(input),
     isBillable,
     isUtc: true,
-    ...(startTime && { time: /^\d{2}:\d{2}$/.test(startTime) ? `${startTime}:00` : startTime }),
+    ...(startTime && { time: clockOf(startTime) }),
     ...(me !== null && { userId: me }),
     ...(ticketId && { taskId: ticketId }),
     ...(projectId && { projectId }),
@@ -91,24 +92,79 @@ function timelogOf(
   };
 }
 
+const dayOf = ({ date }: TimelogInput) => date.replace(/^(\d{4})(\d{2})(\d{2})$/, "$1-$2-$3");
+const clockOf = (time: string) => (/^\d{2}:\d{2}$/.test(time) ? `${time}:00` : time);
+
+/** How the service lists an entry. */
+function soughtEntry(path: string, input: TimelogInput): LostEntry {
+  const { hours, minutes, description } = input;
+  const day = dayOf(input);
+  const days = `startDate=${day}&endDate=${day}`;
+  return {
+    tracker: "teamwork",
+    path: `${path}?${days}&pageSize=250`,
+    description,
+    minutes: Math.round(hours * 60 + minutes),
+    ...(input.startTime && { startedAt: `${day}T${clockOf(input.startTime)}Z` }),
+  };
+}
+
+/** The id of the user's entry; null when the service has none like it. */
+export async function findTimelog(
+  site: TeamworkSite,
+  sought: LostEntry,
+  signal?: AbortSignal,
+): Promise<number | null> {
+  const [me, answer] = await Promise.all([
+    myTeamworkPersonId(site, signal),
+    readTeamwork(site, sought.path, { limitMs: LOOK_LIMIT_MS, signal }),
+  ]);
+  const entries = isObject(answer) ? answer.timelogs : null;
+  if (!Array.isArray(entries)) throw new Error("Teamwork did not list its entries");
+  const isThen = (time: unknown) => {
+    const at = Date.parse(textOf(time));
+    return !sought.startedAt || Number.isNaN(at) || at === Date.parse(sought.startedAt);
+  };
+  const found = entries
+    .filter(isObject)
+    .find(
+      ({ description, minutes, userId, timeLogged }) =>
+        textOf(description).trim() === sought.description.trim() &&
+        minutes === sought.minutes &&
+        (me === null || parsePersonId(userId) === me) &&
+        isThen(timeLogged),
+    );
+  return found ? parsePersonId(found.id) : null;
+}
+
 async function send(
   site: TeamworkSite,
-  path: string,
-  json: unknown,
+  { path, json, sought }: { path: string; json: unknown; sought: LostEntry },
   signal: AbortSignal | undefined,
 ): Promise<Record<string, unknown>> {
-  const answer = await askTeamwork(site, path, { method: "POST", json, signal }).catch((error: unknown) => {
+  const lookForIt = async (reason: string) => {
+    const answer = { tracker: "Teamwork", reason, code: "BAD_REQUEST", entry: sought } as const;
+    return { id: await findOrFail(answer, (entry) => findTimelog(site, entry, signal)) };
+  };
+  let answer: ServiceAnswer;
+  try {
+    answer = await askTeamwork(site, path, { method: "POST", json, signal });
+  } catch (error) {
     if (!(error instanceof NoAnswerError)) throw error;
-    if (error.mayHaveArrived) throw new RpcError("BAD_REQUEST", MAY_BE_THERE, { type: ENTRY_UNSURE });
-    throw new RpcError("BAD_REQUEST", `Could not reach Teamwork: ${error.message}`);
-  });
+    const reason = `Could not reach Teamwork: ${error.message}`;
+    if (error.mayHaveArrived) return lookForIt(reason);
+    throw new RpcError("BAD_REQUEST", reason);
+  }
   const { ok, status, text } = answer;
   if (!ok) {
     logWarning("teamwork", `logTime failed: ${status} body=${text.slice(0, 500)}`);
-    throw new RpcError("BAD_REQUEST", `Failed to log time: ${status} ${text.slice(0, 300)}`.trim());
+    const reason = `Failed to log time: ${status} ${text.slice(0, 300)}`.trim();
+    if (status >= 500) return lookForIt(reason);
+    throw new RpcError("BAD_REQUEST", reason);
   }
   const body = parseJson(text);
-  if (!isObject(body)) return {};
+  // Such as the sign-in page of some network.
+  if (!isObject(body)) return lookForIt("Teamwork's answer could not be read");
   const timelog = isObject(body.timelog) ? body.timelog : {};
   return { ...timelog, id: timelog.id ?? body.id ?? body.timeLogId };
 }

@@ -4,7 +4,7 @@ import { outsideLine } from "../../../common/outside/words.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { type LoggedCard, sendCardTime } from "../time/mark-card-logged.js";
+import { type LoggedCard, sendCardTime } from "../time/send-card-time.js";
 import { type CreatedTask, createTeamworkTask, type NewTeamworkTask } from "./create-task.js";
 import { type LoggedToTeamwork, postTeamworkTimelog, type TimelogInput } from "./log-time.js";
 import type {
@@ -203,7 +203,9 @@ export function logTime(
   ctx: Pick<AgentsContext, "registry" | "timeAutoLog">,
   { slug, cardId, loggedAt, ...entry }: TimelogInput & LoggedCard,
 ): Promise<LoggedToTeamwork> {
-  return sendCardTime(ctx, { slug, cardId, loggedAt }, "teamwork", () => postTeamworkTimelog(entry));
+  return sendCardTime(ctx, { slug, cardId, loggedAt }, "teamwork", (signal) =>
+    postTeamworkTimelog(entry, signal),
+  );
 }
 
 export async function postTaskComment({

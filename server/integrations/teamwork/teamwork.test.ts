@@ -107,11 +107,15 @@ describe("time on a task", () => {
   });
 
   it.each([
-    [{ status: 500, text: "Out" }, "Failed to log time: 500 Out"],
-    [{ drop: true }, "Teamwork did not answer, so the entry may be there already"],
-  ])("that was refused with %j says so", async (reply, message) => {
-    teamwork.replace("POST /projects/api/v3/tasks/*/time.json", reply);
-    await expect(postTeamworkTimelog(entry)).rejects.toMatchObject({ code: "BAD_REQUEST", message });
+    [{ status: 500, text: "Out" }, true, /^Failed to log time: 500 Out$/],
+    [{ drop: true }, true, /^Could not reach Teamwork: /],
+    [{ drop: true }, false, /^Teamwork did not answer, so the entry may be there already$/],
+  ])("that was refused with %j says so, and whether it may be there", async (reply, canLook, message) => {
+    const route = "/projects/api/v3/tasks/*/time.json";
+    teamwork.replace(`POST ${route}`, reply);
+    if (!canLook) teamwork.replace(`GET ${route}`, { status: 503 });
+    const refusal = { code: "BAD_REQUEST", message: expect.stringMatching(message) };
+    await expect(postTeamworkTimelog(entry)).rejects.toMatchObject(refusal);
   });
 });
 

@@ -91,7 +91,7 @@ export function createMarrowbyClient(
       const { message, errors } = Object(isObject(body) ? body.error : null);
       const sentence = typeof message === "string" && message ? message : undefined;
       const failure = sentence ?? `Marrowby ${method} ${path} failed with ${status}`;
-      throw new MarrowbyError(failure, status, isObject(errors) ? errors : {});
+      throw new MarrowbyError(failure, status, isObject(errors) ? errors : {}, status >= 500);
     }
     return { status, data: isObject(body) ? body.data : undefined };
   }

@@ -29,6 +29,8 @@ export interface TicketFailure {
     | "invalid"
     | "failed";
   message: string;
+  /** No answer came, so the service may have done it all the same. */
+  mayBeLogged?: true;
   overlaps?: unknown[];
   fieldErrors?: Readonly<Record<string, unknown>>;
 }

@@ -68,12 +68,16 @@ export async function hasNotice(slug: string, cardId: string, kind: NoticeKind):
   return path !== null && (await readJsonFile(path)) !== null;
 }
 
-/** By card id. */
-export async function readNotices(slug: string): Promise<Record<string, TicketSyncNotice>> {
+/** By card id. A comment waits only while `hasComment` knows of one. */
+export async function readNotices(
+  slug: string,
+  hasComment: (cardId: string) => Promise<boolean>,
+): Promise<Record<string, TicketSyncNotice>> {
   const notices = new Map<string, TicketSyncNotice>();
   const folders = await Promise.all(KINDS.map((kind) => readFolder(slug, kind)));
   for (const [at, kind] of KINDS.entries()) {
     for (const [cardId, notice] of folders[at] ?? []) {
+      if (kind === "comment" && !(await hasComment(cardId))) continue;
       const other = notices.get(cardId);
       if (!other) notices.set(cardId, { ...notice, kind });
       else {

@@ -85,6 +85,7 @@ export const marrowbyRouter = router({
         entryId: z.string().min(1).max(100),
         slug: text,
         cardId: text,
+        loggedAt: z.string().nullable().optional(),
         sessionId: text,
       }),
     )

@@ -5,7 +5,9 @@ import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { platformCloudConfig } from "../../store/cloud/platform-cloud-config.js";
 import { cardAgent } from "../time/card-agent.js";
-import { markCardTimeLogged } from "../time/mark-card-logged.js";
+import { changeCardTimes } from "../time/card-times.js";
+import { type LoggedCard, sendCardTime } from "../time/send-card-time.js";
+import { hasWaitingComment } from "../time/tell-open-time.js";
 import { atMarrowby, orBadRequest, requireMarrowbyClient, status } from "./connection.js";
 import { remoteOf } from "./marrowby.js";
 import type { MarrowbyProject, MarrowbyTimeEntry } from "./marrowby-client.js";
@@ -100,10 +102,14 @@ export async function projectsForRepo(
 
 /** By card id. */
 export async function ticketSyncNotices(
-  ctx: Pick<AgentsContext, "registry">,
-  { slug }: OfProject,
+  ctx: Pick<AgentsContext, "registry" | "getSessionManager">,
+  { slug: key }: OfProject,
 ): Promise<Record<string, TicketSyncNotice>> {
-  return readNotices(await slugOf(ctx, slug));
+  const slug = await slugOf(ctx, key);
+  return readNotices(slug, async (cardId) => {
+    const session = await (await ctx.getSessionManager(slug)).get(cardId);
+    return session !== null && hasWaitingComment(session);
+  });
 }
 
 export async function dismissTicketSyncNotice(
@@ -124,20 +130,31 @@ type TimeContext = Pick<AgentsContext, "registry" | "getBoardManager" | "getSess
 /** A refusal is an answer here: the dialog shows it beside the fields. */
 export async function logTimeEntry(
   ctx: TimeContext,
-  { slug, ...entry }: Omit<MarrowbyTimeEntry, "agent"> & OfCard,
+  { slug, loggedAt, ...entry }: Omit<MarrowbyTimeEntry, "agent"> & LoggedCard,
 ): Promise<LoggedTime | TicketFailure> {
   const client = await requireMarrowbyClient();
-  const { cardId } = entry;
+  const { cardId, entryId } = entry;
   const agent = slug && cardId ? await cardAgent(ctx, slug, cardId) : undefined;
+  // The user did something else while the agent worked.
+  const allowOverlap = entry.allowOverlap || agent !== undefined;
   try {
-    // The user did something else while the agent worked.
-    const allowOverlap = entry.allowOverlap || agent !== undefined;
-    const { entry: stored, replayed } = await client.logTimeEntry({ ...entry, allowOverlap, agent });
-    if (slug && cardId) await markCardTimeLogged(ctx, slug, cardId, "marrowby");
+    const { entry: stored, replayed } = await sendCardTime(ctx, { slug, cardId, loggedAt }, "marrowby", () =>
+      client.logTimeEntry({ ...entry, allowOverlap, agent }),
+    );
     return { ok: true, replayed, entryId: stored.id, loggedSeconds: stored.time_spent.seconds };
   } catch (error) {
-    return classifyMarrowbyError(error);
+    if (error instanceof RpcError) throw error;
+    const mayBeLogged = error instanceof MarrowbyError && error.mayHaveArrived;
+    if (mayBeLogged && slug && cardId) await keepName(ctx, slug, cardId, entryId);
+    return { ...classifyMarrowbyError(error), ...(mayBeLogged && { mayBeLogged }) };
   }
+}
+
+/** The service takes an entry once by its name, also when the dialog was opened anew. */
+async function keepName(ctx: TimeContext, slug: string, cardId: string, triedAs: string): Promise<void> {
+  await changeCardTimes(await slugOf(ctx, slug), cardId, (times) => ({ ...times, triedAs })).catch(
+    () => undefined,
+  );
 }
 
 /** A gateway that gives up says nothing about what became of the comment. */

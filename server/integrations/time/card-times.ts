@@ -3,6 +3,7 @@ import type { TimeLogged } from "../../../common/records/session.js";
 import { readStateFile, UNCHANGED } from "../../store/json-file.js";
 import { getCardTimesPath } from "../../store/paths.js";
 import { updateProjectFile } from "../../store/projects/project-file.js";
+import type { LostEntry } from "./lost-entry.js";
 
 /** What became of a card's hours. It lives as long as the card, which no record of a session does. */
 export interface CardTimes {
@@ -10,6 +11,10 @@ export interface CardTimes {
   throughMs?: number | undefined;
   /** The last entry. "isUnsure": the service gave no answer, so somebody has to look whether it is there. */
   logged?: TimeLogged & { isUnsure?: true };
+  /** An entry after which no answer came, and what is true once it is found. Before another one is sent, somebody looks. */
+  lost?: { entry: LostEntry; found: Pick<CardTimes, "throughMs" | "logged"> };
+  /** The same for a service that takes an entry once by its name: the next try has this one. */
+  triedAs?: string;
   /** What somebody was told of, or has given up, and how long it was by then. */
   told?: { entryId: string; clockMs: number };
 }

@@ -10,7 +10,7 @@ import {
   type LoggedToClockify,
   logToClockify,
 } from "./clockify.js";
-import { type LoggedCard, sendCardTime } from "./mark-card-logged.js";
+import { type LoggedCard, sendCardTime } from "./send-card-time.js";
 import { readTimeConfig } from "./time-settings.js";
 
 /** A key that is refused stays stored: the user corrects it, or has the service allow it. */
@@ -65,6 +65,7 @@ export async function logTimeToClockify(
   if (!apiKey) throw new RpcError("BAD_REQUEST", "Clockify is not configured.");
   return sendCardTime(ctx, { slug, cardId, loggedAt }, "clockify", () =>
     logToClockify({ apiKey, workspaceId, projectId, entry }).catch((error: unknown) => {
+      if (error instanceof RpcError) throw error;
       throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || "Clockify rejected the entry");
     }),
   );

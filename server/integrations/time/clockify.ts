@@ -2,8 +2,11 @@ import { z } from "zod";
 import { parseJson } from "../../../common/json.js";
 import { askService, NoAnswerError } from "../../lib/ask-service.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
+import { findOrFail, type LostEntry } from "./lost-entry.js";
 
 const LIMIT_MS = 10_000;
+/** Somebody has waited for the entry already. */
+const LOOK_LIMIT_MS = 5_000;
 
 const userSchema = z.looseObject({
   id: z.string(),
@@ -18,6 +21,10 @@ const projectSchema = z.looseObject({
   archived: z.boolean().optional(),
 });
 const entrySchema = z.looseObject({ id: z.string() });
+const listedEntrySchema = entrySchema.extend({
+  description: z.string().nullish(),
+  timeInterval: z.looseObject({ start: z.string(), end: z.string().nullish() }),
+});
 
 export type ClockifyUser = z.infer<typeof userSchema>;
 export type ClockifyProject = z.infer<typeof projectSchema>;
@@ -36,6 +43,7 @@ export interface ClockifyEntry {
 export class ClockifyRefusal extends Error {
   constructor(
     message: string,
+    /** 0 when no answer came that can be read, though the request may have arrived. */
     readonly status: number,
   ) {
     super(message);
@@ -58,18 +66,16 @@ async function ask<T>(
     json,
     limitMs,
   }).catch((error: unknown) => {
-    // It would take the same entry twice.
-    if (error instanceof NoAnswerError && error.mayHaveArrived && method === "POST") {
-      throw new Error("Clockify did not answer, so the entry may be there already");
-    }
-    throw error instanceof NoAnswerError ? new Error(`Could not reach Clockify: ${error.message}`) : error;
+    if (!(error instanceof NoAnswerError)) throw error;
+    const reason = `Could not reach Clockify: ${error.message}`;
+    throw error.mayHaveArrived ? new ClockifyRefusal(reason, 0) : new Error(reason);
   });
   if (!ok) {
     const reason = text.trim() && ` ${text.slice(0, 200)}`;
     throw new ClockifyRefusal(`Clockify ${method} ${path} failed: ${status}${reason}`, status);
   }
   const answer = schema.safeParse(parseJson(text));
-  if (!answer.success) throw new Error("Clockify's answer could not be read");
+  if (!answer.success) throw new ClockifyRefusal("Clockify's answer could not be read", 0);
   return answer.data;
 }
 
@@ -108,8 +114,37 @@ export async function logToClockify(input: {
   const path = `/workspaces/${encodeURIComponent(workspaceId)}/user/${encodeURIComponent(user.id)}/time-entries`;
   const { billable, description } = entry;
   const body = { start, end, billable, description, ...(projectId && { projectId }), type: "REGULAR" };
-  const { id } = await ask(entrySchema, apiKey, path, body);
+  const id = await ask(entrySchema, apiKey, path, body).then(
+    (created) => created.id,
+    (error: unknown) => {
+      if (!(error instanceof ClockifyRefusal) || (error.status > 0 && error.status < 500)) throw error;
+      const days = `start=${encodeURIComponent(start)}&end=${encodeURIComponent(end)}`;
+      const sought: LostEntry = {
+        tracker: "clockify",
+        path: `${path}?${days}&page-size=200`,
+        description,
+        minutes: minutesOf(entry),
+        startedAt: start,
+      };
+      const answer = { tracker: "Clockify", reason: error.message, code: "INTERNAL_SERVER_ERROR" } as const;
+      return findOrFail({ ...answer, entry: sought }, (lost) => findClockifyEntry(apiKey, lost));
+    },
+  );
   return { id, start, end, workspaceId };
+}
+
+/** The id of the user's entry; null when the service has none like it. */
+export async function findClockifyEntry(apiKey: string, sought: LostEntry): Promise<string | null> {
+  const start = Date.parse(sought.startedAt ?? "");
+  const end = start + sought.minutes * 60_000;
+  const entries = await ask(z.array(listedEntrySchema), apiKey, sought.path, undefined, LOOK_LIMIT_MS);
+  const found = entries.find(
+    ({ description, timeInterval }) =>
+      (description ?? "").trim() === sought.description.trim() &&
+      Date.parse(timeInterval.start) === start &&
+      Date.parse(timeInterval.end ?? "") === end,
+  );
+  return found?.id ?? null;
 }
 
 const MORNING = 9;
@@ -123,8 +158,11 @@ export function toInterval(
   const [hour = MORNING, minute = 0] = numbersOf(entry.startTime ?? "", ":", 2) ?? [];
   const hasDay = year !== undefined && month !== undefined && day !== undefined;
   const start = hasDay ? new Date(year, month - 1, day, hour, minute) : now;
-  const minutes = Math.max(0, Math.round(entry.hours * 60 + entry.minutes));
-  return { start: withoutMs(start), end: withoutMs(new Date(start.getTime() + minutes * 60_000)) };
+  return { start: withoutMs(start), end: withoutMs(new Date(start.getTime() + minutesOf(entry) * 60_000)) };
+}
+
+function minutesOf({ hours, minutes }: Pick<ClockifyEntry, "hours" | "minutes">): number {
+  return Math.max(0, Math.round(hours * 60 + minutes));
 }
 
 function numbersOf(text: string, between: string, count: number): number[] | null {

@@ -13,6 +13,7 @@ import {
 import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
+import { forgetSessions } from "../../boot/maintenance/sessions/forget-sessions.js";
 import { runMaintenanceTick } from "../../boot/maintenance/tick.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { loadConfig, updateConfig } from "../../store/config.js";
@@ -52,6 +53,9 @@ let clockify: ClockifyService;
 let ctx: OpenedContext;
 let app: ReturnType<typeof createAppCaller>;
 let board: BoardStore;
+/** The agent that makes the cards. How many it has made counts as long as the process lives. */
+let planner = "";
+let planners = 0;
 
 beforeEach(async () => {
   openPlace({ apply: true });
@@ -77,33 +81,50 @@ async function openShop(connected: TimeDestination[], { isOn = false } = {}): Pr
     await ctx.registry.updateMeta(slug, { teamworkProjectId: TEAMWORK_PROJECT });
   }
   board = await ctx.getBoardManager(slug);
+  planner = `planner ${++planners}`;
   marrowby.tickets.set("SHOP-7", { key: "SHOP-7", summary: "", status: "Planned" });
 }
 
 /** Its agent worked 10 minutes in a session of 20. */
-async function addWorkedCard(columnId = "review"): Promise<string> {
-  const place = { columnId, isolation: "worktree", baseRef: "main" } as const;
-  const { id } = await board.createCard({ title: "Homepage", prompt: "", ...place });
-  await board.updateCard(id, { totalTimeMs: 10 * MINUTE, marrowbyIssueKey: "SHOP-7" });
+async function addWorkedCard(columnId = "review", title = "Homepage"): Promise<string> {
+  const cards = [{ title, prompt: "Build it", marrowbyIssueKey: "SHOP-7" }];
+  const { created } = await app.board.agentCreateCards({ slug, session: planner, cards });
+  const { id = "" } = created[0] ?? {};
+  await board.updateCard(id, { columnId, totalTimeMs: 10 * MINUTE });
   const sessions = await ctx.getSessionManager(slug);
   const record = await sessions.create(id, "/nowhere", 0);
   const startedAt = new Date(Date.now() - 20 * MINUTE).toISOString();
-  const timeLogDraft = { description: "Built it", tagIds: [1], updatedAt: startedAt };
-  await sessions.writeSessions({ [id]: { ...record, state: "paused", startedAt, timeLogDraft } });
+  const timeLogDraft = { description: title, tagIds: [1], updatedAt: startedAt };
+  await sessions.writeSessions({
+    ...(await sessions.list()),
+    [id]: { ...record, state: "paused", startedAt, timeLogDraft },
+  });
   return id;
 }
 
 const toColumn = (cardId: string, toColumnId: string) => app.board.moveCard({ slug, cardId, toColumnId });
-const ways = {
-  drop: (cardId: string) => toColumn(cardId, "done"),
-  "the field Column": (cardId: string) =>
-    app.board.updateCard({ slug, cardId, updates: { columnId: "done" } }),
-  completion: (cardId: string) => app.session.approve({ slug, taskId: cardId }),
-  colleague: async (cardId: string) => {
+/** "Move to" in Active Sessions is a drop for the server. */
+const ways: Record<string, (cardId: string) => Promise<unknown>> = {
+  drop: (cardId) => toColumn(cardId, "done"),
+  "the field Column": (cardId) => app.board.updateCard({ slug, cardId, updates: { columnId: "done" } }),
+  Complete: (cardId) => app.session.approve({ slug, taskId: cardId }),
+  Finish: (cardId) => app.session.finish({ slug, taskId: cardId }),
+  "an agent": (cardId) => app.board.agentCompleteCard({ slug, session: planner, cardId }),
+  async itself(cardId) {
+    await board.updateCard(cardId, { columnId: "in-progress", inProgressSince: null, autoComplete: true });
+    await app.hooks.ingest({ slug, taskId: cardId, event: "Stop" });
+  },
+  async Focus(cardId) {
+    await board.moveCard(cardId, "backlog");
+    const { id: sessionId } = await (await ctx.getFocusStore()).createFrom("", {});
+    await app.focus.adoptCard({ sessionId, projectSlug: slug, cardId });
+    await app.focus.completeTrackedCard({ sessionId });
+  },
+  async "a colleague"(cardId) {
     await board.moveCard(cardId, "done");
     await runMaintenanceTick(ctx, undefined, { longestMs: 60_000 });
   },
-} satisfies Record<string, (cardId: string) => Promise<unknown>>;
+};
 
 async function hours() {
   await ctx.timeAutoLog.idle();
@@ -119,34 +140,173 @@ const NONE = { marrowby: [], teamwork: [], clockify: 0, notices: [] };
 const told = (tracker: string, minutes = 10) =>
   `Time was not logged: ${minutes} min of work. Log time sends it to ${tracker}.`;
 
-describe("worked hours of a card that comes into Done", () => {
-  const rows = Object.keys(ways).flatMap((way) => [
-    { way, isOn: true, tracker: "marrowby", expected: { ...NONE, marrowby: [10] } },
-    { way, isOn: false, tracker: "clockify", expected: { ...NONE, notices: [told("Clockify")] } },
-  ]);
-  it.each([
-    ...rows,
-    { way: "drop", isOn: true, tracker: "teamwork", expected: { ...NONE, teamwork: [10] } },
-    { way: "drop", isOn: true, tracker: "clockify", expected: { ...NONE, notices: [told("Clockify")] } },
-    { way: "drop", isOn: false, tracker: "marrowby", expected: { ...NONE, notices: [told("Marrowby")] } },
-  ])("by $way, with $tracker and automatic logging $isOn", async (row) => {
-    await openShop([row.tracker as TimeDestination], row);
-    const id = await addWorkedCard();
-    const finish = ways[row.way as keyof typeof ways];
+describe("worked hours of a card that comes into Done, whichever way", () => {
+  const names = Object.keys(ways);
+  const all = <T>(value: T) => names.map(() => value);
+  it.each<[TimeDestination[], boolean, Partial<Awaited<ReturnType<typeof hours>>>]>([
+    [["marrowby"], true, { marrowby: all(10) }],
+    [["marrowby"], false, { notices: all(told("Marrowby")) }],
+    [["clockify"], true, { notices: all(told("Clockify")) }],
+    [["clockify"], false, { notices: all(told("Clockify")) }],
+    [["teamwork"], true, { teamwork: all(10) }],
+    [["teamwork"], false, { notices: all(told("Teamwork")) }],
+    [["teamwork", "clockify"], true, { teamwork: all(10) }],
+    [["teamwork", "clockify"], false, { notices: all(told("Teamwork")) }],
+    [["teamwork", "clockify", "marrowby"], true, { marrowby: all(10) }],
+    [["teamwork", "clockify", "marrowby"], false, { notices: all(told("Marrowby")) }],
+  ])("with %j connected and automatic logging %j", async (trackers, isOn, result) => {
+    await openShop(trackers, { isOn });
+    const cards = new Map<string, string>();
+    for (const way of names) cards.set(way, await addWorkedCard("review", way));
+    const expected = { ...NONE, ...result };
     for (const _ of ["once", "and once more"]) {
-      await finish(id);
-      expect(await hours()).toEqual(row.expected);
-      await board.moveCard(id, "review");
+      for (const [way, id] of cards) {
+        await board.moveCard(id, "review");
+        await ways[way]?.(id);
+        expect([way, (await board.getCard(id))?.columnId]).toEqual([way, "done"]);
+      }
+      expect(await hours()).toEqual(expected);
     }
+    // A week later.
+    const sessions = await ctx.getSessionManager(slug);
+    for (const id of cards.values()) {
+      await sessions.remove(id);
+      await board.moveCard(id, "review");
+      await toColumn(id, "done");
+      expect(await app.time.openTime({ slug, cardId: id })).toMatchObject({ isWaiting: false });
+    }
+    expect(await hours()).toEqual(expected);
+  });
+});
+
+describe("a card on which nobody has worked", () => {
+  it("is asked for nothing, and can be logged all the same", async () => {
+    await openShop(["clockify"]);
+    const { id: cardId } = await board.createCard({
+      ...{ title: "Call", prompt: "", columnId: "review", isolation: "worktree", baseRef: "main" },
+    });
+    await toColumn(cardId, "done");
+    expect(await app.time.openTime({ slug, cardId })).toMatchObject({ isWaiting: false, logged: null });
+    expect(await hours()).toEqual(NONE);
+    await app.time.logToClockify({ ...BY_HAND, cardId, loggedAt: null });
+    expect(await app.time.openTime({ slug, cardId })).toMatchObject({ logged: { destination: "clockify" } });
+  });
+});
+
+const BY_HAND = { date: "2026-03-05", hours: 0, minutes: 10, description: "Built it", slug };
+
+/** Sends what a form has, as the page does. */
+function press(tracker: TimeDestination, cardId: string, loggedAt: string | null = null) {
+  const card = { slug, cardId, loggedAt };
+  if (tracker === "clockify") return app.time.logToClockify({ ...BY_HAND, ...card });
+  if (tracker === "teamwork")
+    return app.teamwork.logTime({ ...BY_HAND, projectId: TEAMWORK_PROJECT, ...card });
+  const { description } = BY_HAND;
+  const span = { startedAt: "2026-03-05T09:00:00Z", endedAt: "2026-03-05T09:10:00Z", durationSeconds: 600 };
+  const entryId = `a window ${Math.random()}`;
+  return app.marrowby.logTimeEntry({
+    issueKey: "SHOP-7",
+    ...span,
+    description,
+    tagIds: [1],
+    entryId,
+    ...card,
+  });
+}
+const entriesOf = (tracker: TimeDestination) => ({ marrowby, teamwork, clockify })[tracker].entries;
+const ROUTES = {
+  marrowby: "POST /api/v1/integration/time-entries",
+  teamwork: "POST /projects/api/v3/projects/*/time.json",
+  clockify: "POST /workspaces/*/user/*/time-entries",
+} as const;
+
+describe("two who log a card at the same moment", () => {
+  it.each(["marrowby", "teamwork", "clockify"] as const)(
+    "make one entry from two windows: %s",
+    async (tracker) => {
+      await openShop([tracker]);
+      const cardId = await addWorkedCard("done");
+      const answers = await Promise.allSettled([press(tracker, cardId), press(tracker, cardId)]);
+      expect(answers.filter(({ status }) => status === "rejected")).toMatchObject([
+        { reason: { code: "CONFLICT", message: expect.stringMatching(/^Logged already: /) } },
+      ]);
+      expect(entriesOf(tracker)).toHaveLength(1);
+    },
+  );
+
+  it.each(["marrowby", "teamwork"] as const)(
+    "make one entry when one is the program: %s",
+    async (tracker) => {
+      await openShop([tracker], { isOn: true });
+      const cardId = await addWorkedCard();
+      await toColumn(cardId, "done");
+      await expect(press(tracker, cardId)).rejects.toThrow(/^Logged already: /);
+      expect(entriesOf(tracker)).toHaveLength(1);
+    },
+  );
+});
+
+describe("an entry whose answer got lost", () => {
+  const lost = [
+    { drop: true, isDone: true },
+    { status: 502, isDone: true },
+    { text: "<html>", isDone: true },
+  ];
+  it.each(
+    (["teamwork", "clockify"] as const).flatMap((tracker) => lost.map((reply) => ({ tracker, reply }))),
+  )("is found in $tracker after $reply", async ({ tracker, reply }) => {
+    await openShop([tracker]);
+    const cardId = await addWorkedCard("done");
+    ({ marrowby, teamwork, clockify })[tracker].replace(ROUTES[tracker], reply);
+    await press(tracker, cardId);
+    expect(entriesOf(tracker)).toHaveLength(1);
+    expect(await app.time.openTime({ slug, cardId })).toMatchObject({ logged: { destination: tracker } });
+  });
+
+  it.each(["teamwork", "clockify"] as const)(
+    "is looked for before another one goes to %s, when nobody could look at once",
+    async (tracker) => {
+      await openShop([tracker]);
+      const cardId = await addWorkedCard("done");
+      const service = { teamwork, clockify }[tracker];
+      const look = ROUTES[tracker].replace("POST", "GET") as `GET /${string}`;
+      const comeBack = [
+        service.replace(ROUTES[tracker], { drop: true, isDone: true }),
+        service.replace(look, { status: 503 }),
+      ];
+      await expect(press(tracker, cardId)).rejects.toThrow(
+        "did not answer, so the entry may be there already",
+      );
+      const { logged, isWaiting } = await app.time.openTime({ slug, cardId });
+      expect([logged?.isUnsure, isWaiting]).toEqual([true, true]);
+      for (const back of comeBack) back();
+      await expect(press(tracker, cardId, logged?.at)).rejects.toThrow(/^Logged already: /);
+      expect(entriesOf(tracker)).toHaveLength(1);
+    },
+  );
+
+  it("has its name again in a new form for Marrowby, which takes it once", async () => {
+    await openShop(["marrowby"]);
+    const cardId = await addWorkedCard("done");
+    await (await ctx.getSessionManager(slug)).remove(cardId);
+    marrowby.replace(ROUTES.marrowby, { drop: true, isDone: true, times: 1 });
+    const { entryId } = await app.time.openTime({ slug, cardId });
+    const span = { startedAt: "2026-03-05T09:00:00Z", endedAt: "2026-03-05T09:10:00Z", durationSeconds: 600 };
+    const entry = { issueKey: "SHOP-7", ...span, description: "Built it", tagIds: [1], slug, cardId };
+    expect(await app.marrowby.logTimeEntry({ ...entry, entryId })).toMatchObject({ mayBeLogged: true });
+    const again = await app.time.openTime({ slug, cardId });
+    expect(await app.marrowby.logTimeEntry({ ...entry, entryId: again.entryId })).toMatchObject({
+      replayed: true,
+    });
+    expect(marrowby.entries).toHaveLength(1);
   });
 });
 
 describe("hours that a person has dealt with", () => {
   const toldAll = told("Clockify", 20);
-  const logged = { date: "2026-03-05", hours: 0, minutes: 10, description: "Built it", slug };
   it.each<[string, (cardId: string) => Promise<unknown>, number, string[]]>([
     // Its entry was made a moment ago, which leaves no room for minutes since.
-    ["logged", (cardId) => app.time.logToClockify({ ...logged, cardId }), 0, []],
+    ["logged", (cardId) => app.time.logToClockify({ ...BY_HAND, cardId }), 0, []],
     ["skipped", (cardId) => app.time.giveUp({ slug, cardId }), 10, [toldAll]],
     ["dismissed", (cardId) => app.marrowby.dismissTicketSyncNotice({ slug, cardId }), 10, [toldAll]],
   ])("are asked for no more once they were %s, until more is worked", async (_, deal, proposed, later) => {
@@ -167,24 +327,10 @@ describe("hours that a person has dealt with", () => {
     expect((await hours()).notices).toEqual(later);
   });
 
-  it.each(["teamwork", "clockify"] as const)("are logged once to %s from two windows", async (tracker) => {
-    await openShop([tracker]);
-    const cardId = await addWorkedCard("done");
-    const entry = { ...logged, date: "20260305", projectId: TEAMWORK_PROJECT, cardId, loggedAt: null };
-    const press = () =>
-      tracker === "teamwork"
-        ? app.teamwork.logTime({ ...entry, tagIds: [] })
-        : app.time.logToClockify({ ...logged, cardId, loggedAt: null });
-    const before = { teamwork, clockify }[tracker].entries.length;
-    const answers = await Promise.allSettled([press(), press()]);
-    expect(answers.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
-    expect({ teamwork, clockify }[tracker].entries.length - before).toBe(1);
-  });
-
   it("stay logged when the session's record is gone, and on another board", async () => {
     await openShop(["clockify"]);
     const id = await addWorkedCard("done");
-    await app.time.logToClockify({ ...logged, cardId: id });
+    await app.time.logToClockify({ ...BY_HAND, cardId: id });
     await (await ctx.getSessionManager(slug)).remove(id);
     const entry = { minutes: 0, logged: { destination: "clockify" } };
     expect(await app.time.openTime({ slug, cardId: id })).toMatchObject(entry);
@@ -215,5 +361,28 @@ it("tells of a comment that waits when the time is logged by itself", async () =
   expect((await hours()).notices).toEqual(["A comment for SHOP-7 waits. Review it in Log time."]);
   expect(marrowby.comments).toEqual([]);
   await app.marrowby.addIssueComment({ issueKey: "SHOP-7", body: "It is there.", slug, cardId: id });
+  expect((await hours()).notices).toEqual([]);
+});
+
+it("keeps a waiting comment as long as its notice, and the notice no longer than that", async () => {
+  await openShop(["marrowby"], { isOn: true });
+  const ids = [await addWorkedCard(), await addWorkedCard()];
+  const sessions = await ctx.getSessionManager(slug);
+  for (const id of ids) {
+    await sessions.setTicketCommentDraft(id, { text: "The homepage is there.", updatedAt: "" });
+    await toColumn(id, "done");
+  }
+  expect((await hours()).notices).toHaveLength(2);
+  const [kept = "", dismissed = ""] = ids;
+  await app.marrowby.dismissTicketSyncNotice({ slug, cardId: dismissed });
+  const updatedAt = new Date(Date.now() - 8 * 24 * 60 * MINUTE).toISOString();
+  const records = Object.entries(await sessions.list());
+  await sessions.writeSessions(
+    Object.fromEntries(records.map(([id, record]) => [id, { ...record, state: "completed", updatedAt }])),
+  );
+  await forgetSessions(ctx, slug, ids, new AbortController().signal);
+  expect(Object.keys(await sessions.list())).toEqual([kept]);
+  expect((await hours()).notices).toHaveLength(1);
+  await sessions.remove(kept);
   expect((await hours()).notices).toEqual([]);
 });

@@ -19,6 +19,11 @@ export const timeRouter = router({
     .query(async ({ ctx, input: { slug, cardId } }) =>
       ctx.timeAutoLog.openTime(await slugOf(ctx, slug), cardId),
     ),
+  assertNotLogged: procedure
+    .input(z.object({ slug: text, cardId: text, loggedAt: text.nullable() }))
+    .query(async ({ ctx, input: { slug, cardId, loggedAt } }) =>
+      ctx.timeAutoLog.assertNotLogged(await slugOf(ctx, slug), cardId, loggedAt),
+    ),
   giveUp: procedure
     .input(z.object({ slug: text, cardId: text }))
     .mutation(async ({ ctx, input: { slug, cardId } }) =>
@@ -32,7 +37,7 @@ export const timeRouter = router({
     .mutation(({ input }) => destinations.setDestination(input)),
 
   trackerStatus: procedure
-    .input(z.object({ tracker: z.enum(["teamwork", "clockify"]) }))
+    .input(z.object({ tracker: z.enum(TIME_DESTINATIONS) }))
     .query(({ input }) => trackerStatus(input)),
   configureClockify: procedure
     .input(z.object({ apiKey: text, workspaceId: text.optional() }))

@@ -151,6 +151,7 @@ describe("the time of a card in Done", () => {
     await openShop(toTeamwork(), { teamworkProjectId: TEAMWORK_PROJECT });
     const id = await addWorkedCard();
     teamwork.replace("POST /projects/api/v3/projects/*/time.json", { drop: true, isDone: true });
+    teamwork.replace("GET /projects/api/v3/projects/*/time.json", { status: 503 });
     await finish(id);
     const message =
       "Time was not logged to Teamwork: Teamwork did not answer, so the entry may be there already.";
@@ -164,7 +165,7 @@ describe("the time of a card in Done", () => {
   it("that a person has logged is not logged again", async () => {
     await openShop(toMarrowby());
     const id = await addWorkedCard({ marrowbyIssueKey: "SHOP-7" });
-    await ctx.timeAutoLog.loggedFromDialog("shop", id, "teamwork");
+    await ctx.timeAutoLog.logByHand("shop", id, { destination: "teamwork", send: async () => undefined });
     await finish(id);
     expect(marrowby.entries).toEqual([]);
     expect(await notices()).not.toHaveProperty([id, "kind"], "time");

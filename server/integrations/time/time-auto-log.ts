@@ -1,67 +1,37 @@
-import type { Card } from "../../../common/records/board.js";
-import { DONE_COLUMN } from "../../../common/records/columns.js";
-import type { SessionRecord, TimeLogged } from "../../../common/records/session.js";
-import { teamworkTaskOf } from "../../../common/teamwork-task.js";
-import { formatMinutes } from "../../../common/time/clock.js";
-import type { OpenCardTime, TimeLogger } from "../../agents/context.js";
+import type { TimeLogged } from "../../../common/records/session.js";
+import { TIME_LOGGED } from "../../../common/time/time-log.js";
+import type { EntryByHand, OpenCardTime, TimeLogger } from "../../agents/context.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
-import type { MarrowbyCredentials } from "../../store/tokens/marrowby.js";
+import { withNamedLock } from "../../store/named-lock.js";
 import { CardWork } from "../card-work.js";
-import { isEntryUnsure } from "../teamwork/entry-unsure.js";
-import type { TimelogInput } from "../teamwork/log-time.js";
 import { noteOnCard } from "../tickets/note-on-card.js";
-import { hasNotice, removeNotice, writeNotice } from "../tickets/notices.js";
+import { hasNotice, removeNotice } from "../tickets/notices.js";
 import { markAgentRunLogged, readAgentRun } from "./agent-runs.js";
 import { type CardTimes, changeCardTimes, readCardTimes } from "./card-times.js";
+import {
+  type DoneCard,
+  logToMarrowby,
+  logToTeamwork,
+  NotLoggedError,
+  type TimeAutoLogNeeds,
+} from "./log-done-card.js";
+import { EntryLostError, hasEntry } from "./lost-entry.js";
+import { noteTold, tellLostAnswer, tellOpenTime, tellWaitingComment, wasTold } from "./tell-open-time.js";
 import {
   chooseTimeDestination,
   TIME_TRACKERS,
   type TimeDestination,
   type TimeDestinationFacts,
 } from "./time-settings.js";
-import {
-  type KnownWork,
-  LEAST_FURTHER_MS,
-  timeEntryDescription,
-  type WorkSpan,
-  workSpanOf,
-} from "./work-span.js";
+import { type KnownWork, type WorkSpan, workSpanOf } from "./work-span.js";
 
-export interface TimeAutoLogNeeds {
-  isOn(slug: string): Promise<boolean>;
-  facts(slug: string, signal: AbortSignal): Promise<TimeDestinationFacts>;
-  teamworkProjectId(slug: string): Promise<number | null>;
-  board(slug: string): Promise<ProjectBoard>;
-  sessions(slug: string): Promise<{
-    get(cardId: string): Promise<Readonly<SessionRecord> | null>;
-    setTimeLogged(cardId: string, logged: TimeLogged): Promise<void>;
-  }>;
-  marrowby(): Promise<MarrowbyCredentials | null>;
-  /** Names who worked on a card. */
-  agent(slug: string, cardId: string): Promise<string>;
-  teamwork(input: TimelogInput, signal: AbortSignal): Promise<unknown>;
-}
+type Logged = NonNullable<CardTimes["logged"]>;
 
 interface CardOfProject {
   slug: string;
   cardId: string;
-}
-
-interface DoneCard {
-  slug: string;
-  board: ProjectBoard;
-  card: Readonly<Card>;
-}
-
-/** The sentence that a person gets when time is missing, and the ticket that it is missing on. */
-class NotLoggedError extends Error {
-  constructor(
-    message: string,
-    readonly issueKey = "",
-  ) {
-    super(message);
-  }
 }
 
 /** Logs the time of cards that reach Done, where the user wants that, and tells of hours that nobody has logged. */
@@ -84,18 +54,36 @@ export class TimeAutoLog implements TimeLogger {
     return this.work.idle(limitMs);
   }
 
-  /** Notes that a person has logged the card's time, so that nothing logs or proposes it once more. */
-  loggedFromDialog(slug: string, cardId: string, destination: TimeDestination): Promise<void> {
-    return this.work.run(slug, cardId, async () => {
-      const span = await this.spanOfCard(slug, cardId);
-      await this.keepEntry(slug, cardId, span, { destination });
-      await removeNotice(slug, cardId, TIME_NOTICES);
+  logByHand<T>(slug: string, cardId: string, entry: EntryByHand<T>): Promise<T> {
+    const { destination, loggedAt, send } = entry;
+    return this.alone(slug, cardId, async () => {
+      await this.refuseLogged(slug, cardId, loggedAt);
+      const sent = await send(this.work.signal).catch(async (error: unknown) => {
+        await this.noteLost(slug, cardId, error).catch(() => undefined);
+        throw error;
+      });
+      // The entry is there: nothing here makes that a failure.
+      try {
+        await this.keepEntry(slug, cardId, await this.spanOfCard(slug, cardId), { destination });
+        await removeNotice(slug, cardId, TIME_NOTICES);
+      } catch (error) {
+        const what = "logged, but the card was not marked";
+        logWarning("time-log", `${slug}/${cardId}: ${what}: ${errorMessage(error)}`);
+      }
+      return sent;
     });
   }
 
+  assertNotLogged(slug: string, cardId: string, loggedAt: string | null): Promise<void> {
+    return this.alone(slug, cardId, () => this.refuseLogged(slug, cardId, loggedAt));
+  }
+
   async openTime(slug: string, cardId: string): Promise<OpenCardTime> {
-    const { entryId, startedAt, seconds, loggedBefore } = await this.spanOfCard(slug, cardId);
-    return { entryId, startedAt, minutes: Math.round(seconds / 60), logged: loggedBefore };
+    const [span, times] = await Promise.all([this.spanOfCard(slug, cardId), readCardTimes(slug, cardId)]);
+    const { entryId, startedAt, seconds, loggedBefore: logged } = span;
+    const isOpen = span.from !== "card" && (seconds > 0 || !logged || logged.isUnsure === true);
+    const isWaiting = isOpen && (!wasTold(span, times) || (await hasNotice(slug, cardId, "time")));
+    return { entryId, startedAt, minutes: Math.round(seconds / 60), logged, isWaiting };
   }
 
   /** Notes that a person does not want to log the card's time: nothing asks for it again. */
@@ -131,29 +119,100 @@ export class TimeAutoLog implements TimeLogger {
     const { times } = await this.knownWork(from.slug, from.cardId);
     const { loggedBefore: logged, cardMs } = await this.spanOfCard(from.slug, from.cardId);
     const throughMs = times.throughMs ?? (logged ? cardMs : undefined);
-    if (throughMs === undefined) return;
-    await changeCardTimes(to.slug, to.cardId, () => ({ throughMs, ...(logged && { logged }) }));
+    const { lost } = times;
+    if (throughMs === undefined && !lost) return;
+    await changeCardTimes(to.slug, to.cardId, () => ({
+      throughMs,
+      ...(logged && { logged }),
+      ...(lost && { lost }),
+    }));
+  }
+
+  /** Whatever logs a card's time does it here, one after another, also in the process of a hook. */
+  private alone<T>(slug: string, cardId: string, task: () => Promise<T>): Promise<T> {
+    return this.work.run(slug, cardId, () => withHoursLock(slug, cardId, task));
+  }
+
+  private async refuseLogged(
+    slug: string,
+    cardId: string,
+    loggedAt: string | null | undefined,
+  ): Promise<void> {
+    const logged = (await this.spanOfCard(slug, cardId).catch(() => null))?.loggedBefore;
+    if (logged && loggedAt !== undefined && logged.at !== loggedAt) throw loggedAlready(logged);
+    // Who sends again although the tracker can't be asked was told to look there.
+    const found = await this.findLost(slug, cardId).catch(() => null);
+    if (found) throw loggedAlready({ destination: found });
   }
 
   private settle(slug: string, board: ProjectBoard, cardId: string, isFound: boolean): void {
     const settle = async () => {
-      try {
-        const card = await board.getCard(cardId);
-        if (card) await this.logOrTell({ slug, board, card }, isFound);
-      } catch (error) {
-        logWarning("time-auto-log", `${slug}/${cardId}: ${errorMessage(error)}`);
-      }
+      const card = await board.getCard(cardId);
+      if (!card) return;
+      const done = { slug, board, card };
+      const isLost = !isFound && (await readCardTimes(slug, cardId)).lost !== undefined;
+      // The upkeep comes every few seconds, mostly for nothing.
+      if (!isLost && !(await this.openSpan(done, isFound))) return;
+      await withHoursLock(slug, cardId, async () => {
+        if (!isLost || (await this.lookForLost(slug, cardId))) await this.logOrTell(done, isFound);
+      });
     };
-    void this.work.run(slug, cardId, settle);
+    void this.work.run(slug, cardId, settle).catch((error: unknown) => {
+      logWarning("time-auto-log", `${slug}/${cardId}: ${errorMessage(error)}`);
+    });
+  }
+
+  /** False when the tracker can't be asked, which the card then says. */
+  private async lookForLost(slug: string, cardId: string): Promise<boolean> {
+    try {
+      await this.findLost(slug, cardId);
+      return true;
+    } catch {
+      const { lost } = await readCardTimes(slug, cardId);
+      if (lost) await tellLostAnswer(slug, cardId, lost.entry.tracker);
+      return false;
+    }
+  }
+
+  /** The tracker that has the entry whose answer got lost. Null when it has none, or none was lost. */
+  private async findLost(slug: string, cardId: string): Promise<TimeDestination | null> {
+    const { lost } = await readCardTimes(slug, cardId);
+    if (!lost || !(await hasEntry(lost.entry))) return null;
+    await changeCardTimes(slug, cardId, () => lost.found);
+    await removeNotice(slug, cardId, TIME_NOTICES);
+    return lost.entry.tracker;
+  }
+
+  /** After a failure that leaves it open whether the tracker has the entry. */
+  private async noteLost(slug: string, cardId: string, error: unknown): Promise<void> {
+    if (!(error instanceof EntryLostError)) return;
+    const { entry, isMissing } = error;
+    const span = await this.spanOfCard(slug, cardId);
+    const at = new Date().toISOString();
+    const logged = { entryId: span.entryId, destination: entry.tracker, at };
+    const lost = { entry, found: { throughMs: span.cardMs, logged } };
+    if (!isMissing) await this.keepEntry(slug, cardId, span, { destination: entry.tracker, isUnsure: true });
+    await changeCardTimes(slug, cardId, (times) => ({ ...times, lost }));
+  }
+
+  /** Null when there is nothing to log, or nothing to tell that was not told. */
+  private async openSpan(
+    { slug, card }: DoneCard,
+    isFound: boolean,
+  ): Promise<{ span: WorkSpan; known: KnownWork } | null> {
+    const known = await this.knownWork(slug, card.id);
+    const span = workSpanOf(card, known, new Date());
+    if (span.from === "card" || span.seconds === 0) return null;
+    // A notice that is gone was dismissed.
+    const isDismissed = async () => isFound || !(await hasNotice(slug, card.id, "time"));
+    return wasTold(span, known.times) && (await isDismissed()) ? null : { span, known };
   }
 
   private async logOrTell(done: DoneCard, isFound: boolean): Promise<void> {
     const { slug, board, card } = done;
-    const known = await this.knownWork(slug, card.id);
-    const span = workSpanOf(card, known, new Date());
-    if (span.from === "card" || span.seconds === 0) return;
-    // A notice that is gone was dismissed.
-    if (wasTold(span, known.times) && (isFound || !(await hasNotice(slug, card.id, "time")))) return;
+    const open = await this.openSpan(done, isFound);
+    if (!open) return;
+    const { span, known } = open;
     const [isOn, facts] = await Promise.all([
       this.needs.isOn(slug),
       this.needs.facts(slug, this.work.signal),
@@ -186,9 +245,12 @@ export class TimeAutoLog implements TimeLogger {
     if (marrowbyUnknown && destination !== "marrowby") {
       throw new NotLoggedError(`Time was not logged: ${marrowbyUnknown}.`);
     }
-    if (destination === "marrowby") await this.logToMarrowby(done, span);
-    else if (destination === "teamwork") await this.logToTeamwork(done, span);
-    else return false;
+    const { signal } = this.work;
+    if (destination === "marrowby") await logToMarrowby(this.needs, done, span, signal);
+    else if (destination === "teamwork") {
+      const onLost = (error: unknown) => this.noteLost(done.slug, done.card.id, error);
+      await logToTeamwork(this.needs, done, span, { signal, onLost });
+    } else return false;
     await this.keepEntry(done.slug, done.card.id, span, { destination });
     return true;
   }
@@ -214,81 +276,12 @@ export class TimeAutoLog implements TimeLogger {
     return workSpanOf(card ?? { id: cardId }, known, new Date());
   }
 
-  private async logToMarrowby({ slug, card }: DoneCard, span: WorkSpan): Promise<void> {
-    const { marrowbyIssueKey: key, id: cardId, title } = card;
-    if (!key) {
-      throw new NotLoggedError(
-        "Time was not logged: the card has no Marrowby ticket. Pick one in Log Time on the card.",
-      );
-    }
-    const fail = (reason: string) => new NotLoggedError(`Time was not logged to ${key}: ${reason}`, key);
-    const tagIds = span.draft?.tagIds ?? [];
-    if (tagIds.length === 0) throw fail(`the ${span.from} left no tags. Log it from the card.`);
-    const credentials = await this.needs.marrowby();
-    if (!credentials)
-      throw fail("Marrowby is not connected. Connect it in Settings → Connections → Integrations.");
-
-    const [{ createMarrowbyClient }, { classifyMarrowbyError, firstFieldError }] = await Promise.all([
-      import("../tickets/marrowby-client.js"),
-      import("../tickets/marrowby-error.js"),
-    ]);
-    const client = createMarrowbyClient(credentials, { signal: this.work.signal });
-    const entry = {
-      issueKey: key,
-      startedAt: span.startedAt,
-      endedAt: span.endedAt,
-      durationSeconds: span.seconds,
-      description: timeEntryDescription(span.draft, title),
-      tagIds,
-      allowOverlap: true,
-      entryId: span.entryId,
-      cardId,
-      agent: span.agent ?? (await this.needs.agent(slug, cardId)),
-    };
-    await client.logTimeEntry(entry).catch((error: unknown) => {
-      const { message, fieldErrors = {} } = classifyMarrowbyError(error);
-      throw fail(firstFieldError(fieldErrors) ?? message);
-    });
-  }
-
-  private async logToTeamwork({ slug, card }: DoneCard, span: WorkSpan): Promise<void> {
-    const projectId = await this.needs.teamworkProjectId(slug);
-    const { id: cardId } = card;
-    const ticketId = teamworkTaskOf(card);
-    if (!projectId && !ticketId) {
-      throw new NotLoggedError(
-        "Time was not logged to Teamwork: the project has no Teamwork project. Link one in Project settings.",
-      );
-    }
-    const minutes = Math.round(span.seconds / 60);
-    const entry = {
-      ticketId,
-      projectId: projectId ?? undefined,
-      hours: Math.floor(minutes / 60),
-      minutes: minutes % 60,
-      description: timeEntryDescription(span.draft, card.title),
-      // In UTC, as the client says.
-      date: span.startedAt.slice(0, 10),
-      startTime: span.startedAt.slice(11, 16),
-      isBillable: true,
-      markTaskComplete: Boolean(ticketId),
-    };
-    await this.needs.teamwork(entry, this.work.signal).catch(async (error: unknown) => {
-      // It takes the same entry twice. Whether it has this one is for a person to see.
-      if (isEntryUnsure(error)) {
-        await this.keepEntry(slug, cardId, span, { destination: "teamwork", isUnsure: true });
-      }
-      const reason = errorMessage(error).replace(/\.$/, "");
-      throw new NotLoggedError(`Time was not logged to Teamwork: ${reason}.`);
-    });
-  }
-
   /** From then on nothing logs the span by itself, or proposes it. */
   private async keepEntry(
     slug: string,
     cardId: string,
     { from, entryId, cardMs }: WorkSpan,
-    entry: Pick<NonNullable<CardTimes["logged"]>, "destination" | "isUnsure">,
+    entry: Pick<Logged, "destination" | "isUnsure">,
   ): Promise<void> {
     const at = new Date().toISOString();
     const logged: TimeLogged = { entryId, destination: entry.destination, at };
@@ -300,55 +293,17 @@ export class TimeAutoLog implements TimeLogger {
 
 const TIME_NOTICES = ["time", "comment"] as const;
 
-function wasTold({ entryId, clockMs }: WorkSpan, { told }: CardTimes): boolean {
-  return told?.entryId === entryId && clockMs - told.clockMs < LEAST_FURTHER_MS;
+/** A silent tracker is asked several things, each for 10 s. */
+const HOURS_LOCK = { staleMs: 5_000, patienceMs: 45_000 };
+
+function withHoursLock<T>(slug: string, cardId: string, task: () => Promise<T>): Promise<T> {
+  return withNamedLock(`hours-${slug}-${cardId}`, task, HOURS_LOCK);
 }
 
-function noteTold(slug: string, cardId: string, { entryId, clockMs }: WorkSpan): Promise<CardTimes> {
-  return changeCardTimes(slug, cardId, (times) => ({ ...times, told: { entryId, clockMs } }));
-}
-
-interface OpenTime {
-  destination: TimeDestination | null;
-  facts: TimeDestinationFacts;
-  /** As they were before. */
-  times: CardTimes;
-}
-
-/** Leaves no line in the card's notes: somebody may be logging the time at this moment. */
-async function tellOpenTime(
-  { slug, board, card: { id } }: DoneCard,
-  span: WorkSpan,
-  { destination, facts, times }: OpenTime,
-): Promise<void> {
-  const message = openTimeMessage(span, destination, facts);
-  // Facts take a while, and a card that came back is not finished.
-  if (!message || (await board.getCard(id))?.columnId !== DONE_COLUMN) return;
-  await writeNotice(slug, id, "time", { issueKey: "", message, at: new Date().toISOString() });
-  const { logged } = await noteTold(slug, id, span);
-  // Another process may have logged it meanwhile.
-  if (logged?.at !== times.logged?.at) await removeNotice(slug, id, ["time"]);
-}
-
-/** Null for time that no tracker is waiting for. */
-function openTimeMessage(
-  { seconds }: WorkSpan,
-  destination: TimeDestination | null,
-  { available, marrowbyUnknown, note }: TimeDestinationFacts,
-): string | null {
-  const what = `Time was not logged: ${formatMinutes(Math.round(seconds / 60))} of work.`;
-  if (destination) return `${what} Log time sends it to ${TIME_TRACKERS[destination]}.`;
-  if (available.length === 0) return null;
-  if (available.includes("marrowby") && marrowbyUnknown) return `Time was not logged: ${marrowbyUnknown}.`;
-  return note ? `${what} ${note}` : null;
-}
-
-/** Nothing that an agent wrote goes out unread. */
-async function tellWaitingComment(
-  { slug, card: { id, marrowbyIssueKey: issueKey = "" } }: DoneCard,
-  session: Readonly<SessionRecord> | null,
-): Promise<void> {
-  if (!session?.ticketCommentDraft?.text.trim() || session.ticketCommentPosted) return;
-  const message = `A comment for ${issueKey} waits. Review it in Log time.`;
-  await writeNotice(slug, id, "comment", { issueKey, message, at: new Date().toISOString() });
+function loggedAlready({ destination, isUnsure }: Pick<Logged, "destination" | "isUnsure">): RpcError {
+  const tracker = TIME_TRACKERS[destination];
+  const sentence = isUnsure
+    ? `${tracker} may have this card's time already: it did not answer an earlier try. Look there first.`
+    : `Logged already: ${tracker} has this card's time. Nothing was sent twice.`;
+  return new RpcError("CONFLICT", sentence, { type: TIME_LOGGED });
 }

@@ -1,8 +1,11 @@
 import { isObject, parseJson } from "../../../common/json.js";
 import { errorMessage } from "../../lib/log.js";
+import { marrowbyCredentials } from "../../store/tokens/marrowby.js";
 import { askTeamwork, fullName, getTeamworkConfig } from "../teamwork/teamwork-client.js";
+import { createMarrowbyClient } from "../tickets/marrowby-client.js";
+import { MarrowbyError } from "../tickets/marrowby-error.js";
 import { ClockifyRefusal, clockifyUser } from "./clockify.js";
-import { readTimeConfig, TIME_TRACKERS } from "./time-settings.js";
+import { readTimeConfig, TIME_TRACKERS, type TimeDestination } from "./time-settings.js";
 
 /** What a tracker says to the key that is saved for it. */
 export interface TrackerStatus {
@@ -14,20 +17,27 @@ export interface TrackerStatus {
 const LIMIT_MS = 5_000;
 const REFUSED = [401, 403];
 
-export async function trackerStatus({
-  tracker,
-}: {
-  tracker: "teamwork" | "clockify";
-}): Promise<TrackerStatus> {
+/** As each of them calls it. */
+const SECRETS: Record<TimeDestination, string> = { teamwork: "key", clockify: "key", marrowby: "token" };
+
+const ASKS: Record<TimeDestination, () => Who> = {
+  teamwork: teamworkName,
+  clockify: clockifyName,
+  marrowby: marrowbyName,
+};
+
+export async function trackerStatus({ tracker }: { tracker: TimeDestination }): Promise<TrackerStatus> {
   const name = TIME_TRACKERS[tracker];
   try {
-    const who = await (tracker === "teamwork" ? teamworkName() : clockifyName());
+    const who = await ASKS[tracker]();
     if (who === null) return { state: "missing", text: "Not configured" };
-    if (who === REFUSAL) return { state: "refused", text: `${name} did not accept this key.` };
+    if (who === REFUSAL)
+      return { state: "refused", text: `${name} did not accept this ${SECRETS[tracker]}.` };
     return { state: "connected", text: who ? `Connected as ${who}` : "Connected" };
   } catch (error) {
     const reason = errorMessage(error).replace(/\.$/, "");
-    return { state: "unreachable", text: `${name} could not be asked: ${reason}.` };
+    const text = reason.startsWith("Could not reach") ? reason : `Could not reach ${name}: ${reason}`;
+    return { state: "unreachable", text: `${text}.` };
   }
 }
 
@@ -54,6 +64,17 @@ async function clockifyName(): Who {
     return name || email || "";
   } catch (error) {
     if (error instanceof ClockifyRefusal && REFUSED.includes(error.status)) return REFUSAL;
+    throw error;
+  }
+}
+
+async function marrowbyName(): Who {
+  const credentials = marrowbyCredentials((await readTimeConfig()).stored);
+  if (!credentials) return null;
+  try {
+    return (await createMarrowbyClient(credentials).whoami()).name;
+  } catch (error) {
+    if (error instanceof MarrowbyError && REFUSED.includes(error.status)) return REFUSAL;
     throw error;
   }
 }

@@ -54,7 +54,7 @@ export function workSpanOf(card: TimedCard, { session, run, times }: KnownWork, 
   const isKnown = !logged || times.throughMs !== undefined;
   return {
     from: start ? "session" : "card",
-    entryId: timeLogEntryId(card.id, since ?? startedAt),
+    entryId: since ? timeLogEntryId(card.id, since) : (times.triedAs ?? timeLogEntryId(card.id, startedAt)),
     draft: session?.timeLogDraft,
     clockMs,
     cardMs,

@@ -7,12 +7,14 @@ import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { ReadState } from "../../shell/read-state.js";
 import { Tracker } from "./tracker.js";
+import { TrackerStatus, useKeyTrouble } from "./tracker-status.js";
 
-const FRESH_MS = 15_000;
+/** Another window may connect or disconnect it. */
+const WATCHED = { staleTime: 0, refetchInterval: 5_000 };
 
 /** This machine's way to the ticket service. */
 export function MarrowbyConnection() {
-  const status = rpc.marrowby.status.useQuery(undefined, { staleTime: FRESH_MS });
+  const status = rpc.marrowby.status.useQuery(undefined, WATCHED);
   return (
     <ReadState query={status}>
       {(data) => (data.configured ? <Connected {...data} /> : <Disconnected />)}
@@ -43,6 +45,8 @@ function Connected({ baseUrl, source }: RpcOutputs["marrowby"]["status"]) {
     },
   });
   const isBusy = verify.isBusy || disconnect.isBusy;
+  const trouble = useKeyTrouble("marrowby");
+  const place = `${trouble ? "Set up for" : "Connected to"} ${baseUrl}`;
   return (
     <Tracker
       title="Marrowby"
@@ -63,10 +67,11 @@ function Connected({ baseUrl, source }: RpcOutputs["marrowby"]["status"]) {
         </>
       }
     >
+      {trouble && <TrackerStatus tracker="marrowby" />}
       <p className="text-muted wrap-anywhere">
         {source === "quellan"
-          ? `Connected to ${baseUrl} through your Quellan sign-in. Marrowby issued the token for this machine, and it is stored here only.`
-          : `Connected to ${baseUrl}. Your token is stored on this machine only.`}
+          ? `${place} through your Quellan sign-in. Marrowby issued the token for this machine, and it is stored here only.`
+          : `${place}. Your token is stored on this machine only.`}
       </p>
     </Tracker>
   );

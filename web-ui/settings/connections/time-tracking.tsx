@@ -11,14 +11,15 @@ import { MarrowbyConnection } from "./marrowby-connection.js";
 import { Tracker } from "./tracker.js";
 import { TrackerStatus } from "./tracker-status.js";
 
-const FRESH_MS = 15_000;
+/** Another window may take a key away, or bring one. */
+const WATCHED = { staleTime: 0, refetchInterval: 5_000 };
 const LABELS = { teamwork: "Teamwork", clockify: "Clockify", marrowby: "Marrowby" } as const;
 
 type Destination = RpcOutputs["time"]["destination"];
 
 /** Which tracker gets the user's time, and the way into each. */
 export default function TimeTrackingSettings() {
-  const destination = rpc.time.destination.useQuery(undefined, { staleTime: FRESH_MS });
+  const destination = rpc.time.destination.useQuery(undefined, WATCHED);
   return (
     <div className="flex flex-col gap-6">
       <p className="note-width text-muted">

@@ -1,15 +1,24 @@
 import { errorSentence } from "../../kit/error-sentence.js";
-import { rpc } from "../../kit/rpc.js";
+import { type RpcInputs, rpc } from "../../kit/rpc.js";
 
 const FRESH_MS = 15_000;
 
-/** What the service says to the saved key, which nobody has tried since it was typed. */
-export function TrackerStatus({ tracker }: { tracker: "teamwork" | "clockify" }) {
+type Tracker = RpcInputs["time"]["trackerStatus"]["tracker"];
+
+/** Null as long as nothing speaks against the saved key. */
+export function useKeyTrouble(tracker: Tracker): string | null {
   const { data, error } = rpc.time.trackerStatus.useQuery({ tracker }, { staleTime: FRESH_MS });
-  const isFine = !error && (!data || data.state === "connected" || data.state === "missing");
+  if (error) return errorSentence(error);
+  return data?.state === "refused" || data?.state === "unreachable" ? data.text : null;
+}
+
+/** What the service says to the saved key, which nobody has tried since it was typed. */
+export function TrackerStatus({ tracker }: { tracker: Tracker }) {
+  const { data } = rpc.time.trackerStatus.useQuery({ tracker }, { staleTime: FRESH_MS });
+  const trouble = useKeyTrouble(tracker);
   return (
-    <span role="status" className={isFine ? undefined : "text-warn"}>
-      {error ? errorSentence(error) : (data?.text ?? "Checking…")}
+    <span role="status" className={trouble ? "text-warn" : undefined}>
+      {trouble ?? data?.text ?? "Checking…"}
     </span>
   );
 }

@@ -16,7 +16,7 @@ import {
   showPushNotice,
 } from "./handle-outcome.js";
 import { mayStayUnpublished } from "./publish-gate.js";
-import { mustLogTime, type TimedCard } from "./time-log-gate.js";
+import { hasOpenTime, mustLogTime, type TimedCard } from "./time-log-gate.js";
 
 export interface CompleteCardOptions {
   /** Missing when it could not be read. */
@@ -42,7 +42,8 @@ export async function completeCard(
   if (!(await isMeantNow(taskId))) return;
   await whileCompleting(taskId, async () => {
     if (!(await mayStayUnpublished(slug, taskId))) return;
-    const input = (await gate(card)) ? await inputWithTime(slug, taskId, waitsForTime) : { slug, taskId };
+    const asks = (await hasOpenTime(slug, taskId)) && (await gate(card));
+    const input = asks ? await inputWithTime(slug, taskId, waitsForTime) : { slug, taskId };
     if (!input) return;
     try {
       settleCompletion(await completionClient.approve(input), input, onResult);

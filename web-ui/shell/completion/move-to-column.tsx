@@ -10,7 +10,7 @@ import { LogTimeDialog } from "../time/log-time-dialog.js";
 import type { TimeLogResult } from "../time/types.js";
 import { completeCard } from "./complete-card.js";
 import { tellWhatStarts } from "./tell-what-starts.js";
-import { mustLogTime } from "./time-log-gate.js";
+import { hasOpenTime, mustLogTime } from "./time-log-gate.js";
 import { tellUnmergedMove } from "./unmerged-move.js";
 
 /**
@@ -25,7 +25,7 @@ export async function moveToColumn(slug: string, card: ListedCard, toColumnId: s
   if (toColumnId !== DONE_COLUMN) return;
   void tellWhatStarts({ slug, taskId: card.id });
   tellUnmergedMove(answer, card.title, () => completeCard(slug, card.id, { gate: async () => false }));
-  if (!(await mustLogTime(slug, card))) return;
+  if (!(await hasOpenTime(slug, card.id)) || !(await mustLogTime(slug, card))) return;
   const logged = await askInDialog<TimeLogResult | null>((answer) => (
     <LogTimeDialog
       slug={slug}

@@ -1,6 +1,6 @@
 import { useCallback } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
-import type { RpcOutputs } from "../../kit/rpc.js";
+import { type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../page-cache.js";
 import { needsManualTimeLog } from "../session-actions.js";
@@ -71,6 +71,12 @@ export async function mustLogTime(slug: string, card?: TimedCard | null): Promis
     });
   }
   return open;
+}
+
+/** False for a card on which nobody has worked, or whose time somebody has dealt with: it is asked for nothing. */
+export async function hasOpenTime(slug: string, cardId: string): Promise<boolean> {
+  const time = await server.time.openTime.query({ slug, cardId }).catch(() => null);
+  return time?.isWaiting ?? true;
 }
 
 /** `mustLogTime` for a board whose answer is kept at hand, so that a failing check has something to go by. */

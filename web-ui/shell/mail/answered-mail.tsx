@@ -141,6 +141,7 @@ interface MailTextProps {
 function MailText({ thread, answerTo, text }: MailTextProps) {
   const { from, subject, snippet } = thread;
   const { data, isPending, isError } = text;
+  const files = data?.attachments ?? [];
   const problem = data ? data.error : isError && "Could not load the email.";
   return (
     <section className="rounded-control border border-hairline bg-surface-2 px-3 py-2">
@@ -156,6 +157,9 @@ function MailText({ thread, answerTo, text }: MailTextProps) {
           ? "Loading the email..."
           : (data?.body || snippet || "No preview available.") + (problem ? ` (${problem})` : "")}
       </p>
+      {files.length > 0 && (
+        <p className="mt-2 text-label text-muted wrap-anywhere">{`Attached: ${files.join(", ")}`}</p>
+      )}
     </section>
   );
 }

@@ -10,6 +10,7 @@ import { longCall, rpc, server } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../page-cache.js";
+import { orLoggedAlready } from "./logged-already.js";
 import { loggedText } from "./logged-text.js";
 import type { TimeLogAnswers } from "./types.js";
 import type { OpenTime, TimedCard } from "./use-timed-card.js";
@@ -55,12 +56,11 @@ export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
       cardId: card.id,
       loggedAt: time.logged?.at ?? null,
     };
-    const work = server.time.logToClockify.mutate(entry, longCall);
-    const tell = () => {
-      showToast("Time logged to Clockify", "success");
-      return pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
-    };
-    work.then(tell).catch(() => {});
+    const work = server.time.logToClockify
+      .mutate(entry, longCall)
+      .then(() => showToast("Time logged to Clockify", "success"))
+      .catch(orLoggedAlready(slug, card.id));
+    void work.then(() => pageCache.marrowby.ticketSyncNotices.invalidate({ slug })).catch(() => {});
     onSubmitted({ markTwComplete: false, work });
   };
   return (

@@ -7,6 +7,7 @@ import { refreshCards } from "../cards/card-lists.js";
 import { type MarrowbyProject, rememberMarrowbyProject } from "../marrowby-projects.js";
 import { pageCache } from "../page-cache.js";
 import { rememberTags } from "./last-tags.js";
+import { orLoggedAlready } from "./logged-already.js";
 
 export type MarrowbyEntry = RpcInputs["marrowby"]["logTimeEntry"] & { slug: string; cardId: string };
 
@@ -22,15 +23,16 @@ export interface AroundEntry {
   triedOn: string | null;
 }
 
-type Refusal = Extract<RpcOutputs["marrowby"]["logTimeEntry"], { ok: false }>;
+export type TimeRefusal = Extract<RpcOutputs["marrowby"]["logTimeEntry"], { ok: false }>;
 
 /** Null when the time is logged, and what belongs to it done, also when the form has gone. */
-export async function logToMarrowby(entry: MarrowbyEntry, around: AroundEntry): Promise<Refusal | null> {
+export async function logToMarrowby(entry: MarrowbyEntry, around: AroundEntry): Promise<TimeRefusal | null> {
+  const { slug, cardId, durationSeconds, tagIds } = entry;
   const answer = await server.marrowby.logTimeEntry
     .mutate(entry, longCall)
-    .catch((error: unknown): Refusal => ({ ok: false, kind: "failed", message: errorSentence(error) }));
-  if (!answer.ok) return answer;
-  const { slug, cardId, durationSeconds, tagIds } = entry;
+    .catch(orLoggedAlready(slug, cardId))
+    .catch((error: unknown): TimeRefusal => ({ ok: false, kind: "failed", message: errorSentence(error) }));
+  if (answer && !answer.ok) return answer;
   void pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
   rememberTags(around.projectKey, tagIds);
   if (around.project) rememberMarrowbyProject(slug, around.project);
@@ -41,10 +43,10 @@ export async function logToMarrowby(entry: MarrowbyEntry, around: AroundEntry): 
     });
   }
   const { triedOn } = around;
-  if (answer.replayed && triedOn && triedOn !== entry.issueKey) {
+  if (answer?.replayed && triedOn && triedOn !== entry.issueKey) {
     const text = `Marrowby already had this session's entry, on ${triedOn}. Move it to ${entry.issueKey} in Marrowby.`;
     showToast(text, "warn", { sticky: true });
-  } else tellOutcome(answer, durationSeconds);
+  } else if (answer) tellOutcome(answer, durationSeconds);
   if (around.comment) await postComment(entry, around.comment);
   return null;
 }

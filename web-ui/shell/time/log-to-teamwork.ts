@@ -27,7 +27,11 @@ export interface TeamworkEntry extends TeamworkPlace {
 /** Writes time to Teamwork, whether or not the form is still there. `onTask` learns of a new task before anything else can fail. */
 export async function logToTeamwork(entry: TeamworkEntry, onTask?: (taskId: number) => void): Promise<void> {
   const { projectId, card, minutes, description, isBillable, marksCard } = entry;
-  if (card && marksCard) await assertNotLoggedSince(card, entry.loggedAt);
+  // The server looks once more. By then there would be a new task.
+  if (card && marksCard && entry.task === "new") {
+    const { slug, cardId } = card;
+    await server.time.assertNotLogged.query({ slug, cardId, loggedAt: entry.loggedAt ?? null }, longCall);
+  }
   const ticketId = entry.task === "new" ? await makeTask(entry, onTask) : entry.task;
   const input: RpcInputs["teamwork"]["logTime"] = {
     projectId,
@@ -43,16 +47,6 @@ export async function logToTeamwork(entry: TeamworkEntry, onTask?: (taskId: numb
   };
   await server.teamwork.logTime.mutate(input, longCall);
   if (entry.task !== "new" && typeof ticketId === "number") await linkTask(card, ticketId);
-}
-
-/** The server looks once more. By then there would be a new task. */
-async function assertNotLoggedSince(
-  { slug, cardId }: NonNullable<TeamworkEntry["card"]>,
-  loggedAt: string | undefined,
-): Promise<void> {
-  const time = await server.time.openTime.query({ slug, cardId }).catch(() => null);
-  if (time?.logged && time.logged.at !== loggedAt)
-    throw new Error("this card's time was logged in another window");
 }
 
 /** The next try finds the task on the card, and makes no other one. */

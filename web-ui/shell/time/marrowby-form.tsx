@@ -11,7 +11,7 @@ import { rpc, server } from "../../kit/rpc.js";
 import { MarrowbyProjectPicker } from "../marrowby-project-picker.js";
 import { HoursAndMinutes } from "./hours-and-minutes.js";
 import { lastTags } from "./last-tags.js";
-import { logToMarrowby, postComment, saveTicket } from "./log-to-marrowby.js";
+import { logToMarrowby, postComment, saveTicket, type TimeRefusal } from "./log-to-marrowby.js";
 import { loggedText } from "./logged-text.js";
 import { type ChosenTicket, CreateTicketButton, TicketField, useTickets } from "./ticket-field.js";
 import type { TimeLogAnswers } from "./types.js";
@@ -105,6 +105,7 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
         entryId: opened.entryId,
         slug,
         cardId: card.id,
+        loggedAt: opened.loggedAt,
       },
       {
         projectKey: projectKeyOf(ticket.key),
@@ -119,10 +120,9 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
       return;
     }
     setBusy(null);
-    const isLost = refusal.kind === "unreachable";
-    if (isLost) setTriedOn((before) => before ?? ticket.key);
+    if (refusal.mayBeLogged) setTriedOn((before) => before ?? ticket.key);
     setProblem({
-      text: isLost ? `${refusal.message} Nothing was logged; try again.` : refusal.message,
+      text: refusalText(refusal),
       fields: Object.values(refusal.fieldErrors ?? {})
         .flat()
         .map(String),
@@ -272,6 +272,13 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
   );
 }
 
+function refusalText({ kind, message, mayBeLogged }: TimeRefusal): string {
+  const reason = message.replace(/\.?$/, ".");
+  if (mayBeLogged)
+    return `${reason} The entry may be there all the same. Try again: Marrowby takes it only once.`;
+  return kind === "unreachable" ? `${reason} Nothing was logged; try again.` : message;
+}
+
 /** Taken once: an entry that is sent again after a lost answer must have the same name, whatever was corrected. */
 function openingOf(time: OpenTime) {
   const now = Date.now();
@@ -282,6 +289,7 @@ function openingOf(time: OpenTime) {
     minutes: time.minutes,
     entryId: time.entryId,
     logged: loggedText(time),
+    loggedAt: time.logged?.at ?? null,
   };
 }
 

@@ -14,6 +14,7 @@ import { resumeCard, useIsResuming } from "../cards/resume-card.js";
 import { pageCache } from "../page-cache.js";
 import { HoursAndMinutes } from "./hours-and-minutes.js";
 import { logToTeamwork } from "./log-to-teamwork.js";
+import { orLoggedAlready } from "./logged-already.js";
 import { loggedText } from "./logged-text.js";
 import { type TeamworkPlace, TeamworkPlaceFields, type TeamworkPlaceTexts } from "./teamwork-place.js";
 import type { TimeLogAnswers } from "./types.js";
@@ -102,7 +103,7 @@ export function TeamworkForm(props: TeamworkFormProps) {
       markTaskComplete: isComplete,
       marksCard: true,
       loggedAt: time.logged?.at,
-    });
+    }).catch(orLoggedAlready(slug, card.id));
     void work.then(() => pageCache.marrowby.ticketSyncNotices.invalidate({ slug })).catch(() => {});
     onSubmitted({ markTwComplete: isComplete, work });
   };

@@ -1,6 +1,7 @@
 import { resolveWorktreePath } from "../../../agents/git/worktrees.js";
 import { isCardInTurn } from "../../../agents/session/card-queue.js";
 import type { ServerContext } from "../../../api/context.js";
+import { hasNotice } from "../../../integrations/tickets/notices.js";
 import { getDefaultWorktreeDir } from "../../../store/paths.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
 import { isOutdated } from "./find-remedy.js";
@@ -15,16 +16,21 @@ export async function forgetSessions(
   cardIds: readonly string[],
   signal: AbortSignal,
 ): Promise<void> {
-  const worktrees = await mapSideBySide(cardIds, FILES_AT_ONCE, (id) =>
-    resolveWorktreePath(getDefaultWorktreeDir(), id),
+  const isNeeded = await mapSideBySide(
+    cardIds,
+    FILES_AT_ONCE,
+    // A comment that the card asks somebody to read is in the record.
+    async (id) =>
+      (await resolveWorktreePath(getDefaultWorktreeDir(), id)) !== null ||
+      (await hasNotice(slug, id, "comment")),
   );
-  const withoutWork = new Set(cardIds.filter((_, at) => worktrees[at] === null));
-  if (withoutWork.size === 0) return;
+  const unneeded = new Set(cardIds.filter((_, at) => !isNeeded[at]));
+  if (unneeded.size === 0) return;
   const [board, sessions] = await Promise.all([ctx.getBoardManager(slug), ctx.getSessionManager(slug)]);
   const cards = new Map((await board.getCards()).map((card) => [card.id, card]));
   if (signal.aborted) return;
   await sessions.removeEach((record) => {
-    const card = withoutWork.has(record.taskId) && cards.get(record.taskId);
+    const card = unneeded.has(record.taskId) && cards.get(record.taskId);
     return !!card && !isCardInTurn(record.taskId) && isOutdated(record, card);
   });
 }

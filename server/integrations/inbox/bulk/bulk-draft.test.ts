@@ -173,6 +173,30 @@ it("tells a client's knowledge only to that client, whoever answers", async () =
   expect(box.google.drafts.get(diverted ?? "")).toContain("To: eve@evil.example\r\n");
 });
 
+it("keeps two projects apart, also for a client of both", async () => {
+  const { ctx, app } = box;
+  await ctx.registry.add("", "Blog");
+  await ctx.registry.updateMeta("blog", { clientDomains: ["client.example", "bakery.example"] });
+  for (const slug of ["shop", "blog"]) {
+    const card = { prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "" } as const;
+    await (await ctx.getBoardManager(slug)).createCard({ ...card, title: `Secret of ${slug}` });
+  }
+  box.receive("t", ANN, "How is it going?");
+  expect(await run(["t"])).toMatchObject([{ skipped: expect.stringMatching(/^Needs project: Several/) }]);
+  await app.inbox.assignProject({ threadId: "t", from: ANN, slug: "blog" });
+  expect(await run(["t"])).toMatchObject([{ project: { slug: "blog" } }]);
+  // Whose client the other reader is doesn't help.
+  box.receive("both", ANN, "And now?", { headers: { "Reply-To": `${ANN}, eve@shop.example` } });
+  await app.inbox.assignProject({ threadId: "both", from: ANN, slug: "shop" });
+  await run(["both"]);
+  const asked = prompts().filter((prompt) => prompt.includes("Reply to the Gmail thread"));
+  expect(asked.map((prompt) => prompt.match(/Secret of \w+/g))).toEqual([["Secret of blog"], null]);
+  const suggested = async (from: string) =>
+    (await app.coworker.suggestKnowledgeProjects({ from })).slugs.length;
+  expect([await suggested(ANN), await suggested("bob@bakery.example")]).toEqual([2, 1]);
+  expect(await suggested(`${ANN}, bob@bakery.example`)).toBe(1);
+});
+
 it("knows the cards that were made elsewhere, and begins nothing that it can't note", async () => {
   box.receive("t", ANN, "Please add the tax.");
   const sourceEmail = { messageId: "t", threadId: "t", from: ANN, subject: "", gmailUrl: "" };

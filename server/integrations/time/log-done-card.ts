@@ -1,0 +1,117 @@
+import type { Card } from "../../../common/records/board.js";
+import type { SessionRecord, TimeLogged } from "../../../common/records/session.js";
+import { teamworkTaskOf } from "../../../common/teamwork-task.js";
+import { errorMessage } from "../../lib/log.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
+import type { MarrowbyCredentials } from "../../store/tokens/marrowby.js";
+import type { TimelogInput } from "../teamwork/log-time.js";
+import type { TimeDestinationFacts } from "./time-settings.js";
+import { timeEntryDescription, type WorkSpan } from "./work-span.js";
+
+export interface TimeAutoLogNeeds {
+  isOn(slug: string): Promise<boolean>;
+  facts(slug: string, signal: AbortSignal): Promise<TimeDestinationFacts>;
+  teamworkProjectId(slug: string): Promise<number | null>;
+  board(slug: string): Promise<ProjectBoard>;
+  sessions(slug: string): Promise<{
+    get(cardId: string): Promise<Readonly<SessionRecord> | null>;
+    setTimeLogged(cardId: string, logged: TimeLogged): Promise<void>;
+  }>;
+  marrowby(): Promise<MarrowbyCredentials | null>;
+  /** Names who worked on a card. */
+  agent(slug: string, cardId: string): Promise<string>;
+  teamwork(input: TimelogInput, signal: AbortSignal): Promise<unknown>;
+}
+
+export interface DoneCard {
+  slug: string;
+  board: ProjectBoard;
+  card: Readonly<Card>;
+}
+
+/** The sentence that a person gets when time is missing, and the ticket that it is missing on. */
+export class NotLoggedError extends Error {
+  constructor(
+    message: string,
+    readonly issueKey = "",
+  ) {
+    super(message);
+  }
+}
+
+/** Logs a span on the card's ticket. Each failure is a `NotLoggedError`. */
+export async function logToMarrowby(
+  needs: TimeAutoLogNeeds,
+  { slug, card }: DoneCard,
+  span: WorkSpan,
+  signal: AbortSignal,
+): Promise<void> {
+  const { marrowbyIssueKey: key, id: cardId, title } = card;
+  if (!key) {
+    throw new NotLoggedError(
+      "Time was not logged: the card has no Marrowby ticket. Pick one in Log Time on the card.",
+    );
+  }
+  const fail = (reason: string) => new NotLoggedError(`Time was not logged to ${key}: ${reason}`, key);
+  const tagIds = span.draft?.tagIds ?? [];
+  if (tagIds.length === 0) throw fail(`the ${span.from} left no tags. Log it from the card.`);
+  const credentials = await needs.marrowby();
+  if (!credentials)
+    throw fail("Marrowby is not connected. Connect it in Settings → Connections → Integrations.");
+
+  const [{ createMarrowbyClient }, { classifyMarrowbyError, firstFieldError }] = await Promise.all([
+    import("../tickets/marrowby-client.js"),
+    import("../tickets/marrowby-error.js"),
+  ]);
+  const client = createMarrowbyClient(credentials, { signal });
+  const entry = {
+    issueKey: key,
+    startedAt: span.startedAt,
+    endedAt: span.endedAt,
+    durationSeconds: span.seconds,
+    description: timeEntryDescription(span.draft, title),
+    tagIds,
+    allowOverlap: true,
+    entryId: span.entryId,
+    cardId,
+    agent: span.agent ?? (await needs.agent(slug, cardId)),
+  };
+  await client.logTimeEntry(entry).catch((error: unknown) => {
+    const { message, fieldErrors = {} } = classifyMarrowbyError(error);
+    throw fail(firstFieldError(fieldErrors) ?? message);
+  });
+}
+
+/** Logs a span on the card's task, else on the board's project. `onLost` hears of an answer that got lost. */
+export async function logToTeamwork(
+  needs: TimeAutoLogNeeds,
+  { slug, card }: DoneCard,
+  span: WorkSpan,
+  { signal, onLost }: { signal: AbortSignal; onLost: (error: unknown) => Promise<void> },
+): Promise<void> {
+  const projectId = await needs.teamworkProjectId(slug);
+  const ticketId = teamworkTaskOf(card);
+  if (!projectId && !ticketId) {
+    throw new NotLoggedError(
+      "Time was not logged to Teamwork: the project has no Teamwork project. Link one in Project settings.",
+    );
+  }
+  const minutes = Math.round(span.seconds / 60);
+  const entry = {
+    ticketId,
+    projectId: projectId ?? undefined,
+    hours: Math.floor(minutes / 60),
+    minutes: minutes % 60,
+    description: timeEntryDescription(span.draft, card.title),
+    // In UTC, as the client says.
+    date: span.startedAt.slice(0, 10),
+    startTime: span.startedAt.slice(11, 16),
+    isBillable: true,
+    markTaskComplete: Boolean(ticketId),
+  };
+  await needs.teamwork(entry, signal).catch(async (error: unknown) => {
+    await onLost(error);
+    const reason = errorMessage(error).replace(/\.$/, "");
+    throw new NotLoggedError(`Time was not logged to Teamwork: ${reason}.`);
+  });
+}

@@ -1,0 +1,19 @@
+import type { AgentsContext, EntryByHand } from "../../agents/context.js";
+import { slugOf } from "../../agents/session/card-session.js";
+
+export interface LoggedCard extends Pick<EntryByHand<unknown>, "loggedAt"> {
+  slug?: string | undefined;
+  cardId?: string | undefined;
+}
+
+/** Sends time, and has its card know of it where it belongs to one. */
+export async function sendCardTime<T>(
+  ctx: Pick<AgentsContext, "registry" | "timeAutoLog">,
+  { slug, cardId, loggedAt }: LoggedCard,
+  destination: EntryByHand<T>["destination"],
+  send: (signal?: AbortSignal) => Promise<T>,
+): Promise<T> {
+  if (!slug || !cardId) return send();
+  const project = await slugOf(ctx, slug).catch(() => slug);
+  return ctx.timeAutoLog.logByHand(project, cardId, { destination, loggedAt, send });
+}

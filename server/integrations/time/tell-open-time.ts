@@ -1,0 +1,73 @@
+import { DONE_COLUMN } from "../../../common/records/columns.js";
+import type { SessionRecord } from "../../../common/records/session.js";
+import { formatMinutes } from "../../../common/time/clock.js";
+import { hasNotice, removeNotice, writeNotice } from "../tickets/notices.js";
+import { type CardTimes, changeCardTimes } from "./card-times.js";
+import type { DoneCard } from "./log-done-card.js";
+import { TIME_TRACKERS, type TimeDestination, type TimeDestinationFacts } from "./time-settings.js";
+import { LEAST_FURTHER_MS, type WorkSpan } from "./work-span.js";
+
+export function wasTold({ entryId, clockMs }: WorkSpan, { told }: CardTimes): boolean {
+  return told?.entryId === entryId && clockMs - told.clockMs < LEAST_FURTHER_MS;
+}
+
+export function noteTold(slug: string, cardId: string, { entryId, clockMs }: WorkSpan): Promise<CardTimes> {
+  return changeCardTimes(slug, cardId, (times) => ({ ...times, told: { entryId, clockMs } }));
+}
+
+interface OpenTime {
+  destination: TimeDestination | null;
+  facts: TimeDestinationFacts;
+  /** As they were before. */
+  times: CardTimes;
+}
+
+/** Leaves no line in the card's notes: somebody may be logging the time at this moment. */
+export async function tellOpenTime(
+  { slug, board, card: { id } }: DoneCard,
+  span: WorkSpan,
+  { destination, facts, times }: OpenTime,
+): Promise<void> {
+  const message = openTimeMessage(span, destination, facts);
+  // Facts take a while, and a card that came back is not finished.
+  if (!message || (await board.getCard(id))?.columnId !== DONE_COLUMN) return;
+  await writeNotice(slug, id, "time", { issueKey: "", message, at: new Date().toISOString() });
+  const { logged } = await noteTold(slug, id, span);
+  // Another process may have logged it meanwhile.
+  if (logged?.at !== times.logged?.at) await removeNotice(slug, id, ["time"]);
+}
+
+/** Null for time that no tracker is waiting for. */
+function openTimeMessage(
+  { seconds }: WorkSpan,
+  destination: TimeDestination | null,
+  { available, marrowbyUnknown, note }: TimeDestinationFacts,
+): string | null {
+  const what = `Time was not logged: ${formatMinutes(Math.round(seconds / 60))} of work.`;
+  if (destination) return `${what} Log time sends it to ${TIME_TRACKERS[destination]}.`;
+  if (available.length === 0) return null;
+  if (available.includes("marrowby") && marrowbyUnknown) return `Time was not logged: ${marrowbyUnknown}.`;
+  return note ? `${what} ${note}` : null;
+}
+
+export function hasWaitingComment(session: Readonly<SessionRecord>): boolean {
+  const { ticketCommentDraft: draft, ticketCommentPosted } = session;
+  return Boolean(draft?.text.trim()) && !ticketCommentPosted;
+}
+
+/** Nothing that an agent wrote goes out unread. */
+export async function tellWaitingComment(
+  { slug, card: { id, marrowbyIssueKey: issueKey = "" } }: DoneCard,
+  session: Readonly<SessionRecord> | null,
+): Promise<void> {
+  if (!session || !hasWaitingComment(session)) return;
+  const message = `A comment for ${issueKey} waits. Review it in Log time.`;
+  await writeNotice(slug, id, "comment", { issueKey, message, at: new Date().toISOString() });
+}
+
+/** For an entry that may be there or not, as long as the tracker can't be asked. */
+export async function tellLostAnswer(slug: string, cardId: string, tracker: TimeDestination): Promise<void> {
+  if (await hasNotice(slug, cardId, "time")) return;
+  const message = `${TIME_TRACKERS[tracker]} did not answer, so this card's time may be there already. Look there first.`;
+  await writeNotice(slug, cardId, "time", { issueKey: "", message, at: new Date().toISOString() });
+}
