@@ -15,6 +15,7 @@ import { forgetFeedbackCards } from "../sites/reviews/threads-to-card.js";
 import { forgetSites } from "../sites/wordpress/site-connections.js";
 import { clearCurrentBrand } from "../store/brand/current-brand.js";
 import { forgetWriteBack } from "../store/brand/write-back.js";
+import { forgetUnanswered } from "../store/cloud/ask-cloud.js";
 import { forgetOrgConnections, ORG_CONNECTIONS_FILE } from "../store/cloud/org-connections.js";
 import { forgetTokenOutcomes } from "../store/cloud/token-outcome.js";
 import { forgetWorkspaceClaim } from "../store/cloud/workspace-claim.js";
@@ -28,6 +29,7 @@ export async function forgetUser(): Promise<void> {
   registerOrganizationSwitcher(null);
   forgetWorkspaceClaim();
   forgetTokenOutcomes();
+  forgetUnanswered();
   forgetOrgConnections();
   forgetScopeStates();
   forgetRefusedRuns();

@@ -32,3 +32,9 @@ export class RpcError extends Error {
     this.cause = cause;
   }
 }
+
+/** Puts a sentence behind the error's own. */
+export function tellMore<Failure extends Error>(error: Failure, sentence: string): Failure {
+  error.message = `${error.message.replace(/\.?$/, ".")} ${sentence}`;
+  return error;
+}

@@ -65,6 +65,8 @@ export const getClaudeUpdateCachePath = () => below("claude-update-cache.json");
 export const getClaudeUpdatePrefsPath = () => below("claude-update-prefs.json");
 /** What the team's memory must not take for somebody's words. */
 export const getTypedLinesPath = () => below("typed-lines.json");
+/** What the team cloud was asked to make, until it has answered. */
+export const getAskedToMakePath = () => below("asked-to-make.json");
 export const getAccountUsagePath = () => below("account-usage.json");
 export const getPublishHistoryPath = () => below("publish-history.json");
 /** The same of another organization that this machine has worked for. */

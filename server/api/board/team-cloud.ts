@@ -6,6 +6,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { aList, anObject, NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
+import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { tellUnshared } from "../../store/projects/tell-unshared.js";
 import type { ServerContext } from "../context.js";
@@ -108,7 +109,15 @@ export async function addComment(
   const path = `${await cardPath(ctx, card)}/comments`;
   const tell = orElse((status) => `Voxbury rejected the comment (HTTP ${status}).`);
   const request = { method: "POST", json: { body, authorName }, tell };
-  return askCloud(cloud, path, anObject<TeamComment>(), request).catch(tellUnshared(ctx, card.slug));
+  return makeOnce(cloud, {
+    wish: ["comment", path, body],
+    make: () => askCloud(cloud, path, anObject<TeamComment>(), request),
+    // The cloud may know the author by another name.
+    find: async (since) =>
+      (await askCloud(cloud, path, aList<TeamComment>())).find(
+        (comment) => isSameText(comment.body, body) && isMadeSince(comment.created_at, since),
+      ) ?? null,
+  }).catch(tellUnshared(ctx, card.slug));
 }
 
 /** The team cloud decides who may do this. */

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { readCloudBoard } from "../../api/project/cloud/backup-board.js";
-import { readLastBoard, saveLastBoard } from "../../store/board/last-board.js";
+import { readLastBoard, saveLastBoard, takeOutdated } from "../../store/board/last-board.js";
 import type { ProjectPass } from "./pass.js";
 
 /** Keeps a copy of a shared board, for the day on which the team cloud doesn't have the project any more. */
@@ -17,4 +17,9 @@ export async function keepSharedBoard({ ctx, project, signal }: ProjectPass): Pr
   const { columns, dependencies, cards } = last ?? {};
   if (!isDeepStrictEqual(board, { columns, dependencies, cards }))
     await saveLastBoard(slug, workersUrl, board);
+}
+
+/** The same for a board that somebody has seen change: they would miss what they know. */
+export async function keepSeenBoard(pass: ProjectPass): Promise<void> {
+  if (takeOutdated(pass.project.slug)) await keepSharedBoard(pass);
 }

@@ -7,7 +7,7 @@ import { wait } from "../../lib/wait.js";
 import { importProjectFeedback } from "../../sites/reviews/arrival/import-project-feedback.js";
 import { checkStudioDeploys, settleStudioDeploys } from "../../sites/studio/follow-deploys.js";
 import { followLandedWork } from "./follow-landed-work.js";
-import { keepSharedBoard } from "./keep-shared-board.js";
+import { keepSeenBoard, keepSharedBoard } from "./keep-shared-board.js";
 import { sweepLeftOvers } from "./left-overs.js";
 import type { Pass, ProjectPass } from "./pass.js";
 import { type Pace, Rhythm } from "./rhythm.js";
@@ -15,6 +15,7 @@ import { reconcileSessions } from "./sessions/reconcile-sessions.js";
 import { tidyWorktrees } from "./worktrees/tidy-worktrees.js";
 
 const FULL_PASS_EVERY_TICKS = 60;
+const SEEN_BOARD_EVERY_TICKS = 12;
 const LANDED_CHECK_EVERY_TICKS = 60;
 const FEEDBACK_EVERY_TICKS = 6;
 const DEPLOYS_EVERY_TICKS = 6;
@@ -46,6 +47,13 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
   // Once: what a server has left that was ended in the middle.
   { name: "enhancements", every: Number.POSITIVE_INFINITY, run: clearEnhancements },
   { name: "shared-board", every: FULL_PASS_EVERY_TICKS, run: keepSharedBoard },
+  {
+    name: "seen-board",
+    track: "shared-board",
+    first: SEEN_BOARD_EVERY_TICKS,
+    every: SEEN_BOARD_EVERY_TICKS,
+    run: keepSeenBoard,
+  },
   { name: "feedback", first: FEEDBACK_EVERY_TICKS, every: FEEDBACK_EVERY_TICKS, run: importProjectFeedback },
 ];
 

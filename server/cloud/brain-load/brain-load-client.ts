@@ -10,6 +10,7 @@ import { addressPart } from "../../lib/plain-name.js";
 import { anObject, NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud, CLOUD_LONG_LIMIT_MS, type CloudRequest } from "../../store/cloud/ask-cloud.js";
 import { isRefusal, nullIfMissing } from "../../store/cloud/cloud-error.js";
+import { isMadeSince, makeOnce } from "../../store/cloud/make-once.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import { retryWhileOverloaded } from "../memory/memory-cloud-client.js";
@@ -137,9 +138,17 @@ export class BrainLoadClient {
 
   async startRun(client: string, trigger: BrainLoadTrigger, saveTo: string | null): Promise<BrainRun> {
     const body = { trigger, saveTo };
+    const path = pathOf(client, "/runs");
+    const start = () => this.ask<{ run: BrainRun }>("POST", path, { body, isRetried: true });
+    const isIts = ({ mine, status, groupId, startedAt }: BrainRun, since: number) =>
+      mine && status === "running" && groupId === saveTo && isMadeSince(startedAt, since);
     try {
-      const path = pathOf(client, "/runs");
-      return (await this.ask<{ run: BrainRun }>("POST", path, { body, isRetried: true })).run;
+      // One of which nobody knows would lock out all others until its time is up.
+      return await makeOnce(this.access, {
+        wish: ["brain-load run", client, saveTo],
+        make: async () => (await start()).run,
+        find: async (since) => (await this.listRuns(client)).find((run) => isIts(run, since)) ?? null,
+      });
     } catch (error) {
       if (!isRefusal(error, 409)) throw error;
       const { holder } = isObject(error.body) ? error.body : {};

@@ -1,12 +1,14 @@
 import type { ClientBrain } from "../../../common/records/brain-load.js";
 import type { BrainLoadClient } from "./brain-load-client.js";
 
-/** An earlier try may have made the brain, and then failed to put projects into it. */
+/** An earlier try may have made the brain, and then failed to put the projects into it, or to hear that they are. */
 export async function findOrCreateBrain(
   client: Pick<BrainLoadClient, "createBrain">,
-  name: string,
+  { name, projects }: Pick<ClientBrain, "name" | "projects">,
   brains: readonly ClientBrain[],
 ): Promise<string> {
-  const empty = brains.find((brain) => brain.name === name && brain.projects.length === 0);
-  return empty?.slug ?? client.createBrain(name);
+  const left = brains.find(
+    (brain) => brain.name === name && brain.projects.every((project) => projects.includes(project)),
+  );
+  return left?.slug ?? client.createBrain(name);
 }

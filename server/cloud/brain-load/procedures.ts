@@ -12,6 +12,7 @@ import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { mayHaveHappened } from "../../store/cloud/cloud-error.js";
 import { cloudConfigOf, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import { brainRefusalToRpcError } from "../memory/memory-clients.js";
 import { type BrainLoadClient, RunLockedError, UndoRefusedError } from "./brain-load-client.js";
@@ -150,7 +151,7 @@ export async function saveSetup(
   if (saveTo !== null && !departments.some(({ id }) => id === saveTo))
     throw new RpcError("BAD_REQUEST", "You are not a member of that department.");
 
-  const clientSlug = await brainFor(client, setup);
+  const clientSlug = await brainFor(client, setup, projects);
   await client.setProjects(clientSlug, projects);
   const stored = { ...setup, clientSlug };
   await storeSetup(stored);
@@ -159,11 +160,12 @@ export async function saveSetup(
 
 async function brainFor(
   client: BrainLoadClient,
-  { clientSlug, clientName }: BrainLoadProfile,
+  { clientSlug, clientName: name }: BrainLoadProfile,
+  projects: string[],
 ): Promise<string> {
   const brains = (await client.listBrains()) ?? [];
   const known = brains.find(({ slug }) => slug === clientSlug);
-  return known?.slug ?? (await findOrCreateBrain(client, clientName, brains));
+  return known?.slug ?? (await findOrCreateBrain(client, { name, projects }, brains));
 }
 
 /** What the next run of a setup would read, and what that costs. */
@@ -289,19 +291,24 @@ export async function reloadRun(
   { clientSlug, runId }: OneRun,
 ): Promise<{ cleared: number }> {
   const client = await requireClient(ctx);
-  const { cleared, mine } = await client.reload(clientSlug, runId);
+  const { cleared, mine } = await client.reload(clientSlug, runId).catch(async (error: unknown) => {
+    // The second answer names only what the first one has not cleared. What is read in vain costs little.
+    if (mayHaveHappened(error)) await lowerWatermarksForReload(clientSlug, runId);
+    throw error;
+  });
   if (mine) await lowerWatermarksForReload(clientSlug, runId, cleared);
   return { cleared: cleared.length };
 }
 
+/** Without keys for all that the run has read. */
 export async function lowerWatermarksForReload(
   clientSlug: string,
   runId: string,
-  clearedKeys: readonly string[],
+  clearedKeys?: readonly string[],
 ): Promise<void> {
-  const cleared = new Set(clearedKeys);
+  const cleared = clearedKeys && new Set(clearedKeys);
   const items = (await linesOfRun(clientSlug, runId)).flatMap(({ key, kind, modifiedAt }) =>
-    cleared.has(key) && kind && modifiedAt !== undefined ? [{ kind, modifiedAt }] : [],
+    (cleared?.has(key) ?? true) && kind && modifiedAt !== undefined ? [{ kind, modifiedAt }] : [],
   );
   if (items.length > 0) await changeWatermarks(clientSlug, (stored) => lowerWatermarks(stored, items));
 }

@@ -85,7 +85,8 @@ export async function createClientBrain(
   { project, name }: { project: string; name: string },
 ): Promise<{ slug: string }> {
   const client = requireBrainClient(ctx);
-  const slug = await findOrCreateBrain(client, name, (await client.listBrains()) ?? []).catch(
+  const brains = (await client.listBrains()) ?? [];
+  const slug = await findOrCreateBrain(client, { name, projects: [project] }, brains).catch(
     (error: unknown) => {
       throw brainRefusalToRpcError(error);
     },

@@ -1,10 +1,11 @@
 import type { MemoryEntry, MemorySubmission, RelatedMemory } from "../../../common/records/memory.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { wait } from "../../lib/wait.js";
-import { anObject } from "../../store/cloud/answer-shapes.js";
+import { anObject, anObjectOrNothing } from "../../store/cloud/answer-shapes.js";
 import { formatApiError } from "../../store/cloud/api-error.js";
 import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
 import type { TellRefusal } from "../../store/cloud/cloud-error.js";
+import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.js";
 import type { CloudAccess } from "../../store/context.js";
 
 export interface MemoryClientOptions extends CloudAccess {
@@ -45,6 +46,7 @@ export interface Requeued {
 }
 
 type Ok = { ok: boolean };
+const DONE: Ok = { ok: true };
 type Query = Record<string, string | number | undefined>;
 
 const OVERLOAD_RETRY_MS = [30_000, 60_000, 120_000];
@@ -69,7 +71,16 @@ export class MemoryCloudClient {
   }
 
   save(slug: string | null, entry: NewMemory): Promise<{ id: string }> {
-    return this.send("POST", memoryOf(slug), { body: entry });
+    const { title, body } = entry;
+    return makeOnce(this.access, {
+      wish: ["memory", slug, entry],
+      make: () => this.send<{ id: string }>("POST", memoryOf(slug), { body: entry }),
+      find: async (since) =>
+        (await this.search(slug, title, 20)).hits.find(
+          (hit) =>
+            isSameText(hit.title, title) && isSameText(hit.body, body) && isMadeSince(hit.created_at, since),
+        ) ?? null,
+    });
   }
 
   /** Hands over words from which the team cloud makes memories in its own time. */
@@ -121,18 +132,27 @@ export class MemoryCloudClient {
     return this.changeEntry("PATCH", entryOf(id), patch);
   }
 
-  archive = (id: string): Promise<Ok> => this.changeEntry("POST", `${entryOf(id)}/archive`);
+  archive = (id: string): Promise<Ok> => {
+    const archive = () => this.decide("archive", id, CLOUD_LONG_LIMIT_MS);
+    return retryWhileOverloaded(archive, this.overloadRetryMs);
+  };
   /** `to` is the client brain that takes the entry. */
   move = (id: string, to: string): Promise<Ok> => this.changeEntry("POST", `${entryOf(id)}/move`, { to });
 
   pending = (): Promise<{ pending: MemorySubmission[] }> => this.get("/api/memory/pending");
-  approve = (id: string): Promise<Ok> => this.send("POST", `${entryOf(id)}/approve`);
-  reject = (id: string): Promise<Ok> => this.send("POST", `${entryOf(id)}/reject`);
+  approve = (id: string): Promise<Ok> => this.decide("approve", id);
+  reject = (id: string): Promise<Ok> => this.decide("reject", id);
 
   /** The cloud thinks about these for minutes, and has times when it is too busy for them. */
   private changeEntry<T extends object>(method: string, path: string, body?: unknown): Promise<T> {
     const change = () => this.send<T>(method, path, { body, silenceMs: CLOUD_LONG_LIMIT_MS });
     return retryWhileOverloaded(change, this.overloadRetryMs);
+  }
+
+  /** What was decided once is not there to be decided again. */
+  private async decide(verb: "archive" | "approve" | "reject", id: string, silenceMs?: number): Promise<Ok> {
+    const request = { method: "POST", silenceMs, doneBy: [404], tell: TELL_REFUSAL };
+    return (await askCloud(this.access, `${entryOf(id)}/${verb}`, anObjectOrNothing<Ok>(), request)) ?? DONE;
   }
 
   private get<T extends object>(path: string, query: Query = {}): Promise<T> {

@@ -1,8 +1,11 @@
+import { isDeepStrictEqual } from "node:util";
 import {
+  type ScopeDocument,
   type ScopeLink,
   type ScopeMatch,
   type ScopeMatchMode,
   type ScopeState,
+  scopeDocumentSchema,
   scopeMatchSchema,
   scopeStateSchema,
 } from "../../../common/records/scope.js";
@@ -10,6 +13,7 @@ import { addressPart } from "../../lib/plain-name.js";
 import { anObjectOrNothing } from "../../store/cloud/answer-shapes.js";
 import { askCloud, CLOUD_LONG_LIMIT_MS, type CloudRequest } from "../../store/cloud/ask-cloud.js";
 import { orElse } from "../../store/cloud/cloud-error.js";
+import { isMadeSince, makeOnce } from "../../store/cloud/make-once.js";
 import type { CloudAccess } from "../../store/context.js";
 
 export type ScopeFlagResolution =
@@ -39,8 +43,17 @@ export class ScopeClient {
     return askCloud(this.access, this.path, scopeStateSchema, { signal, tell: TELL_REFUSAL });
   }
 
-  save(body: unknown): Promise<unknown> {
-    return this.change("PUT", "", { json: body, silenceMs: CLOUD_LONG_LIMIT_MS });
+  /** A second try would be refused for the version that the first one has made. */
+  save(body: { doc: ScopeDocument; fileName: string }): Promise<unknown> {
+    const { data: doc } = scopeDocumentSchema.safeParse(body.doc);
+    return makeOnce<unknown>(this.access, {
+      wish: ["scope", this.path, body],
+      make: () => this.change("PUT", "", { json: body, silenceMs: CLOUD_LONG_LIMIT_MS }),
+      find: async (since) => {
+        const { scope } = await this.get();
+        return scope && isMadeSince(scope.savedAt, since) && isDeepStrictEqual(scope.doc, doc) ? scope : null;
+      },
+    });
   }
 
   setMatchMode(matchMode: ScopeMatchMode): Promise<unknown> {
@@ -50,7 +63,13 @@ export class ScopeClient {
   link(
     link: Pick<ScopeLink, "itemId" | "kind" | "ref" | "title" | "source"> & { prState?: string },
   ): Promise<unknown> {
-    return this.change("POST", "/links", { json: link });
+    const isSame = ({ itemId, kind, ref }: ScopeLink) =>
+      itemId === link.itemId && kind === link.kind && ref === link.ref;
+    return makeOnce<unknown>(this.access, {
+      wish: ["scope link", this.path, link],
+      make: () => this.change("POST", "/links", { json: link }),
+      find: async () => (await this.get()).links.find(isSame) ?? null,
+    });
   }
 
   unlink(linkId: string): Promise<unknown> {

@@ -2,8 +2,9 @@ import { isObject } from "../../../common/json.js";
 import type { ScopeDocument, ScopeState } from "../../../common/records/scope.js";
 import { applyProjectStart } from "../../../common/scope/project-start.js";
 import { errorMessage, logFailure, logWarning } from "../../lib/log.js";
-import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
-import { CloudError } from "../../store/cloud/cloud-error.js";
+import { RpcError, type RpcErrorCode, tellMore } from "../../lib/rpc-error.js";
+import { CloudError, mayHaveHappened } from "../../store/cloud/cloud-error.js";
+import { MAY_BE_DONE } from "../../store/cloud/make-once.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess, StoreContext } from "../../store/context.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
@@ -182,7 +183,8 @@ async function translated<T>(answer: Promise<T>): Promise<T> {
   try {
     return await answer;
   } catch (error) {
-    throw toRpcError(error);
+    const told = toRpcError(error);
+    throw mayHaveHappened(error) && told instanceof RpcError ? tellMore(told, MAY_BE_DONE) : told;
   }
 }
 

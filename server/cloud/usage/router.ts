@@ -19,6 +19,7 @@ import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { anObjectOrNothing } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { orElse } from "../../store/cloud/cloud-error.js";
+import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { askUsage, TELL_USAGE } from "./ask-usage.js";
 import { projectStats } from "./project-stats.js";
@@ -122,6 +123,25 @@ function changeUsers<T extends object>(
   return askCloud(requireCloud(ctx), path, anObjectOrNothing<T>(), { method, json, tell });
 }
 
+const reissueToken = (ctx: AgentsContext, user: { tokenHash: string }) =>
+  changeUsers<{ token: string }>(ctx, "POST", `${userPath(user)}/reissue`);
+
+/** A member whose token was in a lost answer gets another one. */
+function createUser(ctx: AgentsContext, input: { name: string; email?: string; role?: AdminUser["role"] }) {
+  const isMade = ({ name, email }: AdminUser) =>
+    isSameText(name, input.name) && isSameText(email, input.email);
+  return makeOnce(requireCloud(ctx), {
+    wish: ["user", input],
+    make: () => changeUsers<{ name: string; token: string }>(ctx, "POST", USERS, input),
+    async find(since) {
+      const users = await ask<AdminUser[]>(ctx, USERS);
+      const user = users.find((other) => isMade(other) && isMadeSince(other.createdAt, since));
+      const answer = user && (await reissueToken(ctx, user));
+      return answer ? { name: input.name, token: answer.token } : null;
+    },
+  });
+}
+
 const role = z.enum(["admin", "member"]).optional();
 const USERS = "/admin/users";
 const userPath = ({ tokenHash }: { tokenHash: string }) => `${USERS}/${encodeURIComponent(tokenHash)}`;
@@ -131,7 +151,7 @@ export const adminUsersRouter = router({
   /** The one time that the new member's token is seen. */
   create: procedure
     .input(z.object({ name: z.string(), email: z.string().optional(), role }))
-    .mutation(({ ctx, input }) => changeUsers<{ name: string; token: string }>(ctx, "POST", USERS, input)),
+    .mutation(({ ctx, input }) => createUser(ctx, input)),
   update: procedure
     .input(
       member.extend({ name: z.string().optional(), email: z.string().optional(), role, began: beganSchema }),
@@ -144,7 +164,5 @@ export const adminUsersRouter = router({
       return changeUsers(ctx, "PATCH", userPath({ tokenHash }), changes);
     }),
   remove: procedure.input(member).mutation(({ ctx, input }) => changeUsers(ctx, "DELETE", userPath(input))),
-  reissue: procedure
-    .input(member)
-    .mutation(({ ctx, input }) => changeUsers<{ token: string }>(ctx, "POST", `${userPath(input)}/reissue`)),
+  reissue: procedure.input(member).mutation(({ ctx, input }) => reissueToken(ctx, input)),
 });

@@ -1,4 +1,5 @@
 import { isObject } from "../../../common/json.js";
+import type { Card } from "../../../common/records/board.js";
 import type { CoworkerItem } from "../../../common/records/cowork.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
@@ -6,6 +7,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { orElse } from "../../store/cloud/cloud-error.js";
+import { isMadeSince, makeOnce } from "../../store/cloud/make-once.js";
 import type { CloudAccess } from "../../store/context.js";
 import type { CoworkContext } from "../context.js";
 
@@ -43,7 +45,16 @@ export async function createDevRequest(
   const slug = await ctx.registry.resolveSlug(project.id);
   if (!slug) throw new RpcError("INTERNAL_SERVER_ERROR", "Could not resolve project slug.");
 
-  const cardId = await submit(cloud, slug, request);
+  const cardId = await makeOnce(cloud, {
+    wish: ["dev request", slug, request],
+    make: () => submit(cloud, slug, request),
+    find: async (since) => {
+      const cards = await (await ctx.getBoardManager(slug)).getCards();
+      const isIts = ({ title, prompt }: Readonly<Card>) =>
+        title.includes(request.title.trim()) && prompt.includes(request.description.trim());
+      return cards.find((card) => isIts(card) && isMadeSince(card.createdAt, since))?.id ?? null;
+    },
+  });
   const items = await ctx.getCoworkerStore();
   const links = { boardCardId: cardId, boardProjectSlug: slug };
   const item = await items.create({

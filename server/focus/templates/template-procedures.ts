@@ -5,6 +5,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { nullIfMissing } from "../../store/cloud/cloud-error.js";
+import { isMadeSince, makeOnce } from "../../store/cloud/make-once.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { CloudAccess } from "../../store/context.js";
 import type { FocusContext } from "../context.js";
@@ -114,10 +115,31 @@ export async function shareTemplate(
     const body = { name: session.name.trim() || "Untitled template", payload };
     const replaced = await replaceShared(connection, session.sharedTemplateId, body);
     if (replaced !== null) return { id: replaced, removed };
-    const { id } = await askCloud(connection, PATH, createdSchema, { method: "POST", json: body });
+    const { id } = await makeOnce(connection, {
+      wish: ["focus template", sessionId],
+      make: () => askCloud(connection, PATH, createdSchema, { method: "POST", json: body }),
+      find: async (since) => {
+        const left = await findUnclaimed(ctx, connection, { name: body.name, since });
+        return left && (await replaceShared(connection, left.id, body)) !== null ? left : null;
+      },
+    });
     await (await ctx.getFocusStore()).setSharedTemplateId(sessionId, id);
     return { id, removed };
   });
+}
+
+/** A template that was shared from here, and of which no session knows. */
+async function findUnclaimed(
+  ctx: FocusContext,
+  connection: CloudAccess,
+  wanted: { name: string; since: number },
+) {
+  const sessions = await (await ctx.getFocusStore()).list();
+  const claimed = new Set(sessions.map(({ sharedTemplateId }) => sharedTemplateId));
+  return (await fetchTemplates(connection)).find(
+    ({ id, mine, name, updatedAt }) =>
+      mine && name === wanted.name && !claimed.has(id) && isMadeSince(updatedAt, wanted.since),
+  );
 }
 
 const createdSchema = z.object({ id: z.string().min(1) });

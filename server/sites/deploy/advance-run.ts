@@ -12,6 +12,7 @@ import {
   type AdvancedRun,
   BUSY_HERE,
   claimOrHolder,
+  claimStep,
   endedText,
   runStepHere,
   type StepTimes,
@@ -79,7 +80,7 @@ async function passByItself(
   { idx }: DeployStep,
   outcome: object,
 ): Promise<AdvancedRun> {
-  const claimed = await claimOrHolder(cloud, run.id, () => cloud.step(run.id, idx, "claim"));
+  const claimed = await claimOrHolder(cloud, run.id, () => claimStep(cloud, run.id, idx));
   if (claimed.message !== null) return claimed;
   return { run: await cloud.step(run.id, idx, "finish", { status: "passed", ...outcome }), message: null };
 }

@@ -9,11 +9,13 @@ import {
 } from "../../../common/deploy/records.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
+import { isMadeSince, makeOnce } from "../../store/cloud/make-once.js";
 import type { SitesContext } from "../context.js";
 import { deployCheckDeps } from "./access/operations.js";
 import { deployPreflight } from "./access/preflight.js";
 import { rowAccess as accessOfRows } from "./access/row-access.js";
 import type { AdvancedRun } from "./advance-run.js";
+import { ownBrain } from "./brain-api.js";
 import { asRpc, CloudRuns, runPath } from "./cloud-runs.js";
 import { findDeployedSite } from "./find-site.js";
 import { removeScratchDir } from "./scratch.js";
@@ -67,8 +69,11 @@ export function rowAccess(
 }
 
 export function runs(ctx: SitesContext, siteId: string): Promise<DeployRun[]> {
-  return asRpc(runsOf(ctx).list(`?siteId=${encodeURIComponent(siteId)}`));
+  return asRpc(runsOfSite(ctx, siteId));
 }
+
+const runsOfSite = (ctx: SitesContext, siteId: string) =>
+  runsOf(ctx).list(`?siteId=${encodeURIComponent(siteId)}`);
 
 export function activeRuns(ctx: SitesContext): Promise<DeployRun[]> {
   return asRpc(runsOf(ctx).list("/active"));
@@ -107,16 +112,23 @@ export async function cancel(ctx: SitesContext, runId: string): Promise<DeployRu
   return cancelled;
 }
 
-/** Points the site's address back at the version before the last deploy. */
+/** Points the site's address back at the version before the last deploy. A second time would go back further. */
 export function restore(ctx: SitesContext, siteId: string): Promise<unknown> {
-  return askSite(ctx, siteId, "restore");
+  const isRestore = ({ playbook, startedAt }: DeployRun, since: number) =>
+    playbook === "restore" && isMadeSince(startedAt, since);
+  const work = makeOnce<unknown>(ownBrain(ctx.config), {
+    wish: ["restored site", siteId],
+    make: () => askSite(ctx, siteId, "restore"),
+    find: async (since) => (await runsOfSite(ctx, siteId)).find((run) => isRestore(run, since)) ?? null,
+  });
+  return asRpc(work);
 }
 
 /** Takes the site offline for good. */
 export function retireHosting(ctx: SitesContext, siteId: string): Promise<unknown> {
-  return askSite(ctx, siteId, "retire-hosting");
+  return asRpc(askSite(ctx, siteId, "retire-hosting"));
 }
 
 function askSite(ctx: SitesContext, siteId: string, verb: string): Promise<unknown> {
-  return asRpc(runsOf(ctx).ask(z.unknown(), `/api/deploy-sites/${addressPart(siteId, "site")}/${verb}`, {}));
+  return runsOf(ctx).ask(z.unknown(), `/api/deploy-sites/${addressPart(siteId, "site")}/${verb}`, {});
 }

@@ -4,7 +4,7 @@ import { mergedStepData } from "../../../common/deploy/step-rules.js";
 import { isObject } from "../../../common/json.js";
 import { errorMessage } from "../../lib/log.js";
 import { untilServerStops } from "../../lib/process/until-server-stops.js";
-import { type CloudError, isRefusal } from "../../store/cloud/cloud-error.js";
+import { type CloudError, isRefusal, mayHaveHappened } from "../../store/cloud/cloud-error.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { CloudRuns } from "./cloud-runs.js";
 import type { MachineStep, MachineStepRunner, StepResult } from "./machine-step.js";
@@ -41,12 +41,23 @@ export async function runStepHere(run: DeployRun, step: DeployStep, work: StepWo
   const done = await workHere(run.id, (ended) =>
     untilServerStops(ended, async (stop) => {
       const { cloud } = work;
-      const claimed = await claimOrHolder(cloud, run.id, () => cloud.step(run.id, step.idx, "claim"));
+      const claimed = await claimOrHolder(cloud, run.id, () => claimStep(cloud, run.id, step.idx));
       if (claimed.message !== null) return claimed;
       return carryOut(claimed.run, step, { ...work, scratchDir, stop });
     }),
   );
   return done?.value ?? { run, message: BUSY_HERE };
+}
+
+/** After a lost answer the step may be held for this machine, which then would wait for itself. */
+export async function claimStep(cloud: CloudRuns, runId: string, idx: number): Promise<DeployRun> {
+  try {
+    return await cloud.step(runId, idx, "claim");
+  } catch (error) {
+    const run = mayHaveHappened(error) ? await cloud.read(runId).catch(() => null) : null;
+    if (run?.steps.find((step) => step.idx === idx)?.heldByMe) return run;
+    throw error;
+  }
 }
 
 /** A refusal says who has the step. */

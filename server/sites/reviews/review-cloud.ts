@@ -1,7 +1,9 @@
+import { outsideText } from "../../../common/outside/words.js";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { ANYTHING, aList } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.js";
 import type { CloudAccess } from "../../store/context.js";
 import { readComments } from "./read-comments.js";
 
@@ -32,8 +34,27 @@ export async function openRequests(
   return readComments(await askCloud(cloud, `${COMMENTS}/active?status=${status}`, aList()));
 }
 
-export function addComment(cloud: CloudAccess, comment: object): Promise<unknown> {
-  return change(cloud, "POST", COMMENTS, comment);
+export interface NewComment extends ReviewedVersion {
+  clientSlug: string;
+  body: string;
+  threadRootId?: string | undefined;
+}
+
+/** Written as the team. A client who gets the same reply twice wonders. */
+export function addComment(cloud: CloudAccess, comment: NewComment): Promise<unknown> {
+  const { threadRootId = null, body } = comment;
+  const isSent = (other: ReviewComment) =>
+    other.author_kind === "team" &&
+    other.thread_root_id === threadRootId &&
+    isSameText(other.body, outsideText(body));
+  return makeOnce<unknown>(cloud, {
+    wish: ["review comment", comment],
+    make: () => change(cloud, "POST", COMMENTS, comment),
+    find: async (since) =>
+      (await commentsOf(cloud, comment)).find(
+        (other) => isSent(other) && isMadeSince(other.created_at, since),
+      ) ?? null,
+  });
 }
 
 export function setCommentStatus(cloud: CloudAccess, id: string, status: ReviewStatus): Promise<unknown> {

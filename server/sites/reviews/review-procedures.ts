@@ -6,7 +6,7 @@ import { slugOf } from "../../agents/session/card-session.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
-import { addComment, commentsOf, type ReviewedVersion } from "./review-cloud.js";
+import { addComment, commentsOf, type NewComment, type ReviewedVersion } from "./review-cloud.js";
 import { reviewCommentsPrompt } from "./revision-prompt.js";
 
 /** The page calls projects by id, while the team cloud knows their slugs alone. */
@@ -22,11 +22,7 @@ export async function reviewComments(ctx: AgentsContext, version: ReviewedVersio
   return commentsOf(cloud, await withSlug(ctx, version));
 }
 
-/** Written as the team. */
-export async function replyToReview(
-  ctx: AgentsContext,
-  reply: ReviewedVersion & { clientSlug: string; body: string },
-): Promise<unknown> {
+export async function replyToReview(ctx: AgentsContext, reply: NewComment): Promise<unknown> {
   const cloud = requireCloud(ctx);
   return addComment(cloud, await withSlug(ctx, reply));
 }

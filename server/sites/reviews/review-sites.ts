@@ -9,8 +9,9 @@ import { addressPart } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { aList, anObjectOrNothing, NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
-import { nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
+import { mayHaveHappened, nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
 import { orgReviewBaseUrl } from "../../store/cloud/feature-gates.js";
+import { makeOnce } from "../../store/cloud/make-once.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { CloudAccess } from "../../store/context.js";
 import { setCloudSynced } from "../../store/projects/set-cloud-synced.js";
@@ -72,12 +73,30 @@ export async function createReviewSite(
   const project = projectSlug
     ? { projectSlug: (await registry.resolveSlug(projectSlug)) ?? projectSlug }
     : { newProjectName, avoidSlugs: registry.slugsInUse() };
+  const cloud = requireCloud(ctx);
   const request = { method: "POST", json: { url, name, ...project } };
-  const site = withLink(base, await askCloud(requireCloud(ctx), PATH, reviewSiteSchema, request));
+  const isMade = ({ start_url: address, name: given, project_slug: slug }: SiteRow) =>
+    hostAndPath(address) === hostAndPath(url) &&
+    (!name || name === given) &&
+    (projectSlug ? slug === project.projectSlug : !registry.slugsInUse().includes(slug));
+  const row = await makeOnce(cloud, {
+    wish: ["review site", url, name, projectSlug, newProjectName],
+    make: () => askCloud(cloud, PATH, reviewSiteSchema, request),
+    find: async () => (await listReviewSites(cloud))?.find(isMade) ?? null,
+  });
+  const site = withLink(base, row);
   const projectRegistered = newProjectName
     ? await registerProject(ctx, site.project_slug, newProjectName.trim())
     : false;
   return { ...site, projectRegistered };
+}
+
+/** As typed, an address may lack its scheme and its last slash. */
+function hostAndPath(address: string): string {
+  const full = address.includes("://") ? address : `https://${address}`;
+  if (!URL.canParse(full)) return address;
+  const { host, pathname, search } = new URL(full);
+  return host + pathname.replace(/\/+$/, "") + search;
 }
 
 async function registerProject(ctx: AgentsContext, slug: string, name: string): Promise<boolean> {
@@ -108,8 +127,17 @@ export async function updateReviewSite(
 export async function rotateReviewSite(ctx: AgentsContext, { id }: { id: string }): Promise<ReviewSite> {
   const base = requireReviewLinks(ctx);
   const cloud = requireCloud(ctx);
-  await askCloud(cloud, `${PATH}/${addressPart(id)}/rotate`, NOTHING, { method: "POST" });
-  const site = (await listReviewSites(cloud))?.find((row) => row.id === id);
+  const read = async () => (await listReviewSites(cloud))?.find((row) => row.id === id);
+  const before = await read().catch(() => undefined);
+  let site: SiteRow | undefined;
+  try {
+    await askCloud(cloud, `${PATH}/${addressPart(id)}/rotate`, NOTHING, { method: "POST" });
+    site = await read();
+  } catch (error) {
+    if (mayHaveHappened(error)) site = await read().catch(() => undefined);
+    // Nobody presses a second time for a link that is there: that would end the first new one.
+    if (!site || !before || site.token === before.token) throw error;
+  }
   if (!site) throw new RpcError("NOT_FOUND", "Site not found");
   return withLink(base, site);
 }

@@ -14,6 +14,8 @@ beforeEach(async () => {
 const configOf = (changes: Partial<AppConfig>) => ({ ...defaultConfig(), ...changes });
 const direct = () => ({ studioBaseUrl: ` ${fennick.url}// `, studioToken: fennick.token });
 
+const MAY_HAVE_BEGUN = " The job may have begun all the same, and each one is paid for.";
+
 async function openCloud() {
   const cloud = await openTeamCloud();
   vi.stubEnv("VOXBURY_API_TOKEN", cloud.token);
@@ -44,10 +46,14 @@ describe("resolveStudioClient", () => {
 
   it.each([
     [{ status: 402, json: { error: "no credits" } }, "BAD_REQUEST", "Fennick 402: no credits"],
-    [{ status: 500, text: "x".repeat(400) }, "BAD_GATEWAY", `Fennick 500: ${"x".repeat(300)}`],
-    [{ text: "<html>" }, "BAD_GATEWAY", "Fennick's answer could not be read."],
+    [
+      { status: 500, text: "x".repeat(400) },
+      "BAD_GATEWAY",
+      `Fennick 500: ${"x".repeat(300)}.${MAY_HAVE_BEGUN}`,
+    ],
+    [{ text: "<html>" }, "BAD_GATEWAY", `Fennick's answer could not be read.${MAY_HAVE_BEGUN}`],
     [{ text: "" }, "BAD_GATEWAY", "Fennick accepted the job but returned no job id"],
-    [{ drop: true }, "BAD_GATEWAY", "Fennick could not be reached."],
+    [{ drop: true }, "BAD_GATEWAY", `Fennick could not be reached.${MAY_HAVE_BEGUN}`],
   ])("tells of the answer %j", async (reply, code, message) => {
     fennick.replace("POST /api/jobs", reply);
     const studio = requireStudio(configOf(direct()));

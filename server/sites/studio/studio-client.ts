@@ -4,7 +4,7 @@ import type { AppConfig } from "../../../common/records/config.js";
 import { followStudioJob, type StudioJob } from "../../../common/studio/follow-job.js";
 import { errorMessage } from "../../lib/log.js";
 import { fetchOutside } from "../../lib/outside-fetch.js";
-import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
+import { RpcError, type RpcErrorCode, tellMore } from "../../lib/rpc-error.js";
 import { wait } from "../../lib/wait.js";
 import { ANYTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
@@ -104,7 +104,8 @@ function createStudioApi(kind: StudioApi["kind"], base: string, ask: AskStudio):
     post,
     manifest: async () => understood(manifestSchema, await get("/manifest")),
     async createJob(cartridgeId, args) {
-      const { data: job } = createdJobSchema.safeParse(await post("/jobs", { cartridgeId, args }));
+      const answer = await post("/jobs", { cartridgeId, args }).catch(tellOpenJob);
+      const { data: job } = createdJobSchema.safeParse(answer);
       if (!job) throw new RpcError("BAD_GATEWAY", "Fennick accepted the job but returned no job id");
       return job;
     },
@@ -113,6 +114,12 @@ function createStudioApi(kind: StudioApi["kind"], base: string, ask: AskStudio):
       return { ...job, assetUrl: job.assetUrl ?? undefined, error: job.error ?? undefined };
     },
   };
+}
+
+/** The studio gives no list of its jobs, so only the user can decide whether to try again. */
+function tellOpenJob(error: unknown): never {
+  if (!(error instanceof RpcError) || error.code !== "BAD_GATEWAY") throw error;
+  throw tellMore(error, "The job may have begun all the same, and each one is paid for.");
 }
 
 function understood<Schema extends z.ZodType>(schema: Schema, answer: unknown): z.infer<Schema> {

@@ -5,6 +5,7 @@ import { addressPart } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { ANYTHING, aList } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { isSameText, makeOnce } from "../../store/cloud/make-once.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { StoreContext } from "../../store/context.js";
 import { listBuiltinTemplates } from "../../store/templates/builtin-templates.js";
@@ -25,7 +26,15 @@ function change(ctx: Context, method: string, path: string, json?: object): Prom
 }
 
 export function createTeamTemplate(ctx: Context, template: TeamTemplate): Promise<unknown> {
-  return change(ctx, "POST", PATH, template);
+  const isMade = (other: unknown) => {
+    const { name, prompt } = normalizeTemplate(other);
+    return isSameText(name, template.name) && isSameText(prompt, template.prompt);
+  };
+  return makeOnce<unknown>(requireCloud(ctx), {
+    wish: ["template", template],
+    make: () => change(ctx, "POST", PATH, template),
+    find: async () => (await listTeamTemplates(ctx)).find(isMade) ?? null,
+  });
 }
 
 /** A form says what its editing `began` from, and others may have changed the template since. */
@@ -42,14 +51,22 @@ export function removeTeamTemplate(ctx: Context, { id }: { id: string }): Promis
 }
 
 /** Gives a team that has none yet the built-in templates to start from. */
-export async function seedBuiltinTemplates(ctx: Context): Promise<{ seeded: number }> {
-  if ((await listTeamTemplates(ctx)).length > 0) return { seeded: 0 };
-  const templates = listBuiltinTemplates();
-  for (const { id, name, prompt, group = null, options = null, skills } of templates) {
-    const template = { id, name, prompt, group, options, skills };
-    await change(ctx, "POST", PATH, template);
-  }
-  return { seeded: templates.length };
+export function seedBuiltinTemplates(ctx: Context): Promise<{ seeded: number }> {
+  const seed = async () => {
+    const known = (await listTeamTemplates(ctx)).map((template) => normalizeTemplate(template).id);
+    const templates = listBuiltinTemplates();
+    for (const { id, name, prompt, group = null, options = null, skills } of templates) {
+      const template = { id, name, prompt, group, options, skills };
+      if (!known.includes(id)) await change(ctx, "POST", PATH, template);
+    }
+    return { seeded: templates.length };
+  };
+  return makeOnce(requireCloud(ctx), {
+    wish: ["built-in templates"],
+    make: async () => ((await listTeamTemplates(ctx)).length > 0 ? { seeded: 0 } : seed()),
+    // A lost answer ended it halfway. The rest follows.
+    find: seed,
+  });
 }
 
 async function mergedChanges(ctx: Context, id: string, changes: Partial<TeamTemplate>, began: object) {

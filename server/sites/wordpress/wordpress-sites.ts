@@ -6,6 +6,8 @@ import type {
   WordpressSiteInput,
 } from "../../../common/records/wordpress-site.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
+import { makeOnce } from "../../store/cloud/make-once.js";
+import type { CloudAccess } from "../../store/context.js";
 import { listLocalSites, removeLocalSite, upsertLocalSite } from "./local-sites.js";
 import { mergeSite } from "./merge-site.js";
 import { type RirorazSiteStatus, rirorazSyncStatus } from "./riroraz.js";
@@ -41,7 +43,8 @@ export async function saveWordpressSite(
 ): Promise<{ id: string; rirorazSynced: boolean }> {
   const entry = { ...input, id: input.id || randomUUID() };
   const cloud = cloudSitesTarget(config);
-  if (cloud) {
+  if (cloud && !input.id) entry.id = await addSharedSite(cloud, entry);
+  else if (cloud) {
     const client = new SiteRegistryClient(cloud);
     await client.upsert(began ? await mergeSite(await client.list(), entry, began) : entry);
   } else await upsertLocalSite(entry, undefined, began);
@@ -54,6 +57,23 @@ export async function saveWordpressSite(
     logWarning("sites.upsert", `saved ${entry.name} but could not write the riroraz config: ${reason}`);
     return { id: entry.id, rirorazSynced: false };
   }
+}
+
+function addSharedSite(cloud: CloudAccess, entry: WordpressSiteEntry): Promise<string> {
+  const client = new SiteRegistryClient(cloud);
+  const { name, siteUrl } = entry;
+  const save = async (id: string) => {
+    await client.upsert({ ...entry, id });
+    return id;
+  };
+  return makeOnce(cloud, {
+    wish: ["wordpress site", name, siteUrl],
+    make: () => save(entry.id),
+    async find() {
+      const made = (await client.list()).find((site) => site.name === name && site.siteUrl === siteUrl);
+      return made ? save(made.id) : null;
+    },
+  });
 }
 
 export async function removeWordpressSite(config: Config, id: string): Promise<{ ok: true }> {

@@ -6,7 +6,8 @@ import { addressPart } from "../../lib/plain-name.js";
 import { type AnswerShape, aList, anObject, anObjectOrNothing, NOTHING } from "../cloud/answer-shapes.js";
 import { formatApiError } from "../cloud/api-error.js";
 import { askCloud, CLOUD_SILENCE_LIMIT_MS, type CloudRequest } from "../cloud/ask-cloud.js";
-import { CloudError, isRefusal, type TellRefusal, unreadableAnswer } from "../cloud/cloud-error.js";
+import { isRefusal, mayHaveHappened, type TellRefusal, unreadableAnswer } from "../cloud/cloud-error.js";
+import { makeOnce } from "../cloud/make-once.js";
 import type { CloudAccess } from "../context.js";
 import { freeColumnId } from "./board-edits.js";
 import { type BoardStore, type CardInput, type CardQuery, type CardTexts, isMadeOf } from "./board-store.js";
@@ -52,8 +53,11 @@ export class CloudBoardClient implements BoardStore {
   async addColumn(title: string, position: number): Promise<Column> {
     const id = freeColumnId(title, await this.getColumns());
     const column: Column = { id, title, locked: false, gateType: null, position };
-    await this.request("POST", "/columns", column);
-    return column;
+    return makeOnce(this.access, {
+      wish: ["column", this.slug, title],
+      make: () => this.request("POST", "/columns", column).then(() => column),
+      find: async () => (await this.getColumns()).find((other) => other.title === title) ?? null,
+    });
   }
 
   /** Takes a column of another board over, under its own id. */
@@ -291,8 +295,6 @@ const DRAWS = 5;
 
 const filledFields = (card: Card): Partial<Card> =>
   Object.fromEntries(Object.entries(card).filter(([, value]) => isFilled(value)));
-
-const mayHaveHappened = (error: unknown) => error instanceof CloudError && error.mayHaveHappened;
 
 const TELL_REFUSAL: TellRefusal = (status, body) => formatApiError(body, status, "Cloud");
 

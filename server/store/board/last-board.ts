@@ -33,6 +33,12 @@ export async function saveLastBoard(slug: string, workersUrl: string, board: Clo
   await writeJsonFile(getLastBoardPath(slug), copy, { flush: false });
 }
 
+/** Boards that have changed under somebody's eyes since their copy was made. */
+const outdated = new Set<string>();
+
+/** Whether the copy is older than what somebody here has seen. The next question is about what they see from now on. */
+export const takeOutdated = (slug: string): boolean => outdated.delete(slug);
+
 /**
  * The board of a project in the team cloud, also when the cloud doesn't have the project any more: that may be a mishap,
  * or somebody else's wish. Until the person here decides, it can be read as it was.
@@ -44,11 +50,19 @@ export function orLastBoard(store: BoardStore, workersUrl: string): BoardStore {
     if (!board) throw error;
     return { ...board, cards: board.cards.map(cardFromRow) };
   };
+  const seen = new Map<string, string>();
+  const see = (read: string, cards: Readonly<Card>[]) => {
+    const now = cards.map(({ id, columnId, updatedAt }) => `${id} ${columnId} ${updatedAt}`).join("\n");
+    if ((seen.get(read) ?? now) !== now) outdated.add(slug);
+    seen.set(read, now);
+    return cards;
+  };
   const reads: Partial<BoardStore> = {
     getColumns: () => store.getColumns().catch(async (error) => (await last(error)).columns),
     getCards: (columnId, query = {}) =>
       store
         .getCards(columnId, query)
+        .then((cards) => see(JSON.stringify([columnId, query]), cards))
         .catch(async (error) => selectCards((await last(error)).cards, columnId, query)),
     getCard: (cardId) =>
       store.getCard(cardId).catch(async (error) => findCard((await last(error)).cards, cardId)),

@@ -37,6 +37,16 @@ describe("askCloud", () => {
     await expect(askCloud(access, "/x", anObject())).rejects.toMatchObject({ trouble: "unreadable" });
   });
 
+  it("knows that something is gone when it was deleted by a request whose answer got lost", async () => {
+    const remove = () => askCloud(access, "/gone", NOTHING, { method: "DELETE" });
+    await expect(remove()).rejects.toMatchObject({ status: 404 });
+    cloud.documents.set("/gone", {});
+    cloud.replace("DELETE /gone", { isDone: true, drop: true, times: 1 });
+    await expect(remove()).rejects.toMatchObject({ mayHaveHappened: true });
+    await remove();
+    await expect(remove()).rejects.toMatchObject({ status: 404 });
+  });
+
   const tell = orElse((status) => `Usage endpoint failed: HTTP ${status}`);
   const unreadable = "The team cloud's answer could not be read.";
   const silent = "The team cloud did not answer within 0 s.";

@@ -13,7 +13,15 @@ import type { CloudAccess } from "../context.js";
 import { bearer } from "../tokens/bearer.js";
 import { getBrainToken } from "../tokens/minted-tokens.js";
 import { type AnswerShape, FILE, NOTHING } from "./answer-shapes.js";
-import { CloudError, refusedBy, silenceOf, type TellRefusal, unreadableAnswer } from "./cloud-error.js";
+import {
+  CloudError,
+  isRefusal,
+  mayHaveHappened,
+  refusedBy,
+  silenceOf,
+  type TellRefusal,
+  unreadableAnswer,
+} from "./cloud-error.js";
 import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 import { isInvalidTokenRefusal, recordTokenOutcome, refreshBrainToken } from "./token-outcome.js";
 
@@ -35,6 +43,11 @@ export interface CloudRequest {
   signal?: AbortSignal | undefined;
   /** What to say for a refusal. */
   tell?: TellRefusal;
+  /**
+   * Refusals that mean "done already" where this change was asked for before and the answer got lost. For a deletion
+   * that is 404.
+   */
+  doneBy?: readonly number[] | undefined;
   /** Brings the body, where that is a file. */
   send?: typeof fetch;
 }
@@ -80,6 +93,36 @@ export async function askCloud<T>(
   path: string,
   wanted: AnswerShape<T> | typeof NOTHING | typeof FILE,
   request: FileRequest = {},
+): Promise<T | CloudFile | undefined> {
+  const { method = "GET", json, doneBy = method === "DELETE" ? [404] : [] } = request;
+  if (doneBy.length === 0) return askOnce(cloud, path, wanted, request);
+  const change = JSON.stringify([withoutTrailingSlashes(cloud.workersUrl), method, path, json]);
+  try {
+    const answer = await askOnce(cloud, path, wanted, request);
+    unanswered.delete(change);
+    return answer;
+  } catch (error) {
+    if (mayHaveHappened(error)) unanswered.add(change);
+    // Who could not even be reached has not answered.
+    if (mayHaveHappened(error) || !isRefusal(error)) throw error;
+    const isDone = unanswered.delete(change) && doneBy.includes(error.status);
+    if (isDone && wanted === NOTHING) return undefined;
+    const confirmed = isDone && typeof wanted === "object" ? wanted.safeParse(undefined) : null;
+    if (confirmed?.success) return confirmed.data;
+    throw error;
+  }
+}
+
+/** Changes with a `doneBy` of which nobody knows whether they were made. */
+const unanswered = new Set<string>();
+
+export const forgetUnanswered = (): void => unanswered.clear();
+
+async function askOnce<T>(
+  cloud: CloudAccess,
+  path: string,
+  wanted: AnswerShape<T> | typeof NOTHING | typeof FILE,
+  request: FileRequest,
 ): Promise<T | CloudFile | undefined> {
   const isChange = (request.method ?? "GET") !== "GET";
   const answer = await exchange(cloud, path, request, isChange);

@@ -109,6 +109,11 @@ export function isRefusal(error: unknown, ...statuses: number[]): error is Cloud
   return statuses.length === 0 || statuses.includes(error.status);
 }
 
+/** Whether a change was asked for of which nobody knows if it was made. */
+export function mayHaveHappened(error: unknown): error is CloudError {
+  return error instanceof CloudError && error.mayHaveHappened;
+}
+
 /** Whether the same request will be refused for ever. A refused token is renewed by itself. */
 export function isPermanentRefusal(error: unknown): error is CloudError {
   if (!isRefusal(error)) return false;

@@ -96,7 +96,7 @@ export const BoardColumns = memo(function BoardColumns(props: BoardColumnsProps)
             ))}
           </DragList>
           <div className="my-2 w-px shrink-0 bg-hairline" />
-          <TrashColumn cards={shownIn(TRASH_COLUMN)} cardCount={countIn(TRASH_COLUMN)} />
+          <TrashColumn cards={shownIn(TRASH_COLUMN)} cardCount={countIn(TRASH_COLUMN)} factsOf={factsOf} />
           <DependencyArrows board={board} dependencies={dependencies} />
         </div>
       </div>

@@ -7,8 +7,10 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { useDragHint } from "../../kit/drag/drag-context.js";
 import { DragItem } from "../../kit/drag/drag-item.js";
 import { DragList } from "../../kit/drag/drag-list.js";
+import { errorSentence } from "../../kit/error-sentence.js";
 import { Icon } from "../../kit/icon.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
+import { StatusDot } from "../../kit/status-dot.js";
 import { SurfaceCard } from "../../kit/surface-card.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
@@ -17,19 +19,28 @@ import { takeOutOfTrash } from "../../shell/cards/move-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { useAge } from "../../shell/clock.js";
 import { useBoard } from "../board-context.js";
+import type { FactsOf } from "../card-facts.js";
 import { emptyTrashQuestion } from "./empty-trash-question.js";
 
 interface TrashColumnProps {
   cards: readonly ListedCard[];
   /** All that emptying it deletes, also what a search hides. */
   cardCount: number;
+  factsOf: FactsOf;
 }
 
-export const TrashColumn = memo(function TrashColumn({ cards, cardCount }: TrashColumnProps) {
+export const TrashColumn = memo(function TrashColumn({ cards, cardCount, factsOf }: TrashColumnProps) {
   const { slug } = useBoard();
   const [isOpen, setOpen] = useState(false);
   const [isLooking, setLooking] = useState(false);
-  const empty = useAction(rpc.board.emptyTrash, { onDone: refreshCards, onFailed: () => {} });
+  const empty = useAction(rpc.board.emptyTrash, {
+    onDone: refreshCards,
+    onFailed(error) {
+      showToast(errorSentence(error, "The trash could not be emptied."), "error");
+      // Some of it may be gone.
+      void refreshCards();
+    },
+  });
   const askToEmpty = async () => {
     setLooking(true);
     // A look that failed says nothing about the cards, and the question says so.
@@ -76,7 +87,7 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount }: Trash
       {isOpen ? (
         <div className="flex min-h-15 flex-1 flex-col gap-2 overflow-y-auto px-1.5 pt-2 pb-4">
           {cards.map((card) => (
-            <TrashedCard key={card.id} card={card} />
+            <TrashedCard key={card.id} card={card} isRunning={factsOf(card).session?.state === "running"} />
           ))}
         </div>
       ) : (
@@ -94,7 +105,7 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount }: Trash
   );
 });
 
-function TrashedCard({ card }: { card: ListedCard }) {
+function TrashedCard({ card, isRunning }: { card: ListedCard; isRunning: boolean }) {
   const { trashedAt } = card;
   const age = useAge((now) => (trashedAt ? `Trashed ${ageOf(trashedAt, now)}` : ""));
   const { slug } = useBoard();
@@ -124,6 +135,15 @@ function TrashedCard({ card }: { card: ListedCard }) {
           {name}
         </p>
         {age && <p className="digits text-label text-faint">{age}</p>}
+        {isRunning && (
+          <p
+            title="Its agent ends a day after the card was trashed. Move the card back to keep it."
+            className="flex items-center gap-1.5 text-label text-muted"
+          >
+            <StatusDot tone="running" pulse />
+            Running
+          </p>
+        )}
       </SurfaceCard>
       {menuAt && (
         <ContextMenu

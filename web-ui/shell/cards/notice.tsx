@@ -19,13 +19,15 @@ export function Notice({ tone = "warn", role = "status", actions, children }: No
     <div
       role={role}
       className={classNames(
-        "relative flex min-h-10 shrink-0 items-center gap-3 border-b border-hairline py-1.5 pr-3 pl-4",
+        "relative flex min-h-10 shrink-0 flex-wrap items-center gap-x-3 gap-y-1 border-b border-hairline py-1.5 pr-3 pl-4",
         tints[tone],
       )}
     >
       <ToneStripe tone={tone} />
-      <p className="min-w-0 flex-1 wrap-anywhere">{children}</p>
-      {actions}
+      <p className="min-w-0 flex-[1_1_16rem] wrap-anywhere">{children}</p>
+      {actions && (
+        <div className="ml-auto flex flex-wrap items-center gap-x-3 gap-y-1 empty:hidden">{actions}</div>
+      )}
     </div>
   );
 }

@@ -16,6 +16,7 @@ import {
   orElse,
   type TellRefusal,
 } from "../../../store/cloud/cloud-error.js";
+import { makeOnce } from "../../../store/cloud/make-once.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { type Capability, capabilityFileSchema, capabilitySchema } from "./capability.js";
 import {
@@ -87,11 +88,11 @@ export class CapabilityClient {
   }
 
   async requestShare(id: string, note?: string): Promise<void> {
-    await this.write("POST", `${chip(id)}/share-request`, { note });
+    await this.write("POST", `${chip(id)}/share-request`, { note }, { doneBy: [409] });
   }
 
   async decideShare(id: string, approve: boolean, note?: string): Promise<void> {
-    await this.write("POST", `${chip(id)}/share-decision`, { approve, note });
+    await this.write("POST", `${chip(id)}/share-decision`, { approve, note }, { doneBy: [404, 409] });
   }
 
   async setSunset(id: string, sunsetAt: string | null, note?: string): Promise<void> {
@@ -129,11 +130,17 @@ export class CapabilityClient {
   }
 
   async submit(id: string): Promise<void> {
-    await this.write("POST", `${chip(id)}/submit`, {});
+    await this.write("POST", `${chip(id)}/submit`, {}, { doneBy: [409] });
   }
 
+  /** Until it is published, or written anew, the version stands among the submissions. */
   async publishVersion(id: string, reviewHash: string): Promise<void> {
-    await this.write("POST", `${chip(id)}/publish`, { reviewHash });
+    await makeOnce(this.access, {
+      wish: ["chip version", id, reviewHash],
+      make: () => this.write("POST", `${chip(id)}/publish`, { reviewHash }),
+      find: async () =>
+        (await this.submissions()).some(({ capabilityId }) => capabilityId === id) ? null : {},
+    });
   }
 
   async reject(id: string, note: string, reviewHash: string): Promise<void> {
