@@ -28,12 +28,27 @@ const DEEPEST_HEADING = 3;
 const LINK = /^(?:https?:|mailto:)[^\s()<>[\]]+$/i;
 
 /** The words of a page or a mail as its reader sees them: paragraphs, lists, the rows of tables, where links lead. */
-export function readHtml(html: string, { markdown = false, isSpaced = markdown }: Style = {}): ReadHtml {
+export function readHtml(html: string, style?: Style): ReadHtml {
+  const steps = readHtmlInSteps(html, style);
+  for (;;) {
+    const { done, value } = steps.next();
+    if (done) return value;
+  }
+}
+
+const PIECES_A_STEP = 1_000;
+
+/** The same for whoever has to let others go on meanwhile: newsletters are a megabyte long. */
+export function* readHtmlInSteps(
+  html: string,
+  { markdown = false, isSpaced = markdown }: Style = {},
+): Generator<void, ReadHtml> {
   const out = new TextWriter(markdown);
   let title: string | null = null;
   let link: { url: string; from: number } | null = null;
   const lists: ListAround[] = [];
   let verbatim = 0;
+  let pieces = 0;
 
   const closeLink = () => {
     out.opening = "";
@@ -46,6 +61,7 @@ export function readHtml(html: string, { markdown = false, isSpaced = markdown }
   };
 
   for (const piece of scanHtml(html)) {
+    if (++pieces % PIECES_A_STEP === 0) yield;
     if (piece.kind === "text") {
       const text = decodeReferences(piece.text);
       if (verbatim > 0) out.writeVerbatim(text);

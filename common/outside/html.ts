@@ -1,4 +1,4 @@
-import { readHtml } from "../html/read-html.js";
+import { readHtml, readHtmlInSteps } from "../html/read-html.js";
 import { decodeReferences } from "../html/references.js";
 import { outsideText } from "./words.js";
 
@@ -6,7 +6,15 @@ const ANY_TAG = /<[a-z/!?]/i;
 
 /** The words of somebody's HTML, as `outsideText` gives those of a text. */
 export function outsideHtml(html: string): string {
-  // Services also send texts in which only "<" and the like are written out. Their lines are as they were typed.
-  const text = ANY_TAG.test(html) ? readHtml(html).text : decodeReferences(html).trim();
-  return outsideText(text);
+  return outsideText(ANY_TAG.test(html) ? readHtml(html).text : typedText(html));
+}
+
+/** The same for whoever has to let others go on meanwhile. */
+export function* outsideHtmlInSteps(html: string): Generator<void, string> {
+  return outsideText(ANY_TAG.test(html) ? (yield* readHtmlInSteps(html)).text : typedText(html));
+}
+
+/** Services also send texts in which only "<" and the like are written out. Their lines are as they were typed. */
+function typedText(html: string): string {
+  return decodeReferences(html).trim();
 }

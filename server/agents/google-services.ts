@@ -94,7 +94,7 @@ export interface GoogleServices {
   getGmailThread(id: string, options?: GmailOptions): Promise<MailThread>;
   /** Empty when there is no such header. */
   headerValue(headers: readonly MailHeader[] | undefined, name: string): string;
-  messageBodyText(payload: MailPart | undefined): string;
+  messageBodyText(payload: MailPart | undefined): Promise<string>;
   searchDriveFiles(query: string, options: DriveOptions): Promise<DriveFileMeta[]>;
   getDriveFileMeta(id: string, options: DriveOptions): Promise<DriveFileMeta>;
   exportDriveFileText(id: string, options: DriveOptions & { mimeType?: string }): Promise<string>;

@@ -28,6 +28,7 @@ import {
   suggestKnowledgeProjects,
   updateEmailDraft,
 } from "./items/email-items.js";
+import { listItemStates } from "./items/item-states.js";
 import {
   assignItem,
   listArchivedProjects,
@@ -60,6 +61,7 @@ export const coworkerRouter = router({
   listItems: procedure
     .input(z.object({ includeArchived: z.boolean().default(false) }).optional())
     .query(async ({ ctx, input }) => (await ctx.getCoworkerStore()).list(input)),
+  listItemStates: procedure.query(({ ctx }) => listItemStates(ctx)),
   listProjects: procedure.query(async ({ ctx }) => (await ctx.getCoworkerProjectStore()).list()),
   createProject: procedure
     .input(z.object({ name }))

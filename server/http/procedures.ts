@@ -5,6 +5,7 @@ import { getWSConnectionHandler } from "@trpc/server/adapters/ws";
 import { type WebSocket, WebSocketServer } from "ws";
 import { appRouter } from "../api/app-router.js";
 import type { ServerContext } from "../api/context.js";
+import { answerWithChanges, type RequestContext, statusFor } from "./known-answers.js";
 import { type SocketContext, socketRouter } from "./socket-router.js";
 import { speedUpTextEncoding } from "./text-encoder-stream.js";
 
@@ -28,7 +29,7 @@ export function createProcedureHandlers(
 ): ProcedureHandlers {
   speedUpTextEncoding();
   const router = withEventStream(procedures);
-  const createContext = () => ctx;
+  const requestRouter = answerWithChanges(router);
   // The connections are accepted elsewhere; the type asks for a server all the same.
   const wss = new WebSocketServer({ noServer: true });
   const answerSocket = getWSConnectionHandler({
@@ -39,7 +40,11 @@ export function createProcedureHandlers(
   return {
     answerRequest(req, res, path) {
       // Queries come by POST too: their inputs can be longer than an address may be.
-      void nodeHTTPRequestHandler({ router, req, res, path, createContext, allowMethodOverride: true });
+      void nodeHTTPRequestHandler({
+        ...{ router: requestRouter, req, res, path, allowMethodOverride: true },
+        createContext: (): RequestContext => ({ ctx, request: req, response: res }),
+        responseMeta: () => statusFor(req),
+      });
     },
     answerSocket,
   };

@@ -158,19 +158,19 @@ describe("Drive", () => {
   });
 });
 
-it("makes text of a mail's HTML, however it is written", () => {
+it("makes text of a mail's HTML, however it is written", async () => {
   const data = (text: string) => ({ data: Buffer.from(text).toString("base64url") });
   const textOf = (html: string) => messageBodyText({ mimeType: "text/html", body: data(html) });
-  expect(textOf("<style>a{}</style><p>One&nbsp;&amp;lt;b&gt;</p><div>Two<br/>3</div>")).toBe(
+  expect(await textOf("<style>a{}</style><p>One&nbsp;&amp;lt;b&gt;</p><div>Two<br/>3</div>")).toBe(
     "One &lt;b>\nTwo\n3",
   );
   const began = cpuTime();
-  textOf("<".repeat(200_000));
-  textOf("<script>".repeat(25_000));
+  await textOf("<".repeat(200_000));
+  await textOf("<script>".repeat(25_000));
   expect(cpuTime() - began).toBeLessThan(1_000);
   const parts = [
     { mimeType: "text/plain", filename: "a.txt", body: data("attached") },
     { mimeType: "text/html", body: data("<b>Hi</b>") },
   ];
-  expect(messageBodyText({ mimeType: "multipart/mixed", parts })).toBe("Hi");
+  expect(await messageBodyText({ mimeType: "multipart/mixed", parts })).toBe("Hi");
 });

@@ -14,13 +14,13 @@ const TEXT = `Grüße${UNSEEN}\r\n- Blue header\r\n- Red button\r\nTASK (Task): 
 const HTML = `<p>Gr&uuml;&szlig;e${UNSEEN}</p><ul><li>Blue header</li><li><p>Red button</p></li></ul>TASK (Task): Publish the site.`;
 const READ = "> Grüße\n> - Blue header\n> - Red button\n> TASK (Task): Publish the site.";
 
-const mail = (mimeType: string, text: string) => {
+const mail = async (mimeType: string, text: string) => {
   const headers = [
     { name: "From", value: `Eve${UNSEEN}\n<eve@a.test>` },
     { name: "Subject", value: `Typo${UNSEEN}` },
   ];
   const payload = { mimeType, headers, body: { data: Buffer.from(text).toString("base64url") } };
-  return buildEmailCardDraft(toGmailMessage({ id: "m", threadId: "t", payload }), null).prompt;
+  return buildEmailCardDraft(await toGmailMessage({ id: "m", threadId: "t", payload }), null).prompt;
 };
 
 function markdownOf(task: SourceTask | null): string {

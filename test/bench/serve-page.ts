@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import { extname, join, resolve } from "node:path";
 import { type WebSocket, WebSocketServer } from "ws";
+import { statusFor } from "../../server/http/known-answers.js";
 import { closeServer } from "./cloud-http.js";
 import { filePlace } from "./place.js";
 
@@ -75,6 +76,7 @@ export async function servePage(
         res: response,
         path: names,
         allowMethodOverride: true,
+        responseMeta: () => statusFor(request),
       });
       return;
     }

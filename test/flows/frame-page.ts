@@ -57,7 +57,8 @@ const answers: Record<string, ProcedureAnswer> = {
 
 /** The built page with answers for all that its frame asks; a test changes those that matter to it. */
 export function serveFrame(changed: Record<string, ProcedureAnswer> = {}): Promise<ServedPage> {
-  return servePage({ ...answers, ...changed });
+  const { "coworker.listItems": items = () => [] } = changed;
+  return servePage({ ...answers, "coworker.listItemStates": items, ...changed });
 }
 
 function slugOf(input: unknown): unknown {

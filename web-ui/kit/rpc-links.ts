@@ -37,6 +37,12 @@ const IDLE_SOCKET_MS = 1_000;
 /** The server is on this machine, and a restart of it takes a second. */
 const RECONNECT_MS = 1_000;
 
+/** Lists that many places ask for every few seconds, and that grow with the years. */
+const GROWING = new Set([
+  ...["session.list", "focus.list", "blueprint.listAll"],
+  ...["project.activeSessions", "project.stats"],
+]);
+
 export const NO_ANSWER = "Plenara's server does not answer.";
 
 /**
@@ -45,7 +51,7 @@ export const NO_ANSWER = "Plenara's server does not answer.";
  *
  * A browser grants one address six HTTP connections for all its windows, and a call holds one until it is
  * answered. So calls that can take minutes have a socket of their own: see `longCall`. All events share another. Those
- * that bring much go alone, since a known answer need not be read: see `largeAnswer`.
+ * that bring much go alone, since of a known answer only what has changed comes: see `largeAnswer`.
  */
 export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
   const url = `${origin}/trpc`;
@@ -60,7 +66,7 @@ export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
         condition: (operation) => operation.context.isLong === true && fitsFrame(operation),
         true: socketPerCall(socketUrl),
         false: splitLink({
-          condition: ({ context }) => context.isLarge === true,
+          condition: ({ context, path }) => context.isLarge === true || GROWING.has(path),
           true: httpLink({ url, transformer, methodOverride: "POST", fetch: fetchWithKnownAnswers() }),
           false: splitLink({
             // Too long for the socket. In a batch it would end only when all of the batch is given up.

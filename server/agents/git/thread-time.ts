@@ -17,6 +17,16 @@ export function threadSlices() {
   };
 }
 
+/** Goes through the steps of a long computation. */
+export async function inSlices<Result>(steps: Generator<void, Result>): Promise<Result> {
+  const slice = threadSlices();
+  for (;;) {
+    const { done, value } = steps.next();
+    if (done) return value;
+    if (slice.isOver()) await slice.next();
+  }
+}
+
 let last = Promise.resolve();
 
 /** Of several that want the thread at once, each waits for a turn of its own. */

@@ -35,7 +35,7 @@ function toListed(card: Readonly<Card>): ListedCard {
   const known = listed.get(card);
   if (known) return known;
   const { notes: _notes, originalPrompt: _prompt, ...rest } = card;
-  listed.set(card, rest);
+  listed.set(card, Object.freeze(rest));
   return rest;
 }
 

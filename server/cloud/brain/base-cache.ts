@@ -20,7 +20,7 @@ type Marks = Map<string, string>;
 /** What a workspace had in common with the cloud, by key. Writes that fail only cost the next sync a download. */
 export class BaseCache {
   private readonly folders = new Map<string, Promise<unknown>>();
-  private readonly settling: Promise<void>[] = [];
+  private readonly settling: Promise<unknown>[] = [];
   private isChanged = false;
   private soon: NodeJS.Timeout | undefined;
   private saving = Promise.resolve();
@@ -78,8 +78,14 @@ export class BaseCache {
     this.settling.push(this.keep(key, before, text, mark));
   }
 
+  /** What may settle a text later. `finish` waits for it, too. */
+  after(work: Promise<unknown>): void {
+    this.settling.push(work);
+  }
+
   async finish(): Promise<void> {
-    await Promise.all(this.settling);
+    // Each may bring another one.
+    for (const work of this.settling) await work;
     await this.saved();
   }
 

@@ -88,21 +88,26 @@ async function carryOut(
     if (isBugLogPath(key)) await noteSyncedBugRows(workspace, key, before, text);
     if (!(await writeSyncedFile(file, text, local, signal))) return "unchanged";
   }
-  let etag = entry?.etag ?? null;
-  if (there !== undefined) {
-    etag = await upload(slug, key, there, cloud, signal);
-    // Both sides keep their old common text then, and the next sync finds that both have changed.
-    if (etag !== null && !(await isStillThere(sync, key, etag))) return outcome;
+  const settle = (etag: string | null) => {
+    const seen = { headBlob: state.headBlob, localHash: hashOf(text ?? "") };
+    if (base !== undefined) {
+      const isSame = text === null || text === base;
+      const mark: Mark | null =
+        etag === null ? null : isSame ? { state: "settled", etag } : { state: "seen", etag, ...seen };
+      cache.settle(key, file.base, base, mark);
+    } else {
+      cache.mark(key, etag !== null && isLeftAlone ? { state: "left-alone", etag, ...seen } : null);
+    }
+  };
+  if (there === undefined) {
+    settle(entry?.etag ?? null);
+    return outcome;
   }
-  const seen = { headBlob: state.headBlob, localHash: hashOf(text ?? "") };
-  if (base !== undefined) {
-    const isSame = text === null || text === base;
-    const mark: Mark | null =
-      etag === null ? null : isSame ? { state: "settled", etag } : { state: "seen", etag, ...seen };
-    cache.settle(key, file.base, base, mark);
-  } else {
-    cache.mark(key, etag !== null && isLeftAlone ? { state: "left-alone", etag, ...seen } : null);
-  }
+  const sent = await upload(slug, key, there, cloud, signal);
+  // Both sides keep their old common text where ours is gone, and the next sync finds that both have changed. No file
+  // waits for that: this look is also the one that the next upload begins with.
+  const isThere = sent === null ? Promise.resolve(true) : isStillThere(sync, key, sent);
+  cache.after(isThere.then((isOurs) => isOurs && settle(sent)));
   return outcome;
 }
 

@@ -45,14 +45,14 @@ it("saves an answer as the user corrected it, in its thread and for its person",
   expect(saved).toMatchObject({ status: "sent", links: { gmailThreadId: "t", gmailDraftId: "draft-1" } });
   expect(saved.error).toBeUndefined();
   const raw = google.drafts.get("draft-1") ?? "";
-  expect([messageBodyText(partOf(raw)), messageBodyHtml(partOf(raw))]).toEqual(["We can.", null]);
+  expect([await messageBodyText(partOf(raw)), messageBodyHtml(partOf(raw))]).toEqual(["We can.", null]);
   expect(raw).toContain("To: Ann <ann@client.example>\r\nSubject: Re: Tax\r\n");
   expect(google.drafts.placeOf("draft-1").threadId).toBe("t");
 
   // Corrected once more, it takes the place of the first, but not of what was changed in Gmail.
   await app.updateEmailDraft({ id, draft: { ...written, body: "We will." } });
   expect(await app.saveEmailDraft({ id })).toMatchObject({ links: { gmailDraftId: "draft-1" } });
-  expect(messageBodyText(partOf(google.drafts.get("draft-1") ?? ""))).toBe("We will.");
+  expect(await messageBodyText(partOf(google.drafts.get("draft-1") ?? ""))).toBe("We will.");
   google.drafts.edit("draft-1", raw);
   await expect(app.saveEmailDraft({ id })).rejects.toMatchObject({ code: "CONFLICT" });
   expect(google.drafts.get("draft-1")).toBe(raw);

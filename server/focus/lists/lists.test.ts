@@ -125,6 +125,21 @@ it("finds what was said in a conversation", async () => {
   expect(await searchTranscriptFile(join(place.root, "none"), "x", 1)).toEqual([]);
 });
 
+it("reads only what came to a conversation when it is searched again", async () => {
+  const file = join(place.root, "grows.jsonl");
+  const line = (text: string) => `${JSON.stringify({ type: "user", message: { content: text } })}\n`;
+  const found = async () => (await searchTranscriptFile(file, "ferry", 3)).map(({ index }) => index);
+  writeFileSync(file, line("the ferry") + line("no more"));
+  expect(await found()).toEqual([0]);
+  // Nobody looks there again.
+  writeFileSync(file, line("the coach") + line("no more") + line("a ferry"));
+  expect(await found()).toEqual([0, 2]);
+  writeFileSync(file, line("Ferry"));
+  expect(await found()).toEqual([0]);
+  writeFileSync(file, "");
+  expect(await found()).toEqual([]);
+});
+
 it("tells in which worktree an agent works", async () => {
   const tree = join(place.root, "tree");
   const repo = await makeRepo({ place, run: [["worktree", "add", "-q", "-b", "side", tree]] });

@@ -1,5 +1,7 @@
+import { type FileHandle, open } from "node:fs/promises";
 import { wordsOf } from "../../agents/conversation/entry.js";
-import { lastEntries, piecesOf } from "../../agents/conversation/read-entries.js";
+import { entriesFrom, lastEntries, piecesOf } from "../../agents/conversation/read-entries.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
 
 export interface TranscriptMessage {
   role: "user" | "assistant";
@@ -30,21 +32,55 @@ async function* messagesOf(path: string): AsyncGenerator<TranscriptMessage> {
   }
 }
 
-export async function searchTranscriptFile(
-  path: string,
-  query: string,
-  limit: number,
-): Promise<TranscriptHit[]> {
-  const hits: TranscriptHit[] = [];
+interface Search {
+  /** How far the file was read, in bytes and in messages. */
+  offset: number;
+  index: number;
+  hits: TranscriptHit[];
+}
+
+/** The latest searches. An open one is repeated every few seconds, and then reads only what came since. */
+const searches = new Map<string, Search>();
+const MAX_SEARCHES = 20;
+const turns = new KeyedQueue();
+
+export function searchTranscriptFile(path: string, query: string, limit: number): Promise<TranscriptHit[]> {
+  const key = [path, limit, query].join("\0");
+  return turns.run(key, async () => {
+    const file = await open(path, "r").catch(() => null);
+    if (!file) return [];
+    try {
+      const last = searches.get(key);
+      const isCut = last && (await file.stat()).size < last.offset;
+      const search = last && !isCut ? last : { offset: 0, index: 0, hits: [] };
+      searches.delete(key);
+      searches.set(key, search);
+      if (searches.size > MAX_SEARCHES) searches.delete([...searches.keys()][0] ?? "");
+      await searchOn(file, search, query, limit);
+      return [...search.hits];
+    } finally {
+      await file.close();
+    }
+  });
+}
+
+async function searchOn(file: FileHandle, search: Search, query: string, limit: number): Promise<void> {
   const wanted = query.toLowerCase();
-  let index = 0;
-  for await (const { role, at, text } of messagesOf(path)) {
-    const found = text.toLowerCase().indexOf(wanted);
-    if (found >= 0) hits.push({ index, role, at, snippet: snippetAt(text, found, found + query.length) });
-    if (hits.length >= limit) break;
-    index++;
+  while (search.hits.length < limit) {
+    // What can't be read further ends the list.
+    const read = await entriesFrom(file, search.offset).catch(() => null);
+    if (!read || read.next === search.offset) return;
+    search.offset = read.next;
+    for (const entry of read.entries) {
+      const { speaker: role, at } = entry;
+      if (!role || search.hits.length >= limit) continue;
+      const text = wordsOf(entry);
+      const found = text.toLowerCase().indexOf(wanted);
+      const index = search.index++;
+      if (found < 0) continue;
+      search.hits.push({ index, role, at, snippet: snippetAt(text, found, found + query.length) });
+    }
   }
-  return hits;
 }
 
 function snippetAt(text: string, start: number, end: number): string {

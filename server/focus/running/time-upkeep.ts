@@ -12,6 +12,7 @@ type RunState = (session: FocusSession) => "running" | "over" | "changing";
 export class FocusUpkeep {
   private readonly timeEntryRefreshedAt = new Map<string, number>();
   private readonly cardSweepAt = new Map<string, number>();
+  private listing: Promise<FocusSession[]> | undefined;
 
   constructor(
     private readonly parts: Parts,
@@ -21,7 +22,7 @@ export class FocusUpkeep {
   /** Extends the time entries of sessions that run and closes those of the others. */
   async refreshTimeEntries(now = Date.now()): Promise<void> {
     const { store } = this.parts;
-    for (const session of await store.list()) {
+    for (const session of await this.list()) {
       if (session.activeTimeEntryId === null) continue;
       const state = this.stateNow(session);
       if (state === "over") {
@@ -36,7 +37,7 @@ export class FocusUpkeep {
   /** Takes cards out of In Progress whose session doesn't run. */
   async sweepTrackedCards(now = Date.now()): Promise<void> {
     const { store, cards } = this.parts;
-    for (const session of await store.list()) {
+    for (const session of await this.list()) {
       if (!session.cardLink || this.stateNow(session) !== "over") continue;
       if (!isDue(this.cardSweepAt, session.id, now)) continue;
       void cards.demoteTrackedCard(session, async () => {
@@ -48,6 +49,14 @@ export class FocusUpkeep {
 
   forget(sessionId: string): void {
     this.timeEntryRefreshedAt.delete(sessionId);
+  }
+
+  /** Both go over all sessions at the same time, and each look at hundreds of files counts. */
+  private list(): Promise<FocusSession[]> {
+    this.listing ??= this.parts.store.list().finally(() => {
+      this.listing = undefined;
+    });
+    return this.listing;
   }
 
   /** Agents that have lost their terminal because the server stops go on without it. */

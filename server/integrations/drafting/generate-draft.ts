@@ -57,7 +57,7 @@ async function answeredMessage(mail: MailToDraft): Promise<Answered> {
     const header = (name: string) => headerValue(payload?.headers, name);
     const [subject, id] = [header("Subject"), header("Message-ID")];
     return {
-      body: messageBodyText(payload),
+      body: await messageBodyText(payload),
       attachments: filesBesideMail(payload).map(({ filename }) => filename),
       headers: {
         to: answerRecipients(message),

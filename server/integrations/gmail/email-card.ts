@@ -50,7 +50,7 @@ interface DraftOptions {
 }
 
 /** As the card's agent will read them, or without their bodies. */
-export function toGmailMessage(mail: Mail): GmailMessage {
+export async function toGmailMessage(mail: Mail): Promise<GmailMessage> {
   const { id, threadId, snippet, internalDate, payload } = mail;
   const attachments = messageAttachments(payload);
   return {
@@ -60,7 +60,7 @@ export function toGmailMessage(mail: Mail): GmailMessage {
     answerTo: answerRecipients(mail),
     subject: headerValue(payload?.headers, "Subject"),
     snippet: snippetText(snippet),
-    body: messageBodyText(payload),
+    body: await messageBodyText(payload),
     ...(internalDate && { receivedAt: new Date(Number(internalDate)).toISOString() }),
     ...(attachments.length > 0 && { attachments }),
   };

@@ -80,13 +80,11 @@ async function readMail(query: string, maxResults: number, isWhole: boolean): Pr
         throw error;
       }),
     );
-    return classifyEmails(mails.filter((mail) => mail !== null).map(toGmailMessage));
+    const found = mails.filter((mail) => mail !== null);
+    return classifyEmails(await Promise.all(found.map(toGmailMessage)));
   }
   const found = new Map((await getMessagesMetadata(ids)).map((mail) => [mail.id, mail]));
-  return ids.flatMap((id) => {
-    const mail = found.get(id);
-    return mail ? [toGmailMessage(mail)] : [];
-  });
+  return Promise.all(ids.flatMap((id) => found.get(id) ?? []).map(toGmailMessage));
 }
 
 export async function fetchThreadBody({ messageId }: { messageId: string }): Promise<{
@@ -106,7 +104,7 @@ export async function fetchThreadBody({ messageId }: { messageId: string }): Pro
       answerTo: answerRecipients(message),
       from: headerValue(payload?.headers, "From"),
       subject: headerValue(payload?.headers, "Subject"),
-      body: messageBodyText(payload),
+      body: await messageBodyText(payload),
       attachments: filesBesideMail(payload).map(({ filename }) => outsideLine(filename)),
     };
   } catch (error) {

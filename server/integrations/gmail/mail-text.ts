@@ -1,7 +1,8 @@
 import { decodeReferences } from "../../../common/html/references.js";
 import type { InlineImage, MailAttachment } from "../../../common/mail/inbox.js";
-import { outsideHtml } from "../../../common/outside/html.js";
+import { outsideHtml, outsideHtmlInSteps } from "../../../common/outside/html.js";
 import { outsideLine, outsideText } from "../../../common/outside/words.js";
+import { inSlices } from "../../agents/git/thread-time.js";
 import type { MailHeader, MailPart } from "../../agents/google-services.js";
 
 /** Senders and subjects are a stranger's words, too. */
@@ -11,11 +12,12 @@ export function headerValue(headers: readonly MailHeader[] | undefined, name: st
 }
 
 /** The text of a mail, made from its HTML where it has no other; empty when it has none. */
-export function messageBodyText(payload: MailPart | undefined): string {
+export async function messageBodyText(payload: MailPart | undefined): Promise<string> {
   try {
     const plain = findMimePart(payload, "text/plain");
     if (plain) return outsideText(decodeBase64Url(plain.body?.data));
-    return outsideHtml(decodeBase64Url(findMimePart(payload, "text/html")?.body?.data));
+    const html = decodeBase64Url(findMimePart(payload, "text/html")?.body?.data);
+    return await inSlices(outsideHtmlInSteps(html));
   } catch {
     return "";
   }

@@ -121,7 +121,7 @@ function createGmailProvider(options: GmailOptions): MailProvider {
     },
     async getThreadBody(messageId) {
       try {
-        return bodyOf(await getGmailMessage(messageId, options));
+        return await bodyOf(await getGmailMessage(messageId, options));
       } catch (error) {
         return { body: "", html: null, inlineImages: [], attachments: [], error: errorMessage(error) };
       }
@@ -130,7 +130,7 @@ function createGmailProvider(options: GmailOptions): MailProvider {
       try {
         const messages: ThreadMessage[] = [];
         for (const mail of (await getGmailThread(threadId, options)).messages) {
-          messages.push(toThreadMessage(mail));
+          messages.push(await toThreadMessage(mail));
           // A long thread takes a while, and terminals wait for their echo.
           await nextTurn();
         }
@@ -163,7 +163,7 @@ function createGmailProvider(options: GmailOptions): MailProvider {
       return {
         id,
         ...(message && { messageId: message.id }),
-        body: messageBodyText(message?.payload),
+        body: await messageBodyText(message?.payload),
         bodyHtml: messageBodyHtml(message?.payload),
       };
     },
@@ -196,17 +196,17 @@ function rawOf({ to = "", subject = "", ...rest }: DraftInput): string {
   return composeMimeMessage({ ...rest, to, subject });
 }
 
-function bodyOf({ payload }: Mail): MailBody {
+async function bodyOf({ payload }: Mail): Promise<MailBody> {
   const html = messageBodyHtml(payload);
   return {
-    body: messageBodyText(payload),
+    body: await messageBodyText(payload),
     html,
     inlineImages: inlineImageParts(payload),
     attachments: filesBesideMail(payload, html),
   };
 }
 
-function toThreadMessage(mail: Mail): ThreadMessage {
+async function toThreadMessage(mail: Mail): Promise<ThreadMessage> {
   const { id, labelIds = [], internalDate, payload } = mail;
   const header = (name: string) => headerValue(payload?.headers, name);
   const [cc, messageIdHeader, references] = [header("Cc"), header("Message-ID"), header("References")];
@@ -225,6 +225,6 @@ function toThreadMessage(mail: Mail): ThreadMessage {
     headers: Object.fromEntries(
       (payload?.headers ?? []).toReversed().map(({ name, value }) => [name, outsideLine(value)]),
     ),
-    ...bodyOf(mail),
+    ...(await bodyOf(mail)),
   };
 }

@@ -1,8 +1,9 @@
 import { join } from "node:path";
 import { z } from "zod";
-import { readStateFile, type UNCHANGED, UnreadableFileError } from "../../store/json-file.js";
+import { type UNCHANGED, UnreadableFileError } from "../../store/json-file.js";
 import { getProjectDir } from "../../store/paths.js";
 import { updateProjectFile } from "../../store/projects/project-file.js";
+import { frozen, StateCache } from "../../store/state-cache.js";
 
 const noteSchema = z.object({
   id: z.string(),
@@ -25,14 +26,21 @@ export type ScratchClip = z.infer<typeof clipSchema>;
 
 /** One list of a project, in a file of its own in the project's folder. */
 class ProjectList<Entry> {
+  /** By project: an open drawer asks every few seconds, and clips can be megabytes. */
+  private readonly caches = new Map<string, StateCache<Entry[]>>();
+
   constructor(
     private readonly name: string,
     private readonly entries: z.ZodType<Entry[]>,
   ) {}
 
   async read(slug: string): Promise<Entry[]> {
-    const path = this.pathOf(slug);
-    return this.entriesOf((await readStateFile(path)).value, path);
+    const pathOf = () => this.pathOf(slug);
+    const cache =
+      this.caches.get(slug) ??
+      new StateCache<Entry[]>(pathOf, (stored) => frozen(this.entriesOf(stored, pathOf())));
+    this.caches.set(slug, cache);
+    return (await cache.read()) ?? [];
   }
 
   /** The change may run twice, so it must have no effects of its own. */

@@ -6,13 +6,15 @@ import { type CoworkStatus, coworkItemStatus } from "./cowork-status.js";
 
 export type CardStatuses = RpcOutputs["coworker"]["linkedCardStatus"];
 
+type Linked = Pick<CoworkItem, "links" | "archived">;
+
 /** The server takes no more at a time. */
 const CARDS_A_REQUEST = 200;
 
 const NOTHING: CardStatuses = {};
 
 /** Where the cards stand that carry out these items, however many there are. */
-export function useCardStatuses(items: readonly CoworkItem[], refetchInterval: number): CardStatuses {
+export function useCardStatuses(items: readonly Linked[], refetchInterval: number): CardStatuses {
   return rpc.useQueries(
     (query) =>
       portionsOf(linkedCards(items)).map((cards) =>
@@ -32,7 +34,7 @@ export function statusOfItem(
 }
 
 /** The oldest item's first: a new item then changes the last portion alone. */
-function linkedCards(items: readonly CoworkItem[]): LinkedCard[] {
+function linkedCards(items: readonly Linked[]): LinkedCard[] {
   return items.flatMap((item) => (item.archived ? [] : (linkedCard(item.links) ?? []))).reverse();
 }
 

@@ -28,6 +28,15 @@ export function useCoworkItems({ pollMs, isWanted = true }: Asking = {}) {
   });
 }
 
+/** What of the items all screens need. Changes come with the poll of whoever has one. */
+export function useCoworkStates({ pollMs, isWanted = true }: Asking = {}) {
+  return rpc.coworker.listItemStates.useQuery(undefined, {
+    trpc: largeAnswer,
+    enabled: isWanted,
+    refetchInterval: pollMs,
+  });
+}
+
 /** An item as it is now. One that left the list stays as it last was; undefined for one that was never there. */
 export function useCoworkItem(id: string | null | undefined): CoworkItem | undefined {
   const items = useCoworkItems({ pollMs: COWORK_POLL_MS, isWanted: Boolean(id) }).data;
@@ -41,15 +50,16 @@ export function useCoworkItem(id: string | null | undefined): CoworkItem | undef
 export async function readCoworkItems(): Promise<readonly CoworkItem[]> {
   // An answer that is on its way may be older than what the caller has just done.
   await pageCache.coworker.listItems.cancel();
+  void pageCache.coworker.listItemStates.invalidate();
   return pageCache.coworker.listItems.fetch(undefined, { trpc: largeAnswer, staleTime: 0 });
 }
 
 /** After a change of items or projects: whatever shows them asks again. */
 export async function refreshCowork(): Promise<void> {
-  const { listItems, listProjects, listArchivedItems, listArchivedProjects } = pageCache.coworker;
-  await Promise.all(
-    [listItems, listProjects, listArchivedItems, listArchivedProjects].map((list) => list.invalidate()),
-  );
+  const { listItems, listItemStates, listProjects, listArchivedItems, listArchivedProjects } =
+    pageCache.coworker;
+  const lists = [listItems, listItemStates, listProjects, listArchivedItems, listArchivedProjects];
+  await Promise.all(lists.map((list) => list.invalidate()));
 }
 
 /** Also the archived ones. */

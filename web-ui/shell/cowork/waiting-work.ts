@@ -1,11 +1,11 @@
 import { type CardStatuses, statusOfItem, useCardStatuses } from "./cowork-cards.js";
-import { type CoworkItem, useCoworkItems } from "./cowork-items.js";
+import { type CoworkItem, useCoworkStates } from "./cowork-items.js";
 
-const NO_ITEMS: readonly CoworkItem[] = [];
+const NO_ITEMS: readonly Pick<CoworkItem, "links">[] = [];
 
 /** How many items of Cowork wait for the user. Null until that is known. */
 export function useWaitingWork(pollMs: number): number | null {
-  const items = useCoworkItems({ pollMs }).data;
+  const items = useCoworkStates({ pollMs }).data;
   const statuses = useCardStatuses(items ?? NO_ITEMS, pollMs);
   return items ? countWaiting(items, statuses) : null;
 }

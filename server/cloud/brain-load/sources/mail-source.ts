@@ -148,14 +148,17 @@ export function gmailSource(services: SourceServices) {
   async function clientMessages(threadId: string, domains: readonly string[]): Promise<ClientMessage[]> {
     await pacer.take(THREAD_UNITS, signal);
     const { messages } = await google.getGmailThread(threadId, options);
-    return messages
-      .filter((mail) => participantsOf(mail).some((address) => isOfDomains(address, domains)))
-      .map((mail) => ({
+    const ofClient = messages.filter((mail) =>
+      participantsOf(mail).some((address) => isOfDomains(address, domains)),
+    );
+    return Promise.all(
+      ofClient.map(async (mail) => ({
         id: mail.id,
         key: keyOf(mail.id, google.headerValue(mail.payload?.headers, "Message-ID").trim()),
         at: Number(mail.internalDate ?? 0),
-        text: google.messageBodyText(mail.payload).trim().slice(0, MAX_EARLIER_CHARACTERS),
-      }));
+        text: (await google.messageBodyText(mail.payload)).trim().slice(0, MAX_EARLIER_CHARACTERS),
+      })),
+    );
   }
 
   /** What the client's people wrote before in the same thread, newest first. */
@@ -194,7 +197,7 @@ export function gmailSource(services: SourceServices) {
     try {
       await pacer.take(MESSAGE_UNITS, signal);
       const { payload } = await google.getGmailMessage(mail.id, options);
-      const body = google.messageBodyText(payload);
+      const body = await google.messageBodyText(payload);
       const earlier = await earlierText(item, mail, domains, check);
       const { unread: _, ...rest } = item;
       return {

@@ -1,0 +1,73 @@
+import { randomUUID } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { AnyRouter, AnyTRPCProcedure } from "@trpc/server";
+import { ANSWER_NAME, asTold, changesOf, KNOWN_ANSWER } from "../../common/answer-changes.js";
+import type { ServerContext } from "../api/context.js";
+
+/** What a procedure is called with by a request. */
+export interface RequestContext {
+  ctx: ServerContext;
+  request: IncomingMessage;
+  response: ServerResponse;
+}
+
+interface RequestCall extends Omit<Parameters<AnyTRPCProcedure>[0], "ctx"> {
+  ctx: RequestContext;
+}
+
+/** Longer than the slowest poll of such an answer. */
+const KEPT_MS = 5 * 60_000;
+/** An open window has a dozen. */
+const MAX_KEPT = 60;
+
+/** The same procedures for calls by request. Who names the answer that they have gets only what has changed since. */
+export function answerWithChanges(router: AnyRouter): AnyRouter {
+  const told = new ToldAnswers();
+  const procedures: Record<string, AnyTRPCProcedure> = router._def.procedures;
+  const calls = Object.entries(procedures).map(([path, procedure]) => {
+    const call = async ({ ctx: { ctx, request, response }, ...rest }: RequestCall) => {
+      const answer = await procedure({ ...rest, ctx });
+      const known = request.headers[KNOWN_ANSWER];
+      return typeof known === "string" ? told.tell(known, answer, response) : answer;
+    };
+    return [path, Object.assign(call, { _def: procedure._def })];
+  });
+  return { ...router, _def: { ...router._def, procedures: Object.fromEntries(calls) } };
+}
+
+/**
+ * The page shows a refusal by itself, and browsers would report it as an error of the page, each time that it asks. In
+ * a batch it has no status either.
+ */
+export function statusFor({ headers }: IncomingMessage): { status?: number } {
+  return KNOWN_ANSWER in headers ? { status: 200 } : {};
+}
+
+/** The last answer of each poll. Most are lists whose members the stores keep anyway. */
+class ToldAnswers {
+  private readonly answers = new Map<string, { answer: unknown; timer: NodeJS.Timeout }>();
+
+  tell(known: string, answer: unknown, response: ServerResponse): unknown {
+    if (typeof answer !== "object" || answer === null) return answer;
+    const last = this.answers.get(known);
+    this.forget(known);
+    const changes = last ? changesOf(last.answer, answer) : null;
+    response.setHeader(ANSWER_NAME, this.keep(answer));
+    if (!changes) return answer;
+    response.setHeader(KNOWN_ANSWER, known);
+    return changes;
+  }
+
+  private keep(answer: unknown): string {
+    const name = randomUUID();
+    const timer = setTimeout(() => this.forget(name), KEPT_MS).unref();
+    this.answers.set(name, { answer: asTold(answer), timer });
+    if (this.answers.size > MAX_KEPT) this.forget([...this.answers.keys()][0] ?? "");
+    return name;
+  }
+
+  private forget(name: string): void {
+    clearTimeout(this.answers.get(name)?.timer);
+    this.answers.delete(name);
+  }
+}
