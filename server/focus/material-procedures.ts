@@ -69,9 +69,14 @@ export const materialProcedures = {
       edited(ctx, (store) => store.addChecklistItem(input.sessionId, input.noteId, input.text)),
     ),
   updateChecklistItem: onItem
-    .input(z.object({ patch: z.strictObject({ text: word.optional(), done: z.boolean().optional() }) }))
-    .mutation(({ ctx, input: { sessionId, noteId, itemId, patch } }) =>
-      edited(ctx, (store) => store.updateChecklistItem(sessionId, noteId, itemId, patch)),
+    .input(
+      z.object({
+        patch: z.strictObject({ text: word.optional(), done: z.boolean().optional() }),
+        began: beganSchema,
+      }),
+    )
+    .mutation(({ ctx, input: { sessionId, noteId, itemId, patch, began } }) =>
+      edited(ctx, (store) => store.updateChecklistItem(sessionId, noteId, itemId, patch, began)),
     ),
   deleteChecklistItem: onItem.mutation(({ ctx, input }) =>
     edited(ctx, (store) => store.deleteChecklistItem(input.sessionId, input.noteId, input.itemId)),

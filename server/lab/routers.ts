@@ -50,9 +50,9 @@ export const blueprintRouter = router({
       }),
     ),
   setStack: procedure
-    .input(blueprintId.extend({ stack: z.string().max(MAX_STACK_CHARACTERS) }))
+    .input(blueprintId.extend({ stack: z.string().max(MAX_STACK_CHARACTERS), began: z.string().optional() }))
     .mutation(({ ctx, input }) =>
-      withBlueprint(ctx, input, (store, { id }) => store.setStack(id, input.stack)),
+      withBlueprint(ctx, input, (store, { id }) => store.setStack(id, input.stack, input.began)),
     ),
   setWriteMode: procedure
     .input(blueprintId.extend({ writeMode: writeModeSchema }))

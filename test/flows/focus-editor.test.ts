@@ -171,6 +171,7 @@ it("has what was typed again after Escape, a reload of the page, and the file's 
   await page.reload();
   expect(await (await openComment()).inputValue()).toBe("Why this one?");
   await button(page, "Cancel").click();
+  await button(page, "Discard and leave").click();
   expect(await (await openComment()).inputValue()).toBe("");
   await page.keyboard.press("Escape");
   expect(await (await openPullRequest()).inputValue()).toBe("Shorter lines");

@@ -163,6 +163,7 @@ it("erases, allows and archives entries by keyboard, and keeps the place and the
   await button(page, "Stay").click();
   await expect.poll(() => page.getByLabel("Title").inputValue()).toBe("A better title");
   await button(page, "Cancel").click();
+  await button(page, "Discard and leave").click();
 
   await button(page, "Projects").click();
   await page.getByRole("cell").getByRole("button", { name: "Shop", exact: true }).click();

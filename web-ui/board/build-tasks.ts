@@ -1,26 +1,27 @@
+import { useState } from "react";
 import { errorSentence } from "../kit/error-sentence.js";
+import { DraftKind } from "../kit/forms/drafts.js";
+import { type Draft, useDraft } from "../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, server } from "../kit/rpc.js";
 import { showToast } from "../kit/toast-store.js";
 import { refreshCards } from "../shell/cards/card-lists.js";
+import { type BuildTasksForm, newBuildTasksForm } from "./sources/build-tasks-form.js";
 
 export type BuildTasksInput = Omit<RpcInputs["board"]["buildTasks"], "slug">;
 
-interface FailedRun {
-  slug: string;
-  input: BuildTasksInput;
+/** By project and text. */
+const drafts = new DraftKind<BuildTasksForm>("build-tasks");
+
+/** The form of a project begins with what was not sent, or with the text of a run that failed. */
+export function useBuildTasksDraft(slug: string): Draft<BuildTasksForm> {
+  const isOwn = (_: object, object: string) => object.startsWith(`${slug}/`);
+  const [name] = useState(() => drafts.findUnsaved(isOwn)?.object ?? `${slug}/new`);
+  return useDraft(drafts, name, newBuildTasksForm());
 }
 
-/** A run takes minutes, and its text is often nowhere else. The oldest first. */
-const failedRuns = new Set<FailedRun>();
-
-/** What the next form for this project begins with, if a run failed. */
-export function findFailedRun(slug: string): FailedRun | undefined {
-  return [...failedRuns].find((run) => run.slug === slug);
-}
-
-/** A form has it now. */
-export function forgetFailedRun(run: FailedRun): void {
-  failedRuns.delete(run);
+/** A run takes minutes, and its text is often nowhere else. */
+function keepFailedRun(slug: string, input: BuildTasksInput): void {
+  drafts.entryOf(`${slug}/${Date.now()}`).change(newBuildTasksForm(input));
 }
 
 /** Tells how it ends wherever the user is by then. */
@@ -34,7 +35,7 @@ export async function buildTasks(slug: string, input: BuildTasksInput): Promise<
     const count = createdCount ?? 0;
     const noun = count === 1 ? "card" : "cards";
     if (missing) {
-      failedRuns.add({ slug, input: { ...input, tasks: missing } });
+      keepFailedRun(slug, { ...input, tasks: missing });
       const text = `Build Tasks added ${count} ${noun} to Backlog; ${missing.length} could not be made: ${failure}`;
       showToast(`${withPeriod(text)} Open Build Tasks again to make the missing ones.`, "error", {
         sticky: true,
@@ -43,7 +44,7 @@ export async function buildTasks(slug: string, input: BuildTasksInput): Promise<
       showToast(`Build Tasks finished — ${count} ${noun} added to Backlog.`, "success", { sticky: true });
     void refreshCards();
   } catch (error) {
-    failedRuns.add({ slug, input });
+    keepFailedRun(slug, input);
     const text = isUnknownProcedure(error) ? OUTDATED : errorSentence(error, "Build Tasks failed.");
     showToast(text, "error", { sticky: true });
   }

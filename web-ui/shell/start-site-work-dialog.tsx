@@ -3,6 +3,9 @@ import { Button } from "../kit/button.js";
 import { errorSentence } from "../kit/error-sentence.js";
 import { Failure } from "../kit/failure.js";
 import { Field } from "../kit/field.js";
+import { DraftKind } from "../kit/forms/drafts.js";
+import { UnsavedMark } from "../kit/forms/unsaved-mark.js";
+import { useDraft } from "../kit/forms/use-draft.js";
 import { Input } from "../kit/input.js";
 import { Modal } from "../kit/modal.js";
 import { rpc } from "../kit/rpc.js";
@@ -19,20 +22,22 @@ export interface StartSiteWorkDialogProps {
 const TITLE = "Start working on this site";
 const EXAMPLE_SITE = "https://www.example.com";
 
-/** What the user has typed; a field that is missing shows what is proposed. */
-interface Typed {
-  folder?: string;
-  siteUrl?: string;
-  loginUrl?: string;
+interface SiteWork {
+  folder: string;
+  siteUrl: string;
+  loginUrl: string;
 }
+
+/** By project. */
+const drafts = new DraftKind<SiteWork>("site-work");
 
 /** Gives a project without code a folder, so that agents can work through the site's own admin pages. */
 export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartSiteWorkDialogProps) {
-  const [typed, setTyped] = useState<Typed>({});
   const [failure, setFailure] = useState<string | null>(null);
   const cache = rpc.useUtils();
   const start = useAction(rpc.project.startSiteWork, {
     onDone: () => {
+      drafts.entryOf(slug).discard();
       void cache.project.get.invalidate();
       void cache.project.list.invalidate();
       showToast("Working folder ready. You can start tasks now.", "success");
@@ -40,10 +45,8 @@ export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartS
     onFailed: (error) => setFailure(errorSentence(error)),
   });
 
-  const proposed = useProposals(slug, open);
-  const folder = typed.folder ?? proposed.folder;
-  const siteUrl = typed.siteUrl ?? proposed.siteUrl;
-  const loginUrl = typed.loginUrl ?? "";
+  const draft = useDraft(drafts, slug, { ...useProposals(slug, open), loginUrl: "" });
+  const { folder, siteUrl, loginUrl } = draft.value;
   const input = { slug, folder: folder.trim(), siteUrl: siteUrl.trim(), loginUrl: loginUrl.trim() };
   const isComplete = input.folder !== "" && input.siteUrl !== "" && input.loginUrl !== "";
   return (
@@ -53,6 +56,7 @@ export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartS
       onClose={onClose}
       footer={
         <>
+          <UnsavedMark draft={draft} />
           <Button type="button" variant="ghost" size="sm" onClick={onClose}>
             Cancel
           </Button>
@@ -80,20 +84,20 @@ export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartS
           in project setup.
         </p>
         <Field label="Folder" hint="A new or empty folder.">
-          <Input value={folder} onChange={(event) => setTyped({ ...typed, folder: event.target.value })} />
+          <Input value={folder} onChange={(event) => draft.change({ folder: event.target.value })} />
         </Field>
         <Field label="Site URL">
           <Input
             value={siteUrl}
             placeholder={EXAMPLE_SITE}
-            onChange={(event) => setTyped({ ...typed, siteUrl: event.target.value })}
+            onChange={(event) => draft.change({ siteUrl: event.target.value })}
           />
         </Field>
         <Field label="Login page" hint="You sign in here when a task starts. Passwords are never saved.">
           <Input
             value={loginUrl}
             placeholder={`${EXAMPLE_SITE}/wp-admin`}
-            onChange={(event) => setTyped({ ...typed, loginUrl: event.target.value })}
+            onChange={(event) => draft.change({ loginUrl: event.target.value })}
           />
         </Field>
         <Failure>{failure}</Failure>

@@ -1,4 +1,5 @@
 import { confirmDialog } from "../kit/dialog-queue.js";
+import { watchPageEnd } from "../kit/forms/page-end.js";
 
 /** Names the open documents of an editor that hold unsaved edits at this moment. */
 export type UnsavedFilesProvider = () => readonly string[];
@@ -11,6 +12,8 @@ const MAX_NAMED = 5;
 
 /** Each with what closes its documents without saving them. */
 const providers = new Map<UnsavedFilesProvider, () => void>();
+
+watchPageEnd({ isAtRisk: hasUnsavedFiles });
 
 /** For an editor, while it is on the page. Returns the function that takes it back. */
 export function registerUnsavedFiles(provider: UnsavedFilesProvider, discard = () => {}): () => void {

@@ -1,36 +1,33 @@
-import { keepOverReload } from "../kit/forms/over-reload.js";
-import { KeptState, useKeptState } from "./kept-state.js";
+import { KeptTexts, useKeptText } from "./kept-texts.js";
 
-/** By place. */
-type Texts = Record<string, string | undefined>;
-
-const left = Object.entries(keepOverReload("voxbury:unsentTexts", () => texts.get()));
-const texts: KeptState<Texts> = new KeptState(
-  Object.fromEntries(left.flatMap(([place, text]) => (typeof text === "string" ? [[place, text]] : []))),
-);
+const texts = new KeptTexts("texts");
 
 /**
  * What somebody typed into a field and has not sent yet. It belongs to a place, such as the comments of one card, and
  * is there again when its field is.
  */
 export function useUnsentText(place: string): string {
-  return useKeptState(texts, (all) => all[place] ?? "");
+  return useKeptText(texts, place) ?? "";
 }
 
 export function unsentText(place: string): string {
   return texts.get()[place] ?? "";
 }
 
+/** For what opens with the text, and shows no field of its own for it: a closed tab may have left one. */
+export function findUnsentText(place: string): string {
+  texts.resume(place);
+  return unsentText(place);
+}
+
 /** For a field that begins with a text of its own, which the user may also empty. */
 export function useTypedText(place: string, initial: string): [text: string, type: (text: string) => void] {
-  const text = useKeptState(texts, (all) => all[place]);
-  return [text ?? initial, (typed) => keepUnsentText(place, typed)];
+  return [useKeptText(texts, place) ?? initial, (typed) => keepUnsentText(place, typed)];
 }
 
 /** When the user gives them up, or all of them have arrived. */
 export function dropUnsentTexts(beginning: string): void {
-  const places = Object.keys(texts.get()).filter((place) => place.startsWith(beginning));
-  texts.change(Object.fromEntries(places.map((place) => [place, undefined])));
+  texts.drop(beginning);
 }
 
 export function keepUnsentText(place: string, text: string): void {
@@ -44,5 +41,5 @@ export function forgetSentText(place: string, sent: string): void {
 
 /** Whether anything waits at the places whose names begin so. */
 export function hasUnsentText(beginning: string): boolean {
-  return Object.entries(texts.get()).some(([place, text]) => place.startsWith(beginning) && text?.trim());
+  return texts.hasText(beginning);
 }

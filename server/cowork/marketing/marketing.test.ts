@@ -294,7 +294,7 @@ describe("a proposal", () => {
     expect((await coworker.getProposalDraft(old)).content?.client).toBe("Hillside");
   });
 
-  it("keeps what another window has changed in parts that this one leaves alone", async () => {
+  it("keeps what another window has changed, and refuses words for the same place", async () => {
     const began = { overview: { promotion: "a" }, creative: { approach: "b" } };
     const { itemId } = await coworker.saveProposalDraft({ content: began });
     await coworker.saveProposalDraft({
@@ -309,6 +309,12 @@ describe("a proposal", () => {
     });
     const { content } = await coworker.getProposalDraft({ itemId });
     expect([content?.overview.promotion, content?.creative.approach]).toEqual(["mine", "theirs"]);
+    const late = coworker.saveProposalDraft({
+      itemId,
+      began,
+      content: { ...began, creative: { approach: "late" } },
+    });
+    await expect(late).rejects.toMatchObject({ cause: { cause: { fields: ["creative.approach"] } } });
   });
 
   it("is polished where there is something to polish, and can then be shown", async () => {

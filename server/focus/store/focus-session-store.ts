@@ -258,12 +258,19 @@ export class FocusSessionStore {
   addChecklistItem = (id: string, noteId: string, text: string) =>
     this.mutate(id, (session, now) => notes.addChecklistItem(session, noteId, text, now));
 
-  updateChecklistItem = (
+  updateChecklistItem(
     id: string,
     noteId: string,
     itemId: string,
-    change: Partial<Pick<FocusChecklistItem, "text" | "done">>,
-  ) => this.mutate(id, (session) => notes.updateChecklistItem(session, noteId, itemId, change));
+    typed: Partial<Pick<FocusChecklistItem, "text" | "done">>,
+    began?: object,
+  ): Promise<FocusSession> {
+    return this.serialize(id, async () => {
+      const { items } = notes.findChecklist(await this.existing(id), noteId);
+      const change = await mergeEdits(findMember(items, itemId, "Checklist item"), typed, began);
+      return this.edit(id, (session) => notes.updateChecklistItem(session, noteId, itemId, change));
+    });
+  }
 
   deleteChecklistItem = (id: string, noteId: string, itemId: string) =>
     this.mutate(id, (session) => notes.deleteChecklistItem(session, noteId, itemId));

@@ -50,7 +50,7 @@ export function deleteChecklistItem(session: FocusSession, noteId: string, itemI
   removeMember(findChecklist(session, noteId).items, itemId);
 }
 
-function findChecklist(session: FocusSession, noteId: string): FocusNote {
+export function findChecklist(session: FocusSession, noteId: string): FocusNote {
   const note = findMember(session.notes, noteId, "Note");
   if (note.kind !== "checklist") throw new Error("This note is not a checklist");
   return note;

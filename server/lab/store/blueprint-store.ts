@@ -14,6 +14,7 @@ import {
   type ProposalInput,
   type WriteMode,
 } from "../../../common/records/blueprint.js";
+import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { isMissing } from "../../lib/file-error.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
@@ -47,7 +48,8 @@ export class StaleBlueprintError extends RpcError {
 }
 
 /** Makes the changed record of the one that is stored; null when there is nothing to write. */
-type Edit = (blueprint: StoredBlueprint, now: string) => StoredBlueprint | null;
+type Edited = StoredBlueprint | null;
+type Edit = (blueprint: StoredBlueprint, now: string) => Edited | Promise<Edited>;
 
 /** Whatever looks at all blueprints before it writes one waits here. It comes before the queue of a single one. */
 const SLUG_CHAIN_KEY = "__syncslug__";
@@ -136,11 +138,16 @@ export class BlueprintStore {
     return this.change(id, (blueprint) => ({ ...blueprint, linkedDir }));
   }
 
-  async setStack(id: string, text: string): Promise<Blueprint> {
-    if (text.length > MAX_STACK_CHARACTERS) {
-      throw new Error(`Stack is longer than ${MAX_STACK_CHARACTERS} characters`);
-    }
-    return this.change(id, (blueprint) => ({ ...blueprint, stack: text.trimEnd() }));
+  /** `began`: what the text was when its editing began. */
+  async setStack(id: string, text: string, began?: string): Promise<Blueprint> {
+    const typed = { stack: text.trimEnd() };
+    return this.change(id, async (blueprint) => {
+      const changed = await mergeEdits(blueprint, typed, began === undefined ? undefined : { stack: began });
+      if (changed.stack.length > MAX_STACK_CHARACTERS) {
+        throw new Error(`Stack is longer than ${MAX_STACK_CHARACTERS} characters`);
+      }
+      return changed;
+    });
   }
 
   setWriteMode(id: string, writeMode: WriteMode): Promise<Blueprint> {
@@ -282,8 +289,8 @@ export class BlueprintStore {
 
   /** The way of every other change. */
   private change(id: string, edit: Edit): Promise<Blueprint> {
-    return this.write(id, (blueprint, now) => {
-      const changed = edit(blueprint, now);
+    return this.write(id, async (blueprint, now) => {
+      const changed = await edit(blueprint, now);
       return changed && { ...changed, updatedAt: now, changedAt: now };
     });
   }
@@ -298,7 +305,7 @@ export class BlueprintStore {
         // With a long history the file takes its time to read, and as long to write.
         await nextTurn();
         const current = checkStored(stored, path);
-        const changed = edit(current, nextStamp(current));
+        const changed = await edit(current, nextStamp(current));
         blueprint = changed ?? current;
         return changed ?? UNCHANGED;
       });

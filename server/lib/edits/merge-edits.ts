@@ -69,7 +69,7 @@ export function mergeRows<Row>(
   return merged;
 }
 
-/** `clashes` gets the names of what can't be merged. A value that is undefined goes. */
+/** `clashes` gets the names of what can't be merged, as "overview.title" for a field within another. A value that is undefined goes. */
 async function mergeObjects(
   stored: JsonObject,
   sent: JsonObject,
@@ -93,7 +93,10 @@ async function mergeValues(
 ): Promise<unknown> {
   if (isAlike(sent, began)) return stored;
   if (isObject(sent) && isObject(began)) {
-    return withoutGaps(await mergeObjects(isObject(stored) ? stored : {}, sent, began, clashes));
+    const inner: string[] = [];
+    const merged = await mergeObjects(isObject(stored) ? stored : {}, sent, began, inner);
+    clashes.push(...inner.map((name) => `${key}.${name}`));
+    return withoutGaps(merged);
   }
   if (isAlike(stored, began) || isAlike(stored, sent)) return sent;
   if (Array.isArray(sent)) return mergeRows<unknown>(listOf(stored), sent, listOf(began), JSON.stringify);

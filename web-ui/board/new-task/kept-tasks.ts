@@ -1,5 +1,5 @@
 import { isObject } from "../../../common/json.js";
-import { keepOverReload } from "../../kit/forms/over-reload.js";
+import { Drawer } from "../../kit/forms/drawer.js";
 import type { CardPlace } from "./card-input.js";
 import { isTyped, newForm, type TaskForm } from "./form-state.js";
 
@@ -11,15 +11,17 @@ interface KeptTask {
 /** What gives the tasks that are being written, and those that the user can still have back. */
 const readers = new Set<() => KeptTask | null>();
 
-/** What the page before this one left, until the project's board shows. */
-let left: KeptTask[] = [];
 // The name has to be another one once the form has another shape.
-const { tasks } = keepOverReload("plenara:newTasks", () => ({
-  tasks: [...left, ...[...readers].flatMap((read) => read() ?? [])].map(withoutFiles),
-}));
-if (Array.isArray(tasks)) left = tasks.flatMap((task) => readTask(task) ?? []);
+const drawer = new Drawer("new tasks", () =>
+  [...readers].flatMap((read) => {
+    const task = read();
+    return task ? [{ name: nameOf(task.place.slug), value: withoutFiles(task) }] : [];
+  }),
+);
 
-/** Keeps a task over a reload for as long as `isWanted` says so. Returns what ends it. */
+const nameOf = (slug: string) => `${slug}/`;
+
+/** Keeps a task for the next page for as long as `isWanted` says so. Returns what ends it. */
 export function keepTask(
   place: CardPlace,
   draft: { readonly form: TaskForm },
@@ -31,13 +33,11 @@ export function keepTask(
 }
 
 export function hasLeftTasks(slug: string): boolean {
-  return left.some(({ place }) => place.slug === slug);
+  return drawer.look(nameOf(slug)).length > 0;
 }
 
 export function takeLeftTasks(slug: string): KeptTask[] {
-  const taken = left.filter(({ place }) => place.slug === slug);
-  left = left.filter((task) => !taken.includes(task));
-  return taken;
+  return drawer.takeAll(nameOf(slug)).flatMap((task) => readTask(task) ?? []);
 }
 
 /** A file itself is gone with its page. It lies on the server, and its path stands in the prompt. */

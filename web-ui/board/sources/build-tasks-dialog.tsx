@@ -1,12 +1,12 @@
-import { useEffect, useState } from "react";
 import { mergeCardDefaults } from "../../../common/card-defaults.js";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
-import { type BuildTasksInput, findFailedRun, forgetFailedRun } from "../build-tasks.js";
-import { type BuildTasksForm, buildTasksInput, newBuildTasksForm } from "./build-tasks-form.js";
+import { type BuildTasksInput, useBuildTasksDraft } from "../build-tasks.js";
+import { buildTasksInput } from "./build-tasks-form.js";
 import { TaskDefaultsBox } from "./task-defaults-box.js";
 import { TranscriptField } from "./transcript-field.js";
 import { SKILLS_FRESH_MS, usualSkills } from "./usual-skills.js";
@@ -17,14 +17,10 @@ export interface BuildTasksDialogProps {
   onSubmit: (input: BuildTasksInput) => void;
 }
 
-/** Turns a long text into many cards. Begins with the text of a run that failed, if there is one. */
+/** Turns a long text into many cards. */
 export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogProps) {
-  const [failed] = useState(() => findFailedRun(slug));
-  useEffect(() => {
-    if (failed) forgetFailedRun(failed);
-  }, [failed]);
-  const [form, setForm] = useState(() => newBuildTasksForm(failed?.input));
-  const change = (part: Partial<BuildTasksForm>) => setForm((before) => ({ ...before, ...part }));
+  const draft = useBuildTasksDraft(slug);
+  const { value: form, change } = draft;
 
   const branch = rpc.project.branches.useQuery({ slug }).data?.current ?? "";
   const project = rpc.project.get.useQuery({ slug }).data;
@@ -44,6 +40,7 @@ export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogPr
       onClose={onClose}
       footer={
         <>
+          <UnsavedMark draft={draft} />
           <Button type="button" variant="ghost" onClick={onClose}>
             Cancel
           </Button>
@@ -53,6 +50,7 @@ export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogPr
             disabled={!form.transcript.trim()}
             onClick={() => {
               onSubmit(buildTasksInput({ ...form, defaults }));
+              draft.discard();
               onClose();
             }}
           >
@@ -94,7 +92,7 @@ export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogPr
           slug={slug}
           value={defaults}
           prompt={form.transcript}
-          onChange={(part) => setForm((before) => ({ ...before, defaults: { ...before.defaults, ...part } }))}
+          onChange={(part) => change({ defaults: { ...form.defaults, ...part } })}
         />
       </div>
     </Modal>

@@ -3,6 +3,9 @@ import type { UsageSettings } from "../../../common/records/usage.js";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -39,6 +42,8 @@ const fields = [
 ] as const;
 type Key = (typeof fields)[number]["key"];
 
+const drafts = new DraftKind<Record<Key, string>>("usage-figures");
+
 export function SettingsTab() {
   const query = rpc.usage.settings.useQuery(undefined, cloudRead);
   return (
@@ -56,9 +61,15 @@ export function SettingsTab() {
 }
 
 function Figures({ settings }: { settings: UsageSettings }) {
-  const [typed, setTyped] = useState<Partial<Record<Key, string>>>({});
   const [isSaving, setSaving] = useState(false);
-  const textOf = (key: Key) => typed[key] ?? String(settings[key] ?? "");
+  const storedText = (key: Key) => String(settings[key] ?? "");
+  const draft = useDraft(drafts, "", {
+    hoursPerTask: storedText("hoursPerTask"),
+    hourlyRateUsd: storedText("hourlyRateUsd"),
+    planCostPerSeatUsd: storedText("planCostPerSeatUsd"),
+    planSeats: storedText("planSeats"),
+  });
+  const textOf = (key: Key) => draft.value[key];
   const isComplete = fields.every(({ key }) => {
     const text = textOf(key).trim();
     return text === "" ? key === "planSeats" : Number(text) >= 0;
@@ -71,9 +82,10 @@ function Figures({ settings }: { settings: UsageSettings }) {
   const save = async () => {
     setSaving(true);
     try {
-      await server.usage.updateSettings.mutate(Object.fromEntries(changes), longCall);
-      await pageCache.usage.invalidate();
-      setTyped({});
+      await draft.save(async () => {
+        await server.usage.updateSettings.mutate(Object.fromEntries(changes), longCall);
+        await pageCache.usage.invalidate();
+      });
       showToast("Settings updated.", "success");
     } catch (error) {
       showToast(errorSentence(error, "Failed to update settings."), "error");
@@ -97,19 +109,17 @@ function Figures({ settings }: { settings: UsageSettings }) {
             className="max-w-48"
             value={textOf(key)}
             disabled={isSaving}
-            onChange={(event) => setTyped({ ...typed, [key]: event.target.value })}
+            onChange={(event) => draft.change({ [key]: event.target.value })}
             {...more}
           />
         </Field>
       ))}
-      <Button
-        type="submit"
-        variant="primary"
-        className="self-start"
-        disabled={isSaving || !isComplete || changes.length === 0}
-      >
-        {isSaving ? "Saving..." : "Save"}
-      </Button>
+      <div className="flex flex-wrap items-center gap-2">
+        <Button type="submit" variant="primary" disabled={isSaving || !isComplete || changes.length === 0}>
+          {isSaving ? "Saving..." : "Save"}
+        </Button>
+        {!isSaving && <UnsavedMark draft={draft} />}
+      </div>
     </form>
   );
 }

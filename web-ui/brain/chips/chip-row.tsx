@@ -9,7 +9,7 @@ import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { showToast } from "../../kit/toast-store.js";
 import { rowFocusKeeper } from "../../shell/row-focus.js";
-import { forgetSentText, keepUnsentText, unsentText } from "../../shell/unsent-text.js";
+import { findUnsentText, forgetSentText, keepUnsentText } from "../../shell/unsent-text.js";
 import { changeRegistry, refreshRegistry } from "./change-registry.js";
 import type { LibraryChip } from "./read-chip.js";
 
@@ -119,7 +119,7 @@ function OfferButton({ chip: { id, label } }: { chip: LibraryChip }) {
     const note = await promptDialog(`Offer "${label}" to every organization? Say what it is good for.`, {
       title: "Offer to everyone",
       confirmLabel: "Offer",
-      initialValue: unsentText(place),
+      initialValue: findUnsentText(place),
       async tryAnswer(text) {
         keepUnsentText(place, text);
         await server.capabilities.requestShare.mutate({ id, note: text }, longCall);

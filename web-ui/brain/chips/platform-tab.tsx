@@ -5,7 +5,7 @@ import { promptDialog } from "../../kit/dialog-queue.js";
 import { cloudRead, longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { ReadState } from "../../shell/read-state.js";
 import { rowFocusKeeper } from "../../shell/row-focus.js";
-import { forgetSentText, keepUnsentText, unsentText } from "../../shell/unsent-text.js";
+import { findUnsentText, forgetSentText, keepUnsentText } from "../../shell/unsent-text.js";
 import { changeRegistry, refreshRegistry } from "./change-registry.js";
 import { WindDown } from "./wind-down.js";
 
@@ -69,7 +69,7 @@ function OfferCard({ offer, isDisabled, onDecide }: OfferCardProps) {
     await promptDialog(`Decline "${label}". Why?`, {
       title: "Decline chip",
       confirmLabel: "Decline",
-      initialValue: unsentText(notePlace),
+      initialValue: findUnsentText(notePlace),
       async tryAnswer(reason) {
         // A refused reason is there again, also after "Cancel".
         keepUnsentText(notePlace, reason);

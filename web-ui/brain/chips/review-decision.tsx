@@ -4,7 +4,7 @@ import { promptDialog } from "../../kit/dialog-queue.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { rowFocusKeeper } from "../../shell/row-focus.js";
-import { forgetSentText, keepUnsentText, unsentText } from "../../shell/unsent-text.js";
+import { findUnsentText, forgetSentText, keepUnsentText } from "../../shell/unsent-text.js";
 import { changeRegistry, refreshRegistry } from "./change-registry.js";
 import type { Submission } from "./read-chip.js";
 
@@ -37,7 +37,7 @@ export function ReviewDecision({ row, readHash, onDecided }: ReviewDecisionProps
     const sent = await promptDialog(question, {
       title: "Send back",
       confirmLabel: "Send back",
-      initialValue: unsentText(notePlace),
+      initialValue: findUnsentText(notePlace),
       async tryAnswer(note) {
         // A refused note is there again, also after "Cancel".
         keepUnsentText(notePlace, note);

@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from "react";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Modal } from "../../kit/modal.js";
 import { ChipPreviewLayout } from "./chip-preview-layout.js";
 import type { ChipSkill } from "./chip-routes.js";
@@ -24,6 +25,7 @@ export function ChipRunDialog(props: ChipRunDialogProps) {
   const formId = useId();
   const footer = (
     <DialogFooter onBack={onBack}>
+      {!state.isStarting && <UnsavedMark draft={state.kept.draft} />}
       <Button
         type="submit"
         form={formId}

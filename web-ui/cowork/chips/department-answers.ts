@@ -3,6 +3,14 @@ import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import {
+  dropUnsentTexts,
+  forgetSentText,
+  keepUnsentText,
+  unsentText,
+  useTypedText,
+  useUnsentText,
+} from "../../shell/unsent-text.js";
 
 type Answer = RpcOutputs["capabilities"]["runDepartmentChip"];
 
@@ -13,16 +21,24 @@ export interface DepartmentTalk {
   isCorrected: boolean;
 }
 
-const EMPTY: DepartmentTalk = { question: "", answer: null, correction: "", isCorrected: false };
+/** `question`: what was answered last. */
+type Answered = Omit<DepartmentTalk, "correction">;
+const UNANSWERED: Answered = { question: "", answer: null, isCorrected: false };
 
 /** By chip, for the life of the page: an answer takes minutes, and nobody waits for it with folded hands. */
-const talks = new KeptState<Record<string, DepartmentTalk | undefined>>({});
+const answers = new KeptState<Record<string, Answered | undefined>>({});
 
-export const useDepartmentTalk = (id: string) => useKeptState(talks, (all) => all[id]) ?? EMPTY;
+const questionPlace = (id: string) => `department ${id} question`;
+const correctionPlace = (id: string) => `department ${id} correction`;
 
-export function changeTalk(id: string, change: Partial<DepartmentTalk>): void {
-  talks.change({ [id]: { ...(talks.get()[id] ?? EMPTY), ...change } });
+export function useDepartmentTalk(id: string): DepartmentTalk {
+  const answered = useKeptState(answers, (all) => all[id]) ?? UNANSWERED;
+  const [question] = useTypedText(questionPlace(id), answered.question);
+  return { ...answered, question, correction: useUnsentText(correctionPlace(id)) };
 }
+
+export const typeQuestion = (id: string, text: string) => keepUnsentText(questionPlace(id), text);
+export const typeCorrection = (id: string, text: string) => keepUnsentText(correctionPlace(id), text);
 
 const askName = (id: string) => `department chip ${id}`;
 const correctionName = (id: string) => `correction ${id}`;
@@ -33,11 +49,12 @@ export function useIsAsking(id: string): { isAsking: boolean; isSending: boolean
 
 export function askDepartment(id: string, question: string): Promise<unknown> {
   return onceAtATime(askName(id), async () => {
-    changeTalk(id, { answer: null, correction: "", isCorrected: false });
+    answers.change({ [id]: UNANSWERED });
+    typeCorrection(id, "");
     try {
-      changeTalk(id, {
-        answer: await server.capabilities.runDepartmentChip.mutate({ id, question }, longCall),
-      });
+      const answer = await server.capabilities.runDepartmentChip.mutate({ id, question }, longCall);
+      answers.change({ [id]: { question, answer, isCorrected: false } });
+      if (unsentText(questionPlace(id)).trim() === question) dropUnsentTexts(questionPlace(id));
     } catch (error) {
       showToast(errorSentence(error, "The chip did not answer"), "error");
     }
@@ -48,7 +65,8 @@ export function sendCorrection(id: string, answerId: string, correction: string)
   return onceAtATime(correctionName(id), async () => {
     try {
       await server.capabilities.correctAnswer.mutate({ answerId, correction });
-      changeTalk(id, { correction: "", isCorrected: true });
+      forgetSentText(correctionPlace(id), correction);
+      answers.change({ [id]: { ...(answers.get()[id] ?? UNANSWERED), isCorrected: true } });
       showToast("Correction recorded", "success");
     } catch (error) {
       showToast(errorSentence(error, "Couldn't record the correction"), "error");

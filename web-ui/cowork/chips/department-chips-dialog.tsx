@@ -12,9 +12,10 @@ import type { ChipSkill } from "./chip-routes.js";
 import { ChipTile } from "./chip-tile.js";
 import {
   askDepartment,
-  changeTalk,
   type DepartmentTalk,
   sendCorrection,
+  typeCorrection,
+  typeQuestion,
   useDepartmentTalk,
   useIsAsking,
 } from "./department-answers.js";
@@ -82,7 +83,7 @@ function DepartmentChipDialog({ chip, onBack, onClose }: DepartmentChipDialogPro
             maxLength={MAX_CHIP_QUESTION}
             placeholder={sampleSummary}
             value={talk.question}
-            onChange={({ target }) => changeTalk(id, { question: target.value })}
+            onChange={({ target }) => typeQuestion(id, target.value)}
           />
         </Field>
         <div role="status">
@@ -121,7 +122,7 @@ function DepartmentAnswer({ chipId, talk, answer, isBusy }: DepartmentAnswerProp
               rows={2}
               maxLength={MAX_CHIP_QUESTION}
               value={talk.correction}
-              onChange={({ target }) => changeTalk(chipId, { correction: target.value })}
+              onChange={({ target }) => typeCorrection(chipId, target.value)}
             />
           </Field>
           <Button

@@ -1,4 +1,6 @@
-import { SavedText } from "../../kit/forms/saved-text.js";
+import { watchPageEnd } from "../../kit/forms/page-end.js";
+import type { SavedText } from "../../kit/forms/saved-text.js";
+import { SavedTexts } from "../../kit/forms/saved-texts.js";
 import { server } from "../../kit/rpc.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { sendLastWords } from "../../shell/last-words.js";
@@ -9,16 +11,17 @@ interface BuilderTexts {
   radio: SavedText;
 }
 
-/** By item, for the life of the page: a text that was refused is there again with its field. */
+const kept = new SavedTexts("client-page");
+const RULES = { isSentLast: true };
+/** By item. */
 const texts = new Map<string, BuilderTexts>();
 
 /** The texts of the client's page that are typed here. */
 export function builderTexts(itemId: string): BuilderTexts {
-  if (texts.size === 0) globalThis.addEventListener?.("pagehide", sendUnsaved);
   const known = texts.get(itemId) ?? {
-    landing: new SavedText(),
-    button: new SavedText(),
-    radio: new SavedText(),
+    landing: kept.textOf(`${itemId}/landing`, RULES),
+    button: kept.textOf(`${itemId}/button`, RULES),
+    radio: kept.textOf(`${itemId}/radio`, RULES),
   };
   texts.set(itemId, known);
   return known;
@@ -38,6 +41,8 @@ export async function saveRadio(itemId: string, script: string): Promise<void> {
   await server.coworker.setCreativeRadio.mutate({ itemId, script });
   await refreshCowork();
 }
+
+watchPageEnd({ leave: sendUnsaved });
 
 function sendUnsaved(): void {
   for (const [itemId, { landing, button, radio }] of texts) {

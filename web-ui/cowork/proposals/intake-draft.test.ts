@@ -1,13 +1,15 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
 import { type Proposal, readProposal } from "../../../common/cowork/plans/proposal.js";
 import { subscribeToasts } from "../../kit/toast-store.js";
-import { answerCalls } from "../../shell/page-server.fixture.js";
+import { answerCalls, Refusal } from "../../shell/page-server.fixture.js";
 import { type IntakeDraft, intakeDraft } from "./intake-draft.js";
 
 interface Saved {
   itemId?: string;
   intakeKey?: string;
   content: Proposal;
+  began?: Proposal;
 }
 
 /** The server's items, by id. */
@@ -158,6 +160,34 @@ describe("the draft of a proposal", () => {
     items.clear();
     await readAgain(draft);
     expect(draft.get().form?.creative.approach).toBe("theirs");
+  });
+
+  it("shows what somebody else has made of the same part, and stores the others meanwhile", async () => {
+    const content = readProposal({ creative: { approach: "old" } });
+    if (!content) throw new Error("This is a proposal.");
+    items.set("shared", { content });
+    const draft = intakeDraft({ id: "shared" });
+    draft.open();
+    await pass(10);
+    items.set("shared", { content: { ...content, creative: { approach: "theirs" } } });
+    way.there = () => {
+      const { began, content: sent } = saves.at(-1) ?? {};
+      if (began?.creative.approach === items.get("shared")?.content.creative.approach) return;
+      if (began?.creative.approach === sent?.creative.approach) return;
+      throw new Refusal("Changed elsewhere.", { type: CHANGED_ELSEWHERE, fields: ["creative.approach"] });
+    };
+    type(draft, "mine");
+    draft.edit({ client: "Bell" });
+    await pass(900);
+    expect(saves.at(-1)?.content).toMatchObject({ client: "Bell", creative: { approach: "old" } });
+    expect(draft.get()).toMatchObject({
+      form: { creative: { approach: "mine" } },
+      theirs: { "creative.approach": "theirs" },
+    });
+    items.set("shared", { content: { ...content, creative: { approach: "theirs" } } });
+    draft.insist("creative.approach");
+    await pass(10);
+    expect([texts(), draft.get().theirs, draft.isUnsaved]).toEqual([["mine"], {}, false]);
   });
 
   it("outlives its item when somebody deletes that", async () => {

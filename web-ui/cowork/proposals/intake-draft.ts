@@ -1,11 +1,24 @@
-import type { Proposal } from "../../../common/cowork/plans/proposal.js";
+import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
+import { type Proposal, readProposal } from "../../../common/cowork/plans/proposal.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { isSame, only, without } from "../../kit/forms/draft-entry.js";
+import { Drawer } from "../../kit/forms/drawer.js";
+import { watchPageEnd } from "../../kit/forms/page-end.js";
+import { refusalCause } from "../../kit/refusal-cause.js";
 import { type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState } from "../../shell/kept-state.js";
 import { sendLastWords } from "../../shell/last-words.js";
-import { EMPTY_FORM, formOf, type IntakeForm, isSameProposal, proposalOf } from "./intake-form.js";
+import {
+  EMPTY_FORM,
+  formOf,
+  type IntakeForm,
+  isSameProposal,
+  proposalOf,
+  valueAt,
+  withValues,
+} from "./intake-form.js";
 
 const SAVE_DELAY_MS = 800;
 
@@ -17,6 +30,17 @@ export interface IntakeState {
   saving: "idle" | "saving" | "saved";
   /** Why the stored draft can't be shown. */
   problem: string | null;
+  /** The fields that somebody else has changed too, as they are by now. They wait for the user to choose. */
+  theirs: Readonly<Record<string, unknown>>;
+}
+
+type SaveRequest = RpcInputs["coworker"]["saveProposalDraft"];
+
+/** What a page before this one could not store. */
+interface LeftIntake {
+  form: IntakeForm;
+  stored: IntakeForm | null;
+  intakeKey: string;
 }
 
 /**
@@ -25,16 +49,17 @@ export interface IntakeState {
  */
 export class IntakeDraft extends KeptState<IntakeState> {
   /** By which the server knows two first saves as those of one proposal. */
-  readonly intakeKey = crypto.randomUUID();
+  readonly intakeKey: string;
   private stored: IntakeForm | null;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private line: Promise<boolean> = Promise.resolve(true);
   private isOpen = false;
 
-  constructor(itemId: string | null) {
-    const form = itemId === null ? EMPTY_FORM : null;
-    super({ form, itemId, saving: "idle", problem: null });
-    this.stored = form;
+  constructor(itemId: string | null, left?: LeftIntake) {
+    const stored = itemId === null ? EMPTY_FORM : null;
+    super({ form: left?.form ?? stored, itemId, saving: "idle", problem: null, theirs: {} });
+    this.stored = left?.stored ?? stored;
+    this.intakeKey = left?.intakeKey ?? crypto.randomUUID();
   }
 
   get isUnsaved(): boolean {
@@ -86,28 +111,87 @@ export class IntakeDraft extends KeptState<IntakeState> {
 
   /** The page closes at this moment, and no answer will reach it. */
   sendLastWords(): void {
-    const { form } = this.get();
-    if (form && this.isUnsaved) sendLastWords("coworker", "saveProposalDraft", this.requestOf(form));
+    const form = this.sendable;
+    if (form) sendLastWords("coworker", "saveProposalDraft", this.requestOf(form));
+  }
+
+  /** The user's own words take the place of what somebody else made of them. */
+  insist(place: string): void {
+    const { theirs } = this.get();
+    if (this.stored) this.stored = withValues(this.stored, only(theirs, [place]));
+    this.change({ theirs: without(theirs, [place]) });
+    void this.store();
+  }
+
+  /** Shows what somebody else made of these fields, or of all that wait. */
+  giveUp(places?: readonly string[]): void {
+    const { form, theirs } = this.get();
+    if (!form || !this.stored) return;
+    const taken = only(theirs, places ?? Object.keys(theirs));
+    this.stored = withValues(this.stored, taken);
+    this.change({ form: withValues(form, taken), theirs: without(theirs, Object.keys(taken)) });
+    void this.store();
+  }
+
+  /** For the next page; null when all is stored. */
+  get left(): { request: SaveRequest; hasFailed: boolean } | null {
+    const { form, saving } = this.get();
+    return form && this.isUnsaved ? { request: this.requestOf(form), hasFailed: saving === "idle" } : null;
+  }
+
+  /** What can be stored now, without what waits for the user to choose. */
+  private get sendable(): IntakeForm | null {
+    const { form, theirs } = this.get();
+    if (!form || !this.isUnsaved) return null;
+    const { stored } = this;
+    const waiting = Object.keys(theirs);
+    if (waiting.length === 0 || !stored) return form;
+    const before = waiting.map((place) => [place, valueAt(stored, place)]);
+    const sendable = withValues(form, Object.fromEntries(before));
+    return isSame(sendable, stored) ? null : sendable;
   }
 
   private async save(): Promise<boolean> {
-    const { form, itemId: known } = this.get();
-    if (!form || !this.isUnsaved) return true;
+    const { itemId: known } = this.get();
+    const form = this.sendable;
     try {
-      const { itemId } = await server.coworker.saveProposalDraft.mutate(this.requestOf(form));
-      this.stored = form;
-      this.change({ itemId, saving: this.isUnsaved ? "saving" : "saved" });
-      if (known !== itemId) void refreshCowork();
-      return true;
-    } catch {
-      this.change({ saving: "idle" });
+      if (form) {
+        const { itemId } = await server.coworker.saveProposalDraft.mutate(this.requestOf(form));
+        this.stored = form;
+        this.change({ itemId, saving: this.isUnsaved ? "saving" : "saved" });
+        if (known !== itemId) void refreshCowork();
+      }
+    } catch (error) {
+      // Then all else is stored.
+      if (await this.findTheirs(error)) return this.save();
+      this.tellUnstored();
       if (this.isOpen) showToast("Autosave failed", "error");
-      else showToast(NOT_STORED, "error", { sticky: true });
       return false;
     }
+    const isWhole = Object.keys(this.get().theirs).length === 0;
+    if (!isWhole) this.tellUnstored();
+    return isWhole;
   }
 
-  private requestOf(form: IntakeForm): RpcInputs["coworker"]["saveProposalDraft"] {
+  private tellUnstored(): void {
+    this.change({ saving: "idle" });
+    if (!this.isOpen) showToast(NOT_STORED, "error", { sticky: true });
+  }
+
+  /** True for a save that was refused since somebody else has changed the same: the form then shows both. */
+  private async findTheirs(error: unknown): Promise<boolean> {
+    const places = refusalCause(error, CHANGED_ELSEWHERE)?.fields;
+    const { itemId } = this.get();
+    if (!Array.isArray(places) || places.length === 0 || itemId === null) return false;
+    const answer = await server.coworker.getProposalDraft.query({ itemId }).catch(() => null);
+    if (!answer?.content) return false;
+    const now = formOf(answer.content);
+    const found = places.map((place) => [place, valueAt(now, String(place))]);
+    this.change({ theirs: { ...this.get().theirs, ...Object.fromEntries(found) } });
+    return true;
+  }
+
+  private requestOf(form: IntakeForm): SaveRequest {
     const { itemId } = this.get();
     const began = this.stored && proposalOf(this.stored);
     const content = proposalOf(form);
@@ -121,20 +205,44 @@ const NOT_STORED =
 /** The open one, and those that wait to be stored. */
 const drafts = new Set<IntakeDraft>();
 
+const drawer = new Drawer("proposals", () =>
+  [...drafts]
+    .flatMap(({ left }) => left ?? [])
+    .map(({ request, hasFailed }) => ({
+      name: request.intakeKey ?? "",
+      value: request,
+      // What is on its way has mostly arrived when another tab looks.
+      isOfTab: !hasFailed,
+    })),
+);
+
 /** The draft of an item, or a new one. What could not be stored so far comes first. */
 export function intakeDraft(item: Pick<CoworkItem, "id" | "links"> | undefined): IntakeDraft {
-  if (drafts.size === 0) globalThis.addEventListener?.("pagehide", sendUnsaved);
   for (const draft of drafts) if (!draft.isUnsaved) drafts.delete(draft);
-  const known = [...drafts].find(({ get, intakeKey }) => {
-    const { itemId } = get();
-    // The answer to its first save may have been lost.
-    return item ? itemId === item.id || intakeKey === item.links?.intakeKey : itemId === null;
-  });
+  // The answer to its first save may have been lost.
+  const isMeant = (itemId: unknown, intakeKey: unknown) =>
+    item ? itemId === item.id || intakeKey === item.links?.intakeKey : !itemId;
+  const known =
+    [...drafts].find(({ get, intakeKey }) => isMeant(get().itemId, intakeKey)) ?? takeLeft(isMeant);
   const draft = known ?? new IntakeDraft(item?.id ?? null);
   drafts.add(draft);
   return draft;
 }
 
-function sendUnsaved(): void {
-  for (const draft of drafts) draft.sendLastWords();
+function takeLeft(isMeant: (itemId: unknown, intakeKey: unknown) => boolean): IntakeDraft | null {
+  for (const { name, value } of drawer.look()) {
+    const { itemId, content, began } = Object(value);
+    const [typed, stored] = [readProposal(content), readProposal(began)];
+    if (!typed || !isMeant(itemId, name)) continue;
+    drawer.take(name);
+    const left = { form: formOf(typed), stored: stored && formOf(stored), intakeKey: name };
+    return new IntakeDraft(typeof itemId === "string" ? itemId : null, left);
+  }
+  return null;
 }
+
+watchPageEnd({
+  leave() {
+    for (const draft of drafts) draft.sendLastWords();
+  },
+});

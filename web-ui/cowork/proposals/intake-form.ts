@@ -55,6 +55,27 @@ export const EMPTY_FORM: IntakeForm = {
   creative: { approach: "" },
 };
 
+/** A field has its part before it: "overview.launchDate". */
+export function valueAt(form: IntakeForm, place: string): unknown {
+  return place.split(".").reduce((value: unknown, name) => Object(value)[name], form);
+}
+
+export function withValues(form: IntakeForm, values: Readonly<Record<string, unknown>>): IntakeForm {
+  let filled = form;
+  for (const [place, value] of Object.entries(values)) {
+    const [part = "", field] = place.split(".");
+    const next = field ? { ...Object(valueAt(filled, part)), [field]: value } : value;
+    filled = { ...filled, [part]: next };
+  }
+  return filled;
+}
+
+/** "Overview, launch date" */
+export function placeName(place: string): string {
+  const words = place.replace(".", ", ").replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
 /** Whether both say the same, whatever blanks and separators were typed. */
 export function isSameProposal(one: Proposal, other: Proposal): boolean {
   return JSON.stringify(readProposal(one)) === JSON.stringify(readProposal(other));

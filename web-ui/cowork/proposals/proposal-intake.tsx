@@ -3,6 +3,7 @@ import { isObject } from "../../../common/json.js";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, server } from "../../kit/rpc.js";
@@ -13,6 +14,7 @@ import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { PresentationBuilder } from "../presentation/presentation-builder.js";
 import { type IntakeDraft, intakeDraft } from "./intake-draft.js";
+import { placeName } from "./intake-form.js";
 import { IntakeSections } from "./intake-sections.js";
 
 const SAVING = { idle: "", saving: "Saving...", saved: "All changes saved" };
@@ -48,6 +50,9 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
   const itemId = useKeptState(draft, (state) => state.itemId);
   const saving = useKeptState(draft, (state) => state.saving);
   const problem = useKeptState(draft, (state) => state.problem);
+  const theirs = useKeptState(draft, (state) => state.theirs);
+  const waiting = Object.keys(theirs);
+  const isWaiting = waiting.length > 0;
   const isRead = useKeptState(draft, ({ form }) => form !== null);
   const item = useCoworkItem(itemId);
   const isPolishing = useIsUnderWay(polishName(itemId));
@@ -61,6 +66,15 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
   const footer = (
     <div className="flex w-full flex-wrap items-center justify-end gap-2">
       <span className="me-auto text-label text-muted">{SAVING[saving]}</span>
+      <UnsavedMark
+        draft={{
+          isChanged: isWaiting,
+          clashes: theirs,
+          discard: (places) => draft.giveUp(places?.map(String)),
+          insist: (place) => draft.insist(String(place)),
+        }}
+        labels={Object.fromEntries(waiting.map((place) => [place, placeName(place)]))}
+      />
       {isObject(item?.output) && isObject(item.output.proposal) && (
         <Button type="button" onClick={() => setPresenting(true)}>
           Open portal
@@ -70,6 +84,7 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
         type="button"
         variant="primary"
         disabled={itemId === null || isPolishing}
+        obstacle={isWaiting ? "First choose what stays of what was changed elsewhere." : null}
         onClick={() => void polish(draft)}
       >
         {isPolishing ? "Professionalizing..." : "Professionalize with AI"}

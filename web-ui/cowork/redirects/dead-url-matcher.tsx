@@ -3,6 +3,7 @@ import { parseUrlList } from "../../../common/lists/urls.js";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Textarea } from "../../kit/input.js";
 import { longCall, server } from "../../kit/rpc.js";
@@ -99,6 +100,7 @@ export function DeadUrlMatcher({ files, siteUrl, projectId, onStarted }: DeadUrl
         >
           {isStarting ? "Starting…" : "Find destinations"}
         </Button>
+        {!isStarting && <UnsavedMark draft={draft} />}
         {deadUrls.length > 0 && <span className="text-label text-muted">{deadUrls.length} URLs</span>}
         {isTooLong && (
           <span className="text-label text-warn">

@@ -3,7 +3,13 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
-import { forgetSentText, keepUnsentText, unsentText, useUnsentText } from "../../shell/unsent-text.js";
+import {
+  findUnsentText,
+  forgetSentText,
+  keepUnsentText,
+  unsentText,
+  useUnsentText,
+} from "../../shell/unsent-text.js";
 import { uploadDesignExample } from "../designs/upload-example.js";
 import { startWork } from "../start-work.js";
 
@@ -35,10 +41,10 @@ const LAST_PLACE = "site update place";
 export function openPlace(siteId: string | undefined): string {
   if (siteId) {
     // Another site was chosen there meanwhile.
-    if (draftAt(siteId)?.siteId !== siteId) dropDraft(siteId);
+    if (draftOfText(findUnsentText(draftName(siteId)))?.siteId !== siteId) dropDraft(siteId);
     keepUnsentText(LAST_PLACE, siteId);
   }
-  return unsentText(LAST_PLACE);
+  return findUnsentText(LAST_PLACE);
 }
 
 const uploadName = (place: string) => `site update: upload ${place}`;

@@ -1,8 +1,10 @@
-import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
@@ -10,6 +12,9 @@ import { useIsShown } from "../../kit/use-is-shown.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
 import type { ItemViewProps } from "../item-views.js";
 import { choiceOfItem, type DeployChoice, START_DEPLOY, startDeploy } from "./start-deploy.js";
+
+/** By the item that could not be started. */
+const drafts = new DraftKind<DeployChoice>("wordpress-deploy");
 
 interface WordpressDeployDialogProps {
   onClose: () => void;
@@ -19,8 +24,8 @@ interface WordpressDeployDialogProps {
 
 /** Has an agent build a published design into a client's WordPress. */
 export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogProps) {
-  const [choice, setChoice] = useState(() => choiceOfItem(item));
-  const change = (chosen: Partial<DeployChoice>) => setChoice({ ...choice, ...chosen });
+  const draft = useDraft(drafts, item?.id ?? "new", choiceOfItem(item));
+  const { value: choice, change } = draft;
   const designs = rpc.board.listDnas.useQuery().data ?? [];
   const sites = rpc.sites.list.useQuery(undefined, { ...cloudRead, retry: false });
   const design = designs.find(({ slug }) => slug === choice.dnaSlug);
@@ -28,7 +33,13 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
   const isStarting = useIsUnderWay(START_DEPLOY) || (item !== undefined && item.status !== "failed");
   const isShown = useIsShown();
   const start = async () => {
-    if (design && (await startDeploy(design, choice)) && isShown()) onClose();
+    if (!design) return;
+    let isStarted = false;
+    await draft.save(async () => {
+      isStarted = await startDeploy(design, choice);
+      return isStarted;
+    });
+    if (isStarted && isShown()) onClose();
   };
   return (
     <Modal
@@ -38,6 +49,7 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
       onClose={onClose}
       footer={
         <DialogFooter onCancel={onClose}>
+          {!isStarting && <UnsavedMark draft={draft} />}
           <Button
             type="button"
             variant="primary"

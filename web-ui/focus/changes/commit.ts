@@ -1,8 +1,7 @@
 import { errorSentence } from "../../kit/error-sentence.js";
-import { keepOverReload } from "../../kit/forms/over-reload.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { KeptState, useKeptState } from "../../shell/kept-state.js";
+import { KeptTexts, useKeptText } from "../../shell/kept-texts.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { forgetSentText, keepUnsentText, unsentText } from "../../shell/unsent-text.js";
 import { askForDraft, withDraft } from "./drafts.js";
@@ -13,15 +12,12 @@ export const messagePlace = (sessionId: string) => `focus ${sessionId} commit`;
 
 /**
  * The sessions whose next commit is to take the place of the last one, each with the message that its field got from
- * that: left as it is, it is none for a new commit. It outlives a reload, as the field's text does.
+ * that: left as it is, it is none for a new commit. It outlives the page, as the field's text does.
  */
-const left = Object.entries(keepOverReload("voxbury:amending", () => amending.get()));
-const amending: KeptState<Record<string, string | undefined>> = new KeptState(
-  Object.fromEntries(left.filter((entry): entry is [string, string] => typeof entry[1] === "string")),
-);
+const amending = new KeptTexts("amending");
 
 export function useAmend(sessionId: string): boolean {
-  return useKeptState(amending, (all) => all[sessionId] !== undefined);
+  return useKeptText(amending, sessionId) !== undefined;
 }
 
 /** An empty field gets the message of the commit that is to be replaced, and gives it back. */

@@ -1,5 +1,6 @@
 import type { FocusSetupPatch } from "../../../common/records/focus-session.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
@@ -64,7 +65,6 @@ class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
 const sessions = new Map<string, SetupChanges>();
 
 function changesOf(sessionId: string): SetupChanges {
-  if (sessions.size === 0) globalThis.addEventListener?.("pagehide", sendUnsent);
   const known = sessions.get(sessionId) ?? new SetupChanges(sessionId);
   sessions.set(sessionId, known);
   return known;
@@ -104,12 +104,14 @@ export function leaveTypedTexts(sessionId: string): void {
 }
 
 /** A page that closes has no time to wait for answers, and leaves no field. */
-function sendUnsent(): void {
-  for (const [sessionId, { typed, get }] of sessions) {
-    sendLastPatch(sessionId, Object.assign({}, ...get().patches));
-    for (const text of typed) text.sendLastWords();
-  }
-}
+watchPageEnd({
+  leave() {
+    for (const [sessionId, { typed, get }] of sessions) {
+      sendLastPatch(sessionId, Object.assign({}, ...get().patches));
+      for (const text of typed) text.sendLastWords();
+    }
+  },
+});
 
 /** Field by field, so that none is lost with another that the server refuses. */
 export function sendLastPatch(sessionId: string, patch: FocusSetupPatch, began?: FocusSetupPatch): void {

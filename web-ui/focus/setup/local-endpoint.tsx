@@ -13,6 +13,7 @@ import { keptText } from "./typed-texts.js";
 
 export function LocalEndpoint({ session: { id, localLlm } }: { session: FocusSession }) {
   const kept = keptText(id, "localLlm", {
+    hasSecret: true,
     isComplete: (text) => endpointOf(text) !== null,
     sendLast: (text) => sendLastPatch(id, { localLlm: endpointOf(text) }),
   });

@@ -12,6 +12,7 @@ import { rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { showToast } from "../../kit/toast-store.js";
 import { toggled } from "../../kit/toggled.js";
+import { SECRET } from "../../shell/kept-texts.js";
 import { forgetSentText, keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { changeSetup, chooseSetup } from "../session/setup-changes.js";
 import { customMcpServer, mcpServerText } from "./choices.js";
@@ -107,8 +108,8 @@ function NewServer({ session: { id, mcpServers } }: { session: FocusSession }) {
   const isHttp = transport === "http";
   const places = {
     name: `focus ${id} mcp name`,
-    stdio: `focus ${id} mcp command`,
-    http: `focus ${id} mcp url`,
+    stdio: `focus ${id} mcp command${SECRET}`,
+    http: `focus ${id} mcp url${SECRET}`,
   };
   const name = useUnsentText(places.name);
   const target = useUnsentText(places[transport]);

@@ -1,47 +1,28 @@
-import type { JsonObject } from "../../../common/json.js";
 import type { FocusSession, FocusSetupPatch } from "../../../common/records/focus-session.js";
-import { keepOverReload } from "../../kit/forms/over-reload.js";
 import { useSavedText } from "../../kit/forms/saved-field.js";
-import { SavedText } from "../../kit/forms/saved-text.js";
+import type { SavedText } from "../../kit/forms/saved-text.js";
+import { SavedTexts, type SavedTextsRules } from "../../kit/forms/saved-texts.js";
 import { changeSetup, registerTypedText, sendLastPatch } from "../session/setup-changes.js";
 
-/** By session and field, kept for the life of the page. */
-const texts = new Map<string, SavedText>();
+/** By session and field. */
+const texts = new SavedTexts("setup");
 
-/** Refused texts of the page before this one, until their field is shown. */
-const left: JsonObject = keepOverReload("plenara:setupTexts", () => ({
-  ...left,
-  ...Object.fromEntries([...texts].flatMap(([key, text]) => (text.left ? [[key, text.left]] : []))),
-}));
-
-interface KeptTextRules {
+interface KeptTextRules extends SavedTextsRules {
   sendLast: (text: string, began: string) => void;
-  isComplete?: (text: string) => boolean;
 }
 
 /**
  * What is typed into a field of a session's setup. It is there again with the field until the server has taken it, and
  * whatever reads the stored record waits for it.
  */
-export function keptText(
-  sessionId: string,
-  field: string,
-  { sendLast, isComplete }: KeptTextRules,
-): SavedText {
-  const key = `${sessionId}/${field}`;
-  const known = texts.get(key);
-  if (known) return known;
-  const text = new SavedText(isComplete);
-  texts.set(key, text);
-  const { draft, error, isClash, began } = Object(left[key]);
-  if (typeof draft === "string") text.resume({ draft, error, isClash, began });
-  delete left[key];
-  registerTypedText(sessionId, {
-    leave: () => text.leave(),
-    store: () => text.store(),
-    sendLastWords: () => text.unsent !== null && sendLast(text.unsent, text.began),
-  });
-  return text;
+export function keptText(sessionId: string, field: string, { sendLast, ...rules }: KeptTextRules): SavedText {
+  return texts.textOf(`${sessionId}/${field}`, { isSentLast: true, ...rules }, (text) =>
+    registerTypedText(sessionId, {
+      leave: () => text.leave(),
+      store: () => text.store(),
+      sendLastWords: () => text.unsent !== null && sendLast(text.unsent, text.began),
+    }),
+  );
 }
 
 type TextField = "name" | "workingProjectDir" | "claudeWorkingBaseDir" | "frontloadedContext";

@@ -173,19 +173,14 @@ function useWorkspace({ sessionId, folder, layout, onLayout }: FocusWorkspaceVie
   );
   useEffect(() => workspace.turnTo(folder), [workspace, folder]);
   useEffect(() => {
-    const onUnload = (event: BeforeUnloadEvent) => {
-      if (workspace.dirtyPaths().length > 0) event.preventDefault();
-    };
     const ends = [
       registerUnsavedFiles(
         () => workspace.dirtyPaths(),
         () => workspace.closeNow(workspace.dirtyPaths()),
       ),
       onLiveEvent(sessionId, workspace.take),
-      () => window.removeEventListener("beforeunload", onUnload),
       () => window.removeEventListener("focus", workspace.lookAtAll),
     ];
-    window.addEventListener("beforeunload", onUnload);
     // Of files that git ignores nobody hears.
     window.addEventListener("focus", workspace.lookAtAll);
     return () => {

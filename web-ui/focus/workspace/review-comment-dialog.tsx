@@ -1,6 +1,6 @@
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
-import { DraftKind } from "../../kit/forms/drafts.js";
+import { DraftKind, giveUp } from "../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Textarea } from "../../kit/input.js";
@@ -53,6 +53,9 @@ export function ReviewCommentDialog(props: ReviewCommentDialogProps) {
   const canSave = !isSaving && (body.trim() !== "" || suggests);
   const save = () => onSave(body, suggests ? suggestion : null);
   const rows = Math.min(Math.max(suggestion.split("\n").length + 1, 3), 14);
+  const cancel = async () => {
+    if (await giveUp(form)) onClose();
+  };
   return (
     <Modal
       open
@@ -62,15 +65,7 @@ export function ReviewCommentDialog(props: ReviewCommentDialogProps) {
       footer={
         <>
           {id && <UnsavedMark draft={form} labels={{ body: "Comment", suggestion: "Replacement" }} />}
-          <Button
-            type="button"
-            variant="ghost"
-            disabled={isSaving}
-            onClick={() => {
-              form.discard();
-              onClose();
-            }}
-          >
+          <Button type="button" variant="ghost" disabled={isSaving} onClick={() => void cancel()}>
             Cancel
           </Button>
           <Button type="button" variant="primary" disabled={!canSave} onClick={save}>

@@ -38,12 +38,23 @@ export class DraftEntry<Fields extends object> {
   private stored: Fields | null = null;
   private readonly listeners = new Listeners();
 
-  constructor(public edits: Edits<Fields>) {}
+  edits: Edits<Fields> = NO_EDITS;
 
   subscribe = this.listeners.add;
 
+  get isTyped(): boolean {
+    return namesOf(this.edits.typed).length > 0;
+  }
+
   get isUnsaved(): boolean {
-    return namesOf(this.edits.typed).length > 0 && this.isUsed(this.shown);
+    return changedNames(this.edits.typed, this.stored).length > 0 && this.isUsed(this.shown);
+  }
+
+  /** For the next page; null when there is nothing. */
+  get left(): Pick<Edits<Fields>, "typed" | "began"> | null {
+    const { typed, began } = this.edits;
+    const names = changedNames(typed, this.stored);
+    return names.length > 0 ? { typed: only(typed, names), began: only(began, names) } : null;
   }
 
   get isShown(): boolean {
@@ -155,16 +166,26 @@ export class DraftEntry<Fields extends object> {
 /** A row of a list has a name of its own, which is none of a field: then it may be any of them. */
 function refusedFields(names: readonly unknown[], typed: object): string[] {
   const fields = Object.keys(typed);
-  const named = fields.filter((field) => names.includes(field));
+  const isNamed = (field: string) =>
+    names.some((name) => name === field || `${name}`.startsWith(`${field}.`));
+  const named = fields.filter(isNamed);
   return named.length > 0 ? named : fields;
 }
 
-export const NO_EDITS = { typed: {}, began: {}, refused: [] };
+const NO_EDITS = { typed: Object({}), began: Object({}), refused: [] };
 
 /** Edits as a page before this one left them. */
-export function editsOf<Fields>(left: unknown): Edits<Fields> {
-  const { typed, began } = isObject(left) ? left : NO_EDITS;
-  return { ...NO_EDITS, typed: Object(typed), began: Object(began) };
+export function editsOf<Fields>(left: unknown, none: Edits<Fields> = NO_EDITS): Edits<Fields> {
+  if (!isObject(left)) return none;
+  return { typed: Object(left.typed), began: Object(left.began), refused: [] };
+}
+
+/** What was typed and is stored all the same, as by another tab, is no change. */
+export function changedNames<Fields extends object>(
+  typed: Partial<Fields>,
+  stored: Partial<Fields> | null,
+): (keyof Fields)[] {
+  return namesOf(typed).filter((name) => !stored || !isSame(typed[name], stored[name]));
 }
 
 export function isSame(one: unknown, other: unknown): boolean {
@@ -175,7 +196,7 @@ export function namesOf<Fields extends object>(part: Partial<Fields>): (keyof Fi
   return Object.keys(part).filter((name): name is Extract<keyof Fields, string> => name in part);
 }
 
-function only<Fields extends object>(
+export function only<Fields extends object>(
   part: Partial<Fields>,
   names: readonly (keyof Fields)[],
 ): Partial<Fields> {
@@ -184,7 +205,7 @@ function only<Fields extends object>(
   return picked;
 }
 
-function without<Fields extends object>(
+export function without<Fields extends object>(
   part: Partial<Fields>,
   names: readonly (keyof Fields)[],
 ): Partial<Fields> {

@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
 import { type DialogRequest, resolveDialog, subscribeDialogs } from "../dialog-queue.js";
 import { DraftKind, DraftScope } from "./drafts.js";
@@ -147,31 +147,85 @@ describe("what somebody types into a form", () => {
   });
 });
 
-it("keeps what was typed over reloads, and in the browser's storage no longer than they take", async () => {
-  const stored = new Map<string, string>();
-  vi.stubGlobal("sessionStorage", {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, text: string) => void stored.set(key, text),
-    removeItem: (key: string) => void stored.delete(key),
+describe("what is typed when its page goes", () => {
+  /** As the browser's: what is stored are its own keys. */
+  class Shelf {
+    [key: string]: unknown;
+    getItem(key: string) {
+      return Object.hasOwn(this, key) ? this[key] : null;
+    }
+    setItem(key: string, text: string) {
+      this[key] = text;
+    }
+    removeItem(key: string) {
+      delete this[key];
+    }
+  }
+  let shared: Shelf;
+  beforeEach(() => {
+    shared = new Shelf();
+    vi.stubGlobal("localStorage", shared);
   });
-  const load = async () => {
+  afterEach(() => vi.unstubAllGlobals());
+
+  /** A page in a tab, with what that tab has for itself. */
+  const load = async (tab: Shelf) => {
     const page = new EventTarget();
+    vi.stubGlobal("sessionStorage", tab);
     vi.stubGlobal("window", page);
     vi.resetModules();
     const { DraftKind: Kind } = await import("./drafts.js");
-    expect(stored.size).toBe(0);
-    return { kind: new Kind<Fields>("reloaded"), leave: () => page.dispatchEvent(new Event("pagehide")) };
+    const [kind, secret] = [new Kind<Fields>("open"), new Kind<Fields>("secret", { hasSecret: true })];
+    const leave = () => {
+      vi.stubGlobal("sessionStorage", tab);
+      page.dispatchEvent(new Event("pagehide"));
+    };
+    return { kind, secret, leave };
   };
-  try {
-    const first = await load();
-    first.kind.entryOf("shop/1").change({ text: "an hour's work" });
-    expect(stored.size).toBe(0);
+  const textOf = ({ kind }: Awaited<ReturnType<typeof load>>, object = "shop/1") =>
+    kind.entryOf(object).edits.typed.text;
+
+  it("is there after reloads, and while a page is open lies in no storage", async () => {
+    const tab = new Shelf();
+    const first = await load(tab);
+    for (const kind of [first.kind, first.secret]) kind.entryOf("shop/1").change({ text: "an hour's work" });
     first.leave();
     // This one never opens the form, and hands the text on.
-    (await load()).leave();
-    const { kind } = await load();
-    expect(kind.findUnsaved()).toEqual({ object: "shop/1", typed: { text: "an hour's work" } });
-  } finally {
-    vi.unstubAllGlobals();
-  }
+    (await load(tab)).leave();
+    const last = await load(tab);
+    expect([Object.keys(tab), Object.keys(shared)]).toEqual([[], []]);
+    for (const kind of [last.kind, last.secret]) {
+      expect(kind.findUnsaved()).toEqual({ object: "shop/1", typed: { text: "an hour's work" } });
+    }
+  });
+
+  it("goes from a closed tab to the first that opens the form, but never a secret", async () => {
+    const closed = await load(new Shelf());
+    for (const kind of [closed.kind, closed.secret]) kind.entryOf("shop/1").change({ text: "typed" });
+    closed.leave();
+    expect(JSON.stringify(shared)).not.toContain("secret/");
+    const [one, other] = [await load(new Shelf()), await load(new Shelf())];
+    expect([textOf(one, "shop/2"), textOf(other), textOf(one)]).toEqual([undefined, "typed", undefined]);
+    expect(other.secret.findUnsaved()).toBeNull();
+    // Saved there, it comes back nowhere.
+    await other.kind.entryOf("shop/1").save(async () => {});
+    for (const page of [one, other]) page.leave();
+    expect(textOf(await load(new Shelf()))).toBeUndefined();
+  });
+
+  it("is kept of both when two tabs close, and is none once it is stored", async () => {
+    const pages = [await load(new Shelf()), await load(new Shelf())];
+    pages.map(({ kind }, at) => kind.entryOf("shop/1").change({ text: `text ${at}` }));
+    for (const page of pages) page.leave();
+    const next = await load(new Shelf());
+    const entry = next.kind.entryOf("shop/1");
+    const { text: one = "" } = entry.edits.typed;
+    entry.discard();
+    const other = textOf(next) ?? "";
+    expect([one, other].sort()).toEqual(["text 0", "text 1"]);
+    entry.follow({ name: "", text: other });
+    expect(entry.isUnsaved).toBe(false);
+    next.leave();
+    expect(Object.keys(shared)).toEqual([]);
+  });
 });

@@ -1,33 +1,31 @@
-import type { JsonObject } from "../../../common/json.js";
 import { confirmDialog } from "../dialog-queue.js";
-import { DraftEntry, type DraftPlace, editsOf, namesOf } from "./draft-entry.js";
-import { keepOverReload } from "./over-reload.js";
+import { DraftEntry, type DraftPlace, editsOf } from "./draft-entry.js";
+import { Drawer, type Left } from "./drawer.js";
 
-/** What the page before this one left, by the names of kind and object, until its form is opened. */
-const left: JsonObject = keepOverReload("plenara:drafts", () => {
-  const unsaved = [...kinds].flatMap((kind) => kind.unsaved());
-  return { ...left, ...Object.fromEntries(unsaved) };
-});
-const kinds = new Set<{ unsaved(): [string, unknown][] }>();
+const kinds = new Set<{ left(): Left[] }>();
+/** By the names of kind and object. */
+const drawer = new Drawer("drafts", () => [...kinds].flatMap((kind) => kind.left()));
 
 /**
  * One kind of form. Its name has to be its own in the whole page, and another one once the fields have another shape:
- * what was typed outlives a reload, and so an update.
+ * what was typed outlives its page, and so an update.
  */
 export class DraftKind<Fields extends object> {
   private readonly entries = new Map<string, DraftEntry<Fields>>();
 
-  constructor(private readonly name: string) {
+  constructor(
+    private readonly name: string,
+    /** `hasSecret`: a field is for a password or a key, so a closed tab leaves nothing of the form. */
+    private readonly rules: { hasSecret?: boolean } = {},
+  ) {
     kinds.add(this);
   }
 
   entryOf(object: string): DraftEntry<Fields> {
-    const known = this.entries.get(object);
-    if (known) return known;
-    const key = this.keyOf(object);
-    const entry = new DraftEntry<Fields>(editsOf(left[key]));
-    delete left[key];
+    const entry = this.entries.get(object) ?? new DraftEntry<Fields>();
     this.entries.set(object, entry);
+    // Also for a form that was open before: another tab may have closed since.
+    if (!entry.isShown && !entry.isTyped) entry.edits = editsOf(drawer.take(this.keyOf(object)), entry.edits);
     return entry;
   }
 
@@ -36,15 +34,19 @@ export class DraftKind<Fields extends object> {
     fits: (typed: Partial<Fields>, object: string) => boolean = () => true,
   ): { object: string; typed: Partial<Fields> } | null {
     const start = this.keyOf("");
-    for (const key of Object.keys(left)) if (key.startsWith(start)) this.entryOf(key.slice(start.length));
+    for (const { name, value } of drawer.look(start)) {
+      const object = name.slice(start.length);
+      if (fits(editsOf<Fields>(value).typed, object)) this.entryOf(object);
+    }
     for (const [object, { isUnsaved, edits }] of this.entries)
       if (isUnsaved && fits(edits.typed, object)) return { object, typed: edits.typed };
     return null;
   }
 
-  unsaved(): [string, unknown][] {
-    const typed = [...this.entries].filter(([, { edits }]) => namesOf(edits.typed).length > 0);
-    return typed.map(([object, { edits }]) => [this.keyOf(object), edits]);
+  left(): Left[] {
+    return [...this.entries].flatMap(([object, { left }]) =>
+      left ? { name: this.keyOf(object), value: left, isOfTab: this.rules.hasSecret } : [],
+    );
   }
 
   private keyOf(object: string): string {
@@ -61,6 +63,13 @@ export function confirmDiscard(places: readonly string[] = []): Promise<boolean>
     cancelLabel: "Stay",
     danger: true,
   });
+}
+
+/** For a "Cancel" that gives up what was typed. True when the form may close. */
+export async function giveUp(draft: { isChanged: boolean; discard(): void }): Promise<boolean> {
+  if (draft.isChanged && !(await confirmDiscard())) return false;
+  draft.discard();
+  return true;
 }
 
 interface AnyEntry {

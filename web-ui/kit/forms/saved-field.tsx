@@ -14,7 +14,7 @@ export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> 
   placeholder?: string;
   disabled?: boolean;
   type?: "text" | "url" | "email";
-  /** Kept by the caller, so that a refused text is there again when the field is. */
+  /** Kept by the caller, so that what is not stored is there again when the field is. */
   text?: SavedText;
 }
 

@@ -22,7 +22,7 @@ export interface SavedTextState {
 
 export interface LeftText {
   draft: string;
-  error: string;
+  error: string | null;
   isClash: boolean;
   began: string;
 }
@@ -86,8 +86,10 @@ export class SavedText {
     if (!this.isRefused) void this.send();
   }
 
+  /** What the page before this one left is sent now. */
   open(): void {
     this.isGone = false;
+    if (!this.hasFocus && !this.isRefused) void this.send();
   }
 
   private get isRefused(): boolean {
@@ -102,17 +104,20 @@ export class SavedText {
     return isSent && !this.isRefused ? null : draft.trim();
   }
 
-  /** A text that was refused, for the next page. */
+  /** What is not stored, for the next page. */
   get left(): LeftText | null {
     const { draft, error, isClash } = this.state;
-    return draft !== null && error !== null ? { draft, error, isClash, began: this.began } : null;
+    const isTyped = this.isTyped && draft?.trim() !== this.stored.trim();
+    return draft !== null && (isTyped || error !== null)
+      ? { draft, error, isClash, began: this.began }
+      : null;
   }
 
   /** Goes on with what the page before this one left. */
   resume({ began, ...state }: LeftText): void {
     this.isTyped = true;
     this.began = began;
-    this.sent = { text: state.draft, result: "refused" };
+    if (state.error !== null) this.sent = { text: state.draft, result: "refused" };
     this.change(state);
   }
 

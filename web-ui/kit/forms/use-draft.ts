@@ -1,5 +1,5 @@
 import { createContext, useContext, useLayoutEffect, useSyncExternalStore } from "react";
-import { type DraftEntry, type DraftPlace, isSame, namesOf } from "./draft-entry.js";
+import { changedNames, type DraftEntry, type DraftPlace, isSame, namesOf } from "./draft-entry.js";
 import type { DraftKind, DraftScope } from "./drafts.js";
 
 /** Given by a dialog that asks before it closes: `<DraftContext value={scope}>` with `useState(() => new DraftScope())`. */
@@ -26,7 +26,8 @@ export interface Draft<Fields extends object>
 
 /**
  * What somebody types into a form. It belongs to the kind of form and the object that the form is about, and is there
- * again after Escape and after a reload. Only touched fields are kept, and lie over whatever the data says by now:
+ * again after Escape, after a reload, and in the next tab when its own was closed. Only touched fields are kept, and lie
+ * over whatever the data says by now:
  *
  *     const siteDrafts = new DraftKind<SiteFields>("site");
  *
@@ -45,6 +46,7 @@ export interface Draft<Fields extends object>
  * - The server's half is `mergeEdits` (`server/lib/edits/`): what others changed stays, and what can't be merged comes
  *   back as a refusal, for which `UnsavedMark` shows both.
  * - A list or a single text is one field: `DraftKind<{ rows: Row[] }>`.
+ * - A form with a password or a key says so: `new DraftKind("site", { hasSecret: true })`.
  * - `isUsed` says whether anybody would miss what is typed: not that of an override which is switched off.
  * - An answer that comes later, such as a better text, goes through `awaitAnswer`.
  */
@@ -74,7 +76,7 @@ export function useDraft<Fields extends object>(
   return {
     value: { ...stored, ...typed },
     began: { ...stored, ...began },
-    isChanged: namesOf(typed).length > 0,
+    isChanged: changedNames(typed, stored).length > 0,
     clashes,
     change: (part) => entry.change(part),
     discard: (names) => entry.discard(names),

@@ -4,6 +4,7 @@ import { ownValue } from "../../../common/json.js";
 import { boardOrder, isReachable } from "../../../common/lab/board-tree.js";
 import type { Blueprint, BlueprintBoard } from "../../../common/records/blueprint.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { server } from "../../kit/rpc.js";
 import { isServerRefusal } from "../../kit/rpc-links.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -380,17 +381,14 @@ function codeOf(error: unknown): unknown {
 const blueprints = new Map<string, OpenBlueprint>();
 
 export function openBlueprint(id: string): OpenBlueprint {
-  if (blueprints.size === 0) listenForTheEnd();
   const known = blueprints.get(id) ?? new OpenBlueprint(id);
   blueprints.set(id, known);
   return known;
 }
 
-function listenForTheEnd(): void {
-  globalThis.addEventListener?.("pagehide", () => {
+watchPageEnd({
+  isAtRisk: () => [...blueprints.values()].some((blueprint) => blueprint.lastWords().isLost),
+  leave() {
     for (const blueprint of blueprints.values()) blueprint.sendLastWords();
-  });
-  globalThis.addEventListener?.("beforeunload", (event) => {
-    if ([...blueprints.values()].some((blueprint) => blueprint.lastWords().isLost)) event.preventDefault();
-  });
-}
+  },
+});

@@ -1,13 +1,21 @@
 import { useRef, useState } from "react";
 import { MAX_STACK_CHARACTERS } from "../../../common/lab/limits.js";
 import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
 import { FloatingPanel } from "../../kit/floating-panel.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Textarea } from "../../kit/input.js";
 import { returnFocus } from "../../kit/layer.js";
 import { server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
-import { changeLab } from "../model/change-lab.js";
+import { pageCache } from "../../shell/page-cache.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
+
+/** By Lab. */
+const drafts = new DraftKind<{ stack: string }>("lab-stack");
 
 /** What the system is built with, a line for each. */
 export function StackButton({ lab, stack }: { lab: OpenBlueprint; stack: string }) {
@@ -39,10 +47,8 @@ export function StackButton({ lab, stack }: { lab: OpenBlueprint; stack: string 
           className="w-80"
         >
           <StackForm
+            lab={lab}
             stack={stack}
-            onSave={(next) =>
-              changeLab(lab, () => server.blueprint.setStack.mutate({ blueprintId: lab.id, stack: next }))
-            }
             onClose={() => {
               returnFocus(button);
               setOpen(false);
@@ -55,20 +61,30 @@ export function StackButton({ lab, stack }: { lab: OpenBlueprint; stack: string 
 }
 
 interface StackFormProps {
+  lab: OpenBlueprint;
   stack: string;
-  onSave: (stack: string) => Promise<boolean>;
   onClose: () => void;
 }
 
-function StackForm({ stack, onSave, onClose }: StackFormProps) {
-  const [text, setText] = useState(stack);
+function StackForm({ lab, stack, onClose }: StackFormProps) {
+  const draft = useDraft(drafts, lab.id, { stack });
   const [isBusy, setBusy] = useState(false);
   const isShown = useIsShown();
   const save = async () => {
     setBusy(true);
-    const isSaved = await onSave(text);
+    try {
+      await draft.save(({ stack: next = stack }, began) =>
+        lab.request(
+          () => server.blueprint.setStack.mutate({ blueprintId: lab.id, stack: next, began: began.stack }),
+          (record) => record,
+        ),
+      );
+      void pageCache.blueprint.listAll.invalidate();
+      if (isShown()) onClose();
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+    }
     setBusy(false);
-    if (isSaved && isShown()) onClose();
   };
   return (
     <div className="flex flex-col gap-2 p-2">
@@ -76,11 +92,14 @@ function StackForm({ stack, onSave, onClose }: StackFormProps) {
         autoFocus
         rows={6}
         maxLength={MAX_STACK_CHARACTERS}
-        value={text}
+        value={draft.value.stack}
         aria-label="Tech stack"
         aria-describedby="stack-hint"
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => draft.change({ stack: event.target.value })}
       />
+      <div className="flex flex-wrap items-center gap-2 empty:hidden">
+        <UnsavedMark draft={draft} />
+      </div>
       <div className="flex items-end justify-between gap-3">
         <p id="stack-hint" className="text-label text-muted">
           One item per line, for example: Python 3.15 with uv

@@ -1,6 +1,6 @@
 import { SavedField } from "../../kit/forms/saved-field.js";
 import type { ProjectGroupProps } from "./groups.js";
-import { useProjectChange } from "./project-changes.js";
+import { projectTexts, useProjectChange } from "./project-changes.js";
 
 export default function ClientDomains({ project }: ProjectGroupProps) {
   const change = useProjectChange(project);
@@ -12,6 +12,7 @@ export default function ClientDomains({ project }: ProjectGroupProps) {
       placeholder="client.example, ann@mail.example"
       hint="Domains and addresses of this project's clients. Their mails are sorted here, and answers to them may use what the team knows of the project. Of a mail provider such as gmail.com, add the address."
       stored={[...clientDomains, ...clientEmails].join(", ")}
+      text={projectTexts.textOf(`${project.id}/clients`)}
       onSave={(text, began) => change({ ...clientsOf(text), began: clientsOf(began) })}
     />
   );

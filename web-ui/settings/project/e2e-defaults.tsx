@@ -1,6 +1,6 @@
 import { SavedField } from "../../kit/forms/saved-field.js";
 import type { ProjectGroupProps } from "./groups.js";
-import { useProjectChange } from "./project-changes.js";
+import { projectTexts, useProjectChange } from "./project-changes.js";
 
 export default function E2eDefaults({ project }: ProjectGroupProps) {
   const change = useProjectChange(project);
@@ -18,7 +18,10 @@ export default function E2eDefaults({ project }: ProjectGroupProps) {
         isMultiline
         placeholder={"Login → dashboard\nCreate invoice\nRun payroll"}
         stored={project.e2eCriticalPaths ?? ""}
-        onSave={(paths) => change({ e2eCriticalPaths: paths || null })}
+        text={projectTexts.textOf(`${project.id}/paths`)}
+        onSave={(paths, began) =>
+          change({ e2eCriticalPaths: paths || null, began: { e2eCriticalPaths: began } })
+        }
       />
       <p className="text-label text-faint">
         {

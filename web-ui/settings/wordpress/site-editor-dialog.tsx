@@ -18,7 +18,7 @@ interface SiteEditorDialogProps {
   onClose: () => void;
 }
 
-const drafts = new DraftKind<SiteFields>("wordpress-site");
+const drafts = new DraftKind<SiteFields>("wordpress-site", { hasSecret: true });
 
 /** Says where a WordPress site is and how agents get in. */
 export function SiteEditorDialog(props: SiteEditorDialogProps) {

@@ -131,6 +131,10 @@ export class CardEdits extends KeptState<EditsState> {
       : null;
   }
 
+  get isRefused(): boolean {
+    return Object.values(this.get().failures).some((reason) => reason !== undefined);
+  }
+
   private unsavedTexts(): [TextField, TextDraft][] {
     return TEXT_FIELDS.flatMap((field) => {
       const draft = this.get().texts[field];

@@ -1,5 +1,6 @@
 import { isObject } from "../../../common/json.js";
-import { keepOverReload } from "../../kit/forms/over-reload.js";
+import { Drawer } from "../../kit/forms/drawer.js";
+import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { server } from "../../kit/rpc.js";
 import { sendLastWords } from "../last-words.js";
 import { CardEdits, type EditsState } from "./card-edits.js";
@@ -10,7 +11,6 @@ const edits = new Map<string, CardEdits>();
 
 export function editsOf(slug: string, cardId: string, texts?: EditsState["texts"]): CardEdits {
   const key = `${slug}/${cardId}`;
-  if (edits.size === 0) globalThis.addEventListener?.("pagehide", sendUnsaved);
   const known = edits.get(key) ?? new CardEdits(slug, cardId, texts);
   edits.set(key, known);
   return known;
@@ -26,18 +26,26 @@ export async function storeEdits(slug: string, cardId: string): Promise<void> {
 }
 
 /** A page that closes has no time to wait for answers. */
-function sendUnsaved(): void {
-  for (const update of [...edits.values()].flatMap((each) => each.unsaved())) {
-    sendLastWords("board", "updateCard", update);
-  }
-}
+watchPageEnd({
+  leave() {
+    for (const update of [...edits.values()].flatMap((each) => each.unsaved())) {
+      sendLastWords("board", "updateCard", update);
+    }
+  },
+});
 
-/** Nobody hears of it when the server refuses these last words, or is not there: the next page sends them again. */
-const left = keepOverReload("plenara:cardTexts", () => ({
-  cards: [...edits.values()].flatMap((each) => each.left() ?? []),
-}));
+/**
+ * Nobody hears of it when the server refuses these last words, or is not there: the next page sends them again. When the
+ * tab closes, that can be days later, and so only what is known to be refused.
+ */
+const drawer = new Drawer("cards", () =>
+  [...edits].flatMap(([name, each]) => {
+    const value = each.left();
+    return value ? [{ name, value, isOfTab: !each.isRefused }] : [];
+  }),
+);
 
-for (const card of Array.isArray(left.cards) ? left.cards : []) {
+for (const card of drawer.takeAll()) {
   const { slug, cardId, texts } = Object(card);
   if (typeof slug !== "string" || typeof cardId !== "string" || !isObject(texts)) continue;
   const { title, prompt, notes } = texts;

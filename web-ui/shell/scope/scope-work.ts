@@ -7,6 +7,7 @@ import {
   type ScopeReview,
 } from "../../../common/scope/review.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import { KeptState } from "../kept-state.js";
 import { pageCache } from "../page-cache.js";
@@ -73,10 +74,11 @@ export function scopeWorkOf(slug: string): KeptState<ScopeWork> {
   return work;
 }
 
-// None of this outlives the page, so the browser asks before it goes.
-globalThis.addEventListener?.("beforeunload", (event) => {
-  const isDrafted = [...works.values()].some((work) => work.get().draft || work.get().step);
-  if (isDrafted || [...reviews.values()].some((review) => isEdited(review.get()))) event.preventDefault();
+/** None of this outlives the page. */
+watchPageEnd({
+  isAtRisk: () =>
+    [...works.values()].some((work) => work.get().draft || work.get().step) ||
+    [...reviews.values()].some((review) => isEdited(review.get())),
 });
 
 /** Ends what is under way and forgets what it brought. */

@@ -10,10 +10,12 @@ import { longCall, rpc, server } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../page-cache.js";
+import { dropUnsentTexts, useTypedText } from "../unsent-text.js";
 import { orLoggedAlready } from "./logged-already.js";
 import { loggedText } from "./logged-text.js";
 import type { TimeLogAnswers } from "./types.js";
 import type { OpenTime, TimedCard } from "./use-timed-card.js";
+import { wordsPlace } from "./words-place.js";
 
 const HOUR_MS = 3_600_000;
 const FRESH_MS = 60_000;
@@ -33,11 +35,11 @@ export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
   const [startTime, setStart] = useState(() => localTimeString(start));
   const [hours, setHours] = useState("0");
   const [minutes, setMinutes] = useState("0");
-  const [typedDescription, setDescription] = useState<string | null>(null);
+  const [words] = useState(() => wordsPlace(card.id, props.time));
+  const [description, setDescription] = useTypedText(`${words}description`, card.title);
   const [billable, setBillable] = useState(true);
   const [projectId, setProject] = useState<string | null>(null);
   const projects = rpc.time.clockifyProjects.useQuery(undefined, { staleTime: FRESH_MS });
-  const description = typedDescription ?? card.title;
   const duration = Math.round(amountOf(hours) * 60 + amountOf(minutes));
   const logged = loggedText(time);
   const canLog = duration > 0 && description.trim() !== "";
@@ -60,7 +62,11 @@ export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
       .mutate(entry, longCall)
       .then(() => showToast("Time logged to Clockify", "success"))
       .catch(orLoggedAlready(slug, card.id));
-    void work.then(() => pageCache.marrowby.ticketSyncNotices.invalidate({ slug })).catch(() => {});
+    const tell = () => {
+      dropUnsentTexts(words);
+      return pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
+    };
+    void work.then(tell).catch(() => {});
     onSubmitted({ markTwComplete: false, work });
   };
   return (

@@ -77,7 +77,7 @@ export async function postComment(
   { issueKey, slug, cardId }: Pick<MarrowbyEntry, "issueKey" | "slug" | "cardId">,
   body: string,
   place: "with time" | "alone" = "with time",
-): Promise<void> {
+): Promise<boolean> {
   const before = place === "alone" ? "" : "Time was logged. ";
   const tell = (text: string) => showToast(before + text, "error", { sticky: true });
   const mayBeThere = (message: string) =>
@@ -89,10 +89,13 @@ export async function postComment(
       if (place === "alone") showToast(`Comment posted on ${issueKey}`, "success");
       void pageCache.session.list.invalidate();
       void pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
-    } else if (answer.kind === "unreachable") mayBeThere(answer.message);
+      return true;
+    }
+    if (answer.kind === "unreachable") mayBeThere(answer.message);
     else tell(`The comment was not posted: ${answer.message}`);
   } catch (error) {
     if (isServerRefusal(error)) tell(`The comment was not posted: ${errorSentence(error)}`);
     else mayBeThere(errorSentence(error));
   }
+  return false;
 }

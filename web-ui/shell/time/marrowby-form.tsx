@@ -9,6 +9,7 @@ import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc, server } from "../../kit/rpc.js";
 import { MarrowbyProjectPicker } from "../marrowby-project-picker.js";
+import { dropUnsentTexts, useTypedText } from "../unsent-text.js";
 import { HoursAndMinutes } from "./hours-and-minutes.js";
 import { lastTags } from "./last-tags.js";
 import { logToMarrowby, postComment, saveTicket, type TimeRefusal } from "./log-to-marrowby.js";
@@ -18,6 +19,7 @@ import type { TimeLogAnswers } from "./types.js";
 import { useMarrowbyProject } from "./use-marrowby-project.js";
 import type { OpenTime, TimedCard, TimedSession } from "./use-timed-card.js";
 import { validateTimeSpan } from "./validate-time-span.js";
+import { wordsPlace } from "./words-place.js";
 
 const FRESH_MS = 60_000;
 const MAX_SUMMARY = 255;
@@ -36,8 +38,6 @@ interface Typed {
   end?: string;
   minutes?: number;
   tagIds?: readonly number[];
-  description?: string;
-  comment?: string;
   postsComment?: boolean;
 }
 
@@ -64,10 +64,13 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
   const tickets = useTickets(project.key);
 
   const draft = session?.timeLogDraft;
-  const description = typed.description ?? (draft?.description || card.title);
+  const outcome = draft?.description || card.title;
+  const [words] = useState(() => wordsPlace(card.id, props.time));
+  const [description, setDescription] = useTypedText(`${words}description`, outcome);
   const proposedTags = draft?.tagIds.length ? draft.tagIds : lastTags(project.key);
   const tagIds = (typed.tagIds ?? proposedTags).filter((id) => tags.data?.some((tag) => tag.id === id));
-  const comment = typed.comment ?? session?.ticketCommentDraft?.text ?? "";
+  const written = session?.ticketCommentDraft?.text ?? "";
+  const [comment, setComment] = useTypedText(`${words}comment`, written);
   const hasComment = comment.trim() !== "";
   const posts = hasComment && (typed.postsComment ?? !session?.ticketCommentPosted);
   const span = {
@@ -90,7 +93,8 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
     setBusy("logging");
     setProblem(null);
     if (isCommentOnly) {
-      await postComment({ issueKey: ticket.key, slug, cardId: card.id }, comment.trim(), "alone");
+      const about = { issueKey: ticket.key, slug, cardId: card.id };
+      if (await postComment(about, comment.trim(), "alone")) dropUnsentTexts(words);
       onSubmitted({ markTwComplete: false, work: Promise.resolve() });
       return;
     }
@@ -116,6 +120,7 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
       },
     );
     if (!refusal) {
+      dropUnsentTexts(words);
       onSubmitted({ markTwComplete: false, work: Promise.resolve() });
       return;
     }
@@ -236,17 +241,13 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
           label="Description"
           hint='First line: the outcome, at most 120 characters. Then up to five lines starting with "- ".'
         >
-          <Textarea
-            rows={4}
-            value={description}
-            onChange={({ target }) => change({ description: target.value })}
-          />
+          <Textarea rows={4} value={description} onChange={({ target }) => setDescription(target.value)} />
         </Field>
         <Field label="Ticket comment" hint={commentHint(comment, !!session?.ticketCommentPosted)}>
           <Textarea
             rows={rowsFor(comment)}
             value={comment}
-            onChange={({ target }) => change({ comment: target.value })}
+            onChange={({ target }) => setComment(target.value)}
           />
         </Field>
         <Checkbox

@@ -12,6 +12,7 @@ import { Switch } from "../../kit/switch.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { resumeCard, useIsResuming } from "../cards/resume-card.js";
 import { pageCache } from "../page-cache.js";
+import { dropUnsentTexts, useTypedText } from "../unsent-text.js";
 import { HoursAndMinutes } from "./hours-and-minutes.js";
 import { logToTeamwork } from "./log-to-teamwork.js";
 import { orLoggedAlready } from "./logged-already.js";
@@ -19,6 +20,7 @@ import { loggedText } from "./logged-text.js";
 import { type TeamworkPlace, TeamworkPlaceFields, type TeamworkPlaceTexts } from "./teamwork-place.js";
 import type { TimeLogAnswers } from "./types.js";
 import type { OpenTime, TimedCard, TimedSession } from "./use-timed-card.js";
+import { wordsPlace } from "./words-place.js";
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
@@ -49,7 +51,6 @@ interface Typed {
   end?: string;
   minutes?: number;
   hint?: string;
-  description?: string;
   isBillable?: boolean;
   isComplete?: boolean;
 }
@@ -78,7 +79,9 @@ export function TeamworkForm(props: TeamworkFormProps) {
   };
   const minutes = typed.minutes ?? measured;
   const hint = typed.hint ?? (measured > 0 ? MEASURED_HINT : OPEN_HINT);
-  const description = typed.description ?? (session?.timeLogDraft?.description || card.title);
+  const proposed = session?.timeLogDraft?.description || card.title;
+  const [words] = useState(() => wordsPlace(card.id, props.time));
+  const [description, setDescription] = useTypedText(`${words}description`, proposed);
   const startedAt = session ? Date.parse(sessionTimeStart(session)) : now - HOUR_MS;
   // Work may have begun before midnight: today at that time is still to come.
   const spanStart = new Date(time.startedAt);
@@ -104,7 +107,11 @@ export function TeamworkForm(props: TeamworkFormProps) {
       marksCard: true,
       loggedAt: time.logged?.at,
     }).catch(orLoggedAlready(slug, card.id));
-    void work.then(() => pageCache.marrowby.ticketSyncNotices.invalidate({ slug })).catch(() => {});
+    const tell = () => {
+      dropUnsentTexts(words);
+      return pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
+    };
+    void work.then(tell).catch(() => {});
     onSubmitted({ markTwComplete: isComplete, work });
   };
   const skip = async () => {
@@ -217,11 +224,7 @@ export function TeamworkForm(props: TeamworkFormProps) {
           </span>
         </div>
         <Field label="Description">
-          <Textarea
-            rows={3}
-            value={description}
-            onChange={({ target }) => change({ description: target.value })}
-          />
+          <Textarea rows={3} value={description} onChange={({ target }) => setDescription(target.value)} />
         </Field>
         <Switch
           label="Mark as billable"

@@ -2,7 +2,7 @@ import { useId } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { useSavedText } from "../../kit/forms/saved-field.js";
-import { SavedText } from "../../kit/forms/saved-text.js";
+import { SavedTexts } from "../../kit/forms/saved-texts.js";
 import { Input } from "../../kit/input.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
@@ -10,13 +10,7 @@ import { changeSite } from "./site-changes.js";
 import type { Site } from "./site-rules.js";
 
 /** By site. A filter may take a row away, and its refused text is there again with it. */
-const texts = new Map<string, SavedText>();
-
-function textOf(id: string): SavedText {
-  const text = texts.get(id) ?? new SavedText();
-  texts.set(id, text);
-  return text;
-}
+const texts = new SavedTexts("live-url");
 
 /** Shows what the list has until somebody types, and sends that when the field is left. */
 export function LiveUrlCell({ site }: { site: Site }) {
@@ -32,7 +26,7 @@ export function LiveUrlCell({ site }: { site: Site }) {
       throw error;
     }
   };
-  const { error, control } = useSavedText(liveUrl ?? "", save, textOf(id));
+  const { error, control } = useSavedText(liveUrl ?? "", save, texts.textOf(id));
   return (
     <>
       <Input

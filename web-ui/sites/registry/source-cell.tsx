@@ -1,6 +1,6 @@
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { DraftKind } from "../../kit/forms/drafts.js";
+import { DraftKind, giveUp } from "../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
@@ -39,6 +39,9 @@ function SourceEditor({ site, draft }: { site: Site; draft: Draft<TypedSource> }
   const { repo, repoPath } = draft.value;
   const isSaving = useIsUnderWay(saveName(id));
   const hasPath = repoPath.trim() !== "";
+  const cancel = async () => {
+    if (await giveUp(draft)) opened.change({ [id]: undefined });
+  };
   return (
     <form
       aria-label={`Source of ${name}`}
@@ -73,15 +76,7 @@ function SourceEditor({ site, draft }: { site: Site; draft: Draft<TypedSource> }
         >
           {isSaving ? "Saving…" : "Save"}
         </Button>
-        <Button
-          type="button"
-          size="sm"
-          variant="ghost"
-          onClick={() => {
-            draft.discard();
-            opened.change({ [id]: undefined });
-          }}
-        >
+        <Button type="button" size="sm" variant="ghost" onClick={() => void cancel()}>
           cancel
         </Button>
         <UnsavedMark draft={draft} labels={{ repo: "Repository", repoPath: "Path in the repository" }} />

@@ -1,8 +1,8 @@
-import { isDeepStrictEqual } from "node:util";
 import { type Proposal, readProposal } from "../../../../common/cowork/plans/proposal.js";
-import { type ProposalDraft, proposalDraftSchema } from "../../../../common/cowork/plans/schemas.js";
+import type { ProposalDraft } from "../../../../common/cowork/plans/schemas.js";
 import type { CoworkerItem } from "../../../../common/records/cowork.js";
 import type { CoworkItem } from "../../../../common/records/cowork-items.js";
+import { mergeEdits } from "../../../lib/edits/merge-edits.js";
 import { KeyedQueue } from "../../../lib/keyed-queue.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CoworkContext } from "../../context.js";
@@ -21,7 +21,7 @@ export interface DraftToSave {
   intakeKey?: string;
   title?: string;
   content: ProposalDraft;
-  /** What the editing began from: parts that nobody touched stay as they are by now. */
+  /** What the editing began from: what others have changed since then stays. */
   began?: ProposalDraft;
 }
 
@@ -58,6 +58,8 @@ export async function saveProposalDraft(
   });
 }
 
+const saves = new KeyedQueue();
+
 /** The client's name is the item's title, unless somebody has renamed the item since it was typed. */
 async function storeDraft(
   ctx: Context,
@@ -66,31 +68,19 @@ async function storeDraft(
   began: ProposalDraft | undefined,
 ): Promise<void> {
   const items = await ctx.getCoworkerStore();
-  await items.update(id, ({ title, output }) => {
-    const content = withUntouched(typed, began, outputOf({ output }).proposalDraft);
+  // Merging takes a moment, in which another window may save.
+  await saves.run(id, async () => {
+    const now = began && (await getProposalDraft(ctx, { itemId: id })).content;
+    const content = now ? await mergeEdits(now, typed, began) : typed;
     const client = content.client?.trim();
-    const isNew = client !== undefined && client !== clientOf({ title, output });
-    return {
-      output: extended(output, { proposalDraft: content }),
-      ...(isNew && kind !== "marketing-plan" && { title: client || UNTITLED_PROPOSAL }),
-    };
+    await items.update(id, ({ title, output }) => {
+      const isNew = client !== undefined && client !== clientOf({ title, output });
+      return {
+        output: extended(output, { proposalDraft: content }),
+        ...(isNew && kind !== "marketing-plan" && { title: client || UNTITLED_PROPOSAL }),
+      };
+    });
   });
-}
-
-/** Nobody watches a text that saves itself, so of two who change one part the last one counts. */
-function withUntouched(
-  typed: ProposalDraft,
-  began: ProposalDraft | undefined,
-  stored: unknown,
-): ProposalDraft {
-  const now = proposalDraftSchema.safeParse(stored).data;
-  if (!began || !now) return typed;
-  const before = new Map(Object.entries(began));
-  const untouched = Object.entries(typed).filter(([part, value]) =>
-    isDeepStrictEqual(value, before.get(part)),
-  );
-  const names = new Set(untouched.map(([part]) => part));
-  return { ...typed, ...Object.fromEntries(Object.entries(now).filter(([part]) => names.has(part))) };
 }
 
 /** Proposals from before the field have only their title. */

@@ -4,6 +4,7 @@ import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Field } from "../../../kit/field.js";
 import { DraftKind } from "../../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
 import { Modal } from "../../../kit/modal.js";
@@ -75,10 +76,6 @@ export function OpenPullRequestDialog(props: OpenPullRequestDialogProps) {
       refreshBranch(sessionId);
     }
   };
-  const cancel = () => {
-    form.discard();
-    onClose();
-  };
   const openLabel = draft ? "Open draft" : "Open pull request";
   return (
     <Modal
@@ -89,7 +86,8 @@ export function OpenPullRequestDialog(props: OpenPullRequestDialogProps) {
       onClose={onClose}
       footer={
         <>
-          <Button type="button" variant="ghost" size="sm" disabled={work !== null} onClick={cancel}>
+          {work === null && <UnsavedMark draft={form} />}
+          <Button type="button" variant="ghost" size="sm" disabled={work !== null} onClick={onClose}>
             Cancel
           </Button>
           <Button

@@ -2,6 +2,7 @@ import type { FocusClip, FocusSession } from "../../../../common/records/focus-s
 import { Button } from "../../../kit/button.js";
 import { Textarea } from "../../../kit/input.js";
 import { showToast } from "../../../kit/toast-store.js";
+import { SECRET } from "../../../shell/kept-texts.js";
 import { useTypedText } from "../../../shell/unsent-text.js";
 import { CompareView } from "../../editor/compare-view.js";
 import type { EditorAccess } from "../../editor/editor-access.js";
@@ -14,8 +15,8 @@ interface CompareTextPanelProps {
 }
 
 export function CompareTextPanel({ session, editor }: CompareTextPanelProps) {
-  const [left, setLeft] = useTypedText(`compare left ${session.id}`, "");
-  const [right, setRight] = useTypedText(`compare right ${session.id}`, "");
+  const [left, setLeft] = useTypedText(`compare left ${session.id}${SECRET}`, "");
+  const [right, setRight] = useTypedText(`compare right ${session.id}${SECRET}`, "");
   const { clips } = session;
   const isFilled = left !== "" && right !== "";
   return (

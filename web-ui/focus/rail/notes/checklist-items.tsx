@@ -7,15 +7,19 @@ import {
 } from "../../../../common/records/focus-session.js";
 import { classNames } from "../../../kit/class-names.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
+import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Icon } from "../../../kit/icon.js";
 import { IconButton } from "../../../kit/icon-button.js";
 import { Input } from "../../../kit/input.js";
-import { rpc } from "../../../kit/rpc.js";
+import { rpc, server } from "../../../kit/rpc.js";
 import { TickBox } from "../../../kit/tick-box.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { useAction } from "../../../kit/use-action.js";
+import { useIsShown } from "../../../kit/use-is-shown.js";
 import { keepUnsentText, unsentText, useUnsentText } from "../../../shell/unsent-text.js";
 import { keepSession } from "../../session/session-cache.js";
+import { itemDrafts } from "./note-drafts.js";
 import { orderedItems } from "./note-rules.js";
 
 interface ChecklistItemsProps {
@@ -51,36 +55,14 @@ interface ChecklistItemProps {
 }
 
 function ChecklistItem({ place, item, onSend }: ChecklistItemProps) {
-  const [isEdited, setEdited] = useState(false);
+  const draftName = `${place.sessionId} ${item.id}`;
+  // What was typed and not saved shows by itself.
+  const [isEdited, setEdited] = useState(() => itemDrafts.entryOf(draftName).isUnsaved);
   const update = useAction(rpc.focus.updateChecklistItem, { onDone: keepSession });
   const remove = useAction(rpc.focus.deleteChecklistItem, { onDone: keepSession });
   const { text, done } = item;
   if (isEdited) {
-    return (
-      <li className="py-0.5 pr-2">
-        <Input
-          autoFocus
-          aria-label="Item"
-          defaultValue={text}
-          onKeyDown={(event) => {
-            if (event.nativeEvent.isComposing) return;
-            if (event.key === "Escape") {
-              event.preventDefault();
-              event.stopPropagation();
-              setEdited(false);
-            }
-            const field = event.currentTarget;
-            const next = field.value.trim();
-            if (event.key === "Enter" && next) {
-              update.run({ ...place, patch: { text: next } }, () => {
-                // Who writes on is not done yet.
-                if (field.isConnected && field.value.trim() === next) setEdited(false);
-              });
-            }
-          }}
-        />
-      </li>
-    );
+    return <ItemField place={place} text={text} draftName={draftName} onClose={() => setEdited(false)} />;
   }
   return (
     <li className="group flex items-start gap-1 pr-1.5">
@@ -104,6 +86,53 @@ function ChecklistItem({ place, item, onSend }: ChecklistItemProps) {
         <IconButton label="Delete item" size="sm" onClick={() => remove.run(place)}>
           <Icon name="trash" />
         </IconButton>
+      </span>
+    </li>
+  );
+}
+
+interface ItemFieldProps extends Pick<ChecklistItemProps, "place"> {
+  text: string;
+  draftName: string;
+  onClose: () => void;
+}
+
+function ItemField({ place, text, draftName, onClose }: ItemFieldProps) {
+  const draft = useDraft(itemDrafts, draftName, { text });
+  const isShown = useIsShown();
+  const typed = draft.value.text.trim();
+  const save = async () => {
+    if (!draft.isChanged) return onClose();
+    try {
+      await draft.save(async (_, began) => {
+        const input = { ...place, patch: { text: typed }, began };
+        keepSession(await server.focus.updateChecklistItem.mutate(input));
+      });
+      // Who writes on is not done yet.
+      if (isShown() && !itemDrafts.entryOf(draftName).isTyped) onClose();
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+    }
+  };
+  return (
+    <li className="flex flex-col gap-1 py-0.5 pr-2">
+      <Input
+        autoFocus
+        aria-label="Item"
+        value={draft.value.text}
+        onChange={(event) => draft.change({ text: event.target.value })}
+        onKeyDown={(event) => {
+          if (event.nativeEvent.isComposing) return;
+          if (event.key === "Escape") {
+            event.preventDefault();
+            event.stopPropagation();
+            onClose();
+          }
+          if (event.key === "Enter" && typed) void save();
+        }}
+      />
+      <span className="flex flex-wrap items-center gap-2">
+        <UnsavedMark draft={draft} labels={{ text: "Item" }} />
       </span>
     </li>
   );

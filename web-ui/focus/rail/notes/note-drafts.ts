@@ -1,9 +1,12 @@
-import type { FocusNote } from "../../../../common/records/focus-session.js";
+import type { FocusChecklistItem, FocusNote } from "../../../../common/records/focus-session.js";
 import { DraftKind } from "../../../kit/forms/drafts.js";
 
 /** Notes that are being written, by session and note. */
 export const noteDrafts = new DraftKind<Pick<FocusNote, "title" | "text">>("focus-note");
+/** By session and item. */
+export const itemDrafts = new DraftKind<Pick<FocusChecklistItem, "text">>("focus-item");
 
 export function hasNoteDraft(sessionId: string): boolean {
-  return noteDrafts.findUnsaved((_, object) => object.startsWith(`${sessionId} `)) !== null;
+  const isOwn = (_: object, object: string) => object.startsWith(`${sessionId} `);
+  return [noteDrafts, itemDrafts].some((drafts) => drafts.findUnsaved(isOwn) !== null);
 }

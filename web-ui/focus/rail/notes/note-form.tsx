@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { FocusNote, FocusSession } from "../../../../common/records/focus-session.js";
 import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
-import { confirmDiscard } from "../../../kit/forms/drafts.js";
+import { giveUp } from "../../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
@@ -80,9 +80,7 @@ export function NoteForm({ sessionId, kind, note, onAdded }: NoteFormProps) {
     }
   };
   const cancel = async () => {
-    if (draft.isChanged && !(await confirmDiscard())) return;
-    draft.discard();
-    close();
+    if (await giveUp(draft)) close();
   };
   const saveLabel = note ? "Save" : isChecklist ? "Add checklist" : "Add note";
   return (

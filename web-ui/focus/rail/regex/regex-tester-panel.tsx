@@ -3,6 +3,8 @@ import { Button } from "../../../kit/button.js";
 import { counted } from "../../../kit/counted.js";
 import { Failure } from "../../../kit/failure.js";
 import { Input, Textarea } from "../../../kit/input.js";
+import { SECRET } from "../../../shell/kept-texts.js";
+import { useTypedText } from "../../../shell/unsent-text.js";
 import type { EditorAccess } from "../../editor/editor-access.js";
 import { takeSelection } from "../from-editor.js";
 import { useRegexResult } from "./regex-runner.js";
@@ -20,10 +22,10 @@ const MAX_LISTED = 100;
 const NOTHING = "\u200b";
 
 export function RegexTesterPanel({ editor }: { editor: EditorAccess }) {
-  const [pattern, setPattern] = useState("");
+  const [pattern, setPattern] = useTypedText(`regex pattern${SECRET}`, "");
   const [flags, setFlags] = useState("g");
-  const [text, setText] = useState("");
-  const [replacement, setReplacement] = useState("");
+  const [text, setText] = useTypedText(`regex text${SECRET}`, "");
+  const [replacement, setReplacement] = useTypedText(`regex replacement${SECRET}`, "");
   const result = useRegexResult({ pattern, flags, text, replacement });
   return (
     <div className="flex flex-col gap-3 p-3">

@@ -8,6 +8,7 @@ import { Input, Textarea } from "../../../kit/input.js";
 import { rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { useAction } from "../../../kit/use-action.js";
+import { SECRET } from "../../../shell/kept-texts.js";
 import { useTypedText } from "../../../shell/unsent-text.js";
 import type { EditorAccess } from "../../editor/editor-access.js";
 import { replaceEditorSelection } from "../../editor/editor-selection.js";
@@ -30,7 +31,7 @@ interface Outcome {
 }
 
 export function TextToolsPanel({ session, running, editor, onSend }: TextToolsPanelProps) {
-  const [input, setInput] = useTypedText(`text tools ${session.id}`, "");
+  const [input, setInput] = useTypedText(`text tools ${session.id}${SECRET}`, "");
   const [search, setSearch] = useState("");
   const [outcome, setOutcome] = useState<Outcome | null>(null);
   const runs = useRef(0);

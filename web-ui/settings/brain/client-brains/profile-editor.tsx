@@ -5,7 +5,7 @@ import type { BrainLoadEstimate } from "../../../../common/records/brain-load.js
 import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Field } from "../../../kit/field.js";
-import { DraftKind } from "../../../kit/forms/drafts.js";
+import { DraftKind, giveUp } from "../../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
@@ -118,9 +118,9 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
       setWork(null);
     }
   };
-  const cancel = () => {
+  const cancel = async () => {
+    if (!(await giveUp(draft))) return;
     estimating.current?.abort();
-    draft.discard();
     onClose();
   };
 
@@ -342,7 +342,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
         <Button type="button" disabled={work !== null} onClick={() => void save(true)}>
           Save and run
         </Button>
-        <Button type="button" variant="ghost" disabled={work === "save"} onClick={cancel}>
+        <Button type="button" variant="ghost" disabled={work === "save"} onClick={() => void cancel()}>
           Cancel
         </Button>
         <UnsavedMark draft={draft} />

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { Field } from "../../../kit/field.js";
-import { DraftKind } from "../../../kit/forms/drafts.js";
+import { DraftKind, giveUp } from "../../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
@@ -94,6 +94,9 @@ export function EntryEditor(props: EntryEditorProps) {
     onBusy(false);
     if (isStored && isShown()) onClose();
   };
+  const cancel = async () => {
+    if (await giveUp(draft)) onClose();
+  };
   return (
     <div className="flex flex-col gap-3">
       <Field label="Title">
@@ -122,16 +125,7 @@ export function EntryEditor(props: EntryEditorProps) {
         >
           {isBusy ? "Saving…" : "Save"}
         </Button>
-        <Button
-          type="button"
-          size="sm"
-          variant="ghost"
-          disabled={isBusy}
-          onClick={() => {
-            draft.discard();
-            onClose();
-          }}
-        >
+        <Button type="button" size="sm" variant="ghost" disabled={isBusy} onClick={() => void cancel()}>
           Cancel
         </Button>
         <UnsavedMark draft={draft} labels={{ body: bodyLabel }} />

@@ -36,7 +36,7 @@ interface DopplerDraft {
   serviceToken: string;
 }
 
-const drafts = new DraftKind<DopplerDraft>("doppler");
+const drafts = new DraftKind<DopplerDraft>("doppler", { hasSecret: true });
 
 interface DopplerLinkProps {
   projectId: string;

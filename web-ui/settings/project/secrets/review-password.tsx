@@ -8,7 +8,7 @@ import { Input } from "../../../kit/input.js";
 import { server } from "../../../kit/rpc.js";
 import type { ProjectGroupProps } from "../groups.js";
 
-const drafts = new DraftKind<{ password: string }>("review-password");
+const drafts = new DraftKind<{ password: string }>("review-password", { hasSecret: true });
 
 export default function ReviewPasswordField({ project }: ProjectGroupProps) {
   const draft = useDraft(drafts, project.id, { password: "" });

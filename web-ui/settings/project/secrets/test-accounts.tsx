@@ -35,7 +35,7 @@ export default function TestAccountsEditor({ project }: ProjectGroupProps) {
   );
 }
 
-const drafts = new DraftKind<{ rows: AccountRow[] }>("test-accounts");
+const drafts = new DraftKind<{ rows: AccountRow[] }>("test-accounts", { hasSecret: true });
 
 interface TestAccountsProps {
   projectId: string;

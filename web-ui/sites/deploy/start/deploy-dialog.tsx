@@ -79,11 +79,6 @@ export function DeployDialog({ site, onClose, onStarted }: DeployDialogProps) {
     }
     setStarting(false);
   };
-  const cancel = () => {
-    draft.discard();
-    onClose();
-  };
-
   return (
     <Modal
       open
@@ -94,7 +89,7 @@ export function DeployDialog({ site, onClose, onStarted }: DeployDialogProps) {
       footer={
         <>
           <UnsavedMark draft={draft} />
-          <Button type="button" variant="ghost" disabled={isStarting} onClick={cancel}>
+          <Button type="button" variant="ghost" disabled={isStarting} onClick={onClose}>
             Cancel
           </Button>
           <Button type="button" variant="primary" disabled={!mayStart} onClick={() => void start()}>
