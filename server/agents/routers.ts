@@ -8,6 +8,7 @@ import { finishCard } from "./completion/finish-card.js";
 import { completionProgressOf } from "./completion/progress.js";
 import type { AgentsContext } from "./context.js";
 import { allLanded } from "./git/landed-upstream.js";
+import { gitFailure } from "./git/run-git.js";
 import { startedAfter } from "./session/auto-advance.js";
 import { dismissEndedAgent, endedAgents } from "./session/ended-agents.js";
 import { ingestHook } from "./session/hook-procedure.js";
@@ -61,9 +62,11 @@ export const sessionRouter = router({
     .input(z.object({ taskId: id }))
     .query(({ ctx, input }) => ctx.terminalManager.isWorking(input.taskId)),
   startedAfter: procedure.input(z.object({ taskId: id })).query(({ input }) => startedAfter(input.taskId)),
-  changes: procedure
-    .input(task)
-    .query(({ ctx, input }) => cardChanges(ctx, { slug: input.slug, cardId: input.taskId })),
+  changes: procedure.input(task).query(({ ctx, input }) =>
+    cardChanges(ctx, { slug: input.slug, cardId: input.taskId }).catch((error: unknown) => {
+      throw gitFailure(error, "the card's changes");
+    }),
+  ),
   prepareRevision: procedure
     .input(z.object({ slug, feedbackCardId: id }))
     .query(({ ctx, input }) => prepareRevision(ctx, input)),

@@ -1,6 +1,8 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { clearJobs } from "../agents/background-jobs.js";
+import { forgetBoardStats } from "../api/project/overviews/board-stats.js";
+import { forgetInbox } from "../api/project/overviews/global-inbox.js";
 import { forgetRefusedRuns } from "../cloud/brain-load/backfill.js";
 import { forgetRefusedSetups } from "../cloud/brain-load/scheduler.js";
 import { registerOrganizationSwitcher } from "../cloud/identity/organization-switcher.js";
@@ -13,6 +15,7 @@ import { forgetMailAccount } from "../integrations/inbox/forget-account.js";
 import { forgetAccessChecks } from "../sites/deploy/access/preflight.js";
 import { forgetFeedbackCards } from "../sites/reviews/threads-to-card.js";
 import { forgetSites } from "../sites/wordpress/site-connections.js";
+import { activeSessionCards } from "../store/board/active-session-cards.js";
 import { clearCurrentBrand } from "../store/brand/current-brand.js";
 import { forgetWriteBack } from "../store/brand/write-back.js";
 import { forgetUnanswered } from "../store/cloud/ask-cloud.js";
@@ -45,5 +48,8 @@ export async function forgetUser(): Promise<void> {
   clearCurrentBrand();
   forgetWriteBack();
   clearJobs();
+  forgetBoardStats();
+  forgetInbox();
+  activeSessionCards.clear();
   await rm(join(getDataDir(), ORG_CONNECTIONS_FILE), { force: true });
 }

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { missingAppWorkflows } from "../../common/cowork/app-workflows.js";
 import { CHIP_FAMILIES, CHIP_ID, RESULT_CONTENT_TYPES } from "../../common/cowork/chip-package.js";
 import { MAX_CHIP_QUESTION } from "../../common/field-limits.js";
+import { errorMessage } from "../lib/log.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { orgPagesUrl, withoutTrailingSlashes } from "../store/cloud/platform-cloud-config.js";
@@ -89,12 +90,18 @@ export const capabilitiesRouter = router({
     .input(z.object({ family: z.enum([...families, "department"]) }))
     .query(async ({ ctx, input: { family } }) => {
       const client = (family === "department" ? getOrgCapabilityClient : getCapabilityClient)(ctx.config);
-      const chips = await client?.list(family).catch(() => null);
+      let failure: string | null = null;
+      const chips = await client?.list(family).catch((error: unknown) => {
+        failure = errorMessage(error);
+        return null;
+      });
       const own: CatalogGroup[] = family === "marketing" ? missingAppWorkflows(chips ?? []) : [];
       return {
         groups: [...groupCatalog(chips ?? []), ...own],
         available: Boolean(chips),
         hasCloud: client !== null,
+        /** Why there are none but the app's own. */
+        failure,
       };
     }),
   runDepartmentChip: procedure

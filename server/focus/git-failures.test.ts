@@ -1,19 +1,19 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
-import { answerTool, git, makeRepo, openPlace } from "../../test/bench/index.js";
+import {
+  answerTool,
+  git,
+  liesOfFailingGit,
+  makeRepo,
+  openPlace,
+  type Question,
+} from "../../test/bench/index.js";
 import { createAppCaller } from "../api/app-router.js";
 import { createServerContext } from "../boot/create-server-context.js";
 import { approveFolder, folderTrustState } from "../store/trust/folder-trust.js";
 import { listRepoFiles } from "./lists/all-files.js";
-
-/** Git calls run side by side, so each takes its number by making a folder. */
-const SCRIPT = `#!/bin/sh
-n=1; until mkdir "$CALLS/$n" 2>/dev/null; do n=$((n + 1)); done
-if [ -e "$CALLS/fails-$n" ]; then echo "fatal: unable to write: No space left on device" >&2; exit 128; fi
-PATH="\${PATH#*:}" exec git "$@"
-`;
 
 it("takes no failure of git for an empty answer, whichever call it is", async () => {
   const place = openPlace({ apply: true });
@@ -46,7 +46,7 @@ it("takes no failure of git for an empty answer, whichever call it is", async ()
   const search = { query: "b", regex: false, caseSensitive: true, wholeWord: false };
   const text = (compare: "unstaged" | "staged" | "branch" | "turn" | "session") =>
     [`text of ${compare}`, () => changes.texts({ sessionId, path: "a", compare })] as const;
-  const questions: (readonly [string, () => Promise<unknown>])[] = [
+  const questions: Question[] = [
     ["status", () => changes.status({ sessionId })],
     ["github", () => changes.github({ sessionId })],
     ["todos", () => changes.addedTodos({ sessionId })],
@@ -65,24 +65,5 @@ it("takes no failure of git for an empty answer, whichever call it is", async ()
   // How many lines a file has may be unknown, and then it says so.
   const textOf = (answer: unknown) =>
     JSON.stringify(answer, (key, value) => (key === "added" || key === "removed" ? undefined : value));
-  const truths = await Promise.all(questions.map(async ([, question]) => textOf(await question())));
-
-  const program = join(place.binDir, "git");
-  writeFileSync(program, SCRIPT, { mode: 0o755 });
-  const lies: unknown[] = [];
-  for (const [at, [name, question]] of questions.entries()) {
-    // Until it is answered with fewer calls.
-    for (let nth = 1, isOver = false; !isOver; nth++) {
-      // A folder for each try: what the last one began may still run.
-      const calls = mkdtempSync(join(place.root, "calls-"));
-      vi.stubEnv("CALLS", calls);
-      writeFileSync(join(calls, `fails-${nth}`), "");
-      const answer = await question().catch((error: Error) => error);
-      isOver = readdirSync(calls).length - 1 < nth;
-      const isTrue = answer instanceof Error || textOf(answer) === truths[at];
-      if (!isTrue) lies.push([name, nth, answer]);
-    }
-  }
-  rmSync(program);
-  expect(lies).toEqual([]);
+  expect(await liesOfFailingGit(place, questions, textOf)).toEqual([]);
 }, 120_000);

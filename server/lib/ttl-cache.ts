@@ -32,4 +32,8 @@ export class TtlCache<T> {
     this.kept.delete(key);
     this.drops.set(key, (this.drops.get(key) ?? 0) + 1);
   }
+
+  clear(): void {
+    for (const key of this.kept.keys()) this.invalidate(key);
+  }
 }

@@ -45,6 +45,7 @@ export { type DesignHost, openDesignHost } from "./design-host.js";
 export { SHIPPED_SKILLS } from "./design-skill.js";
 export { DESKTOP, type Desktop, openScreen, type Screen, startDesktop } from "./desktop.js";
 export { makeDocx, makePdf, makeXlsx } from "./documents.js";
+export { liesOfFailingGit, type Question } from "./failing-git.js";
 export { type FennickService, openFennick } from "./fennick.js";
 export { type GitHub, openGitHub } from "./github.js";
 export { type GoogleAccount, openGoogleAccount } from "./google.js";

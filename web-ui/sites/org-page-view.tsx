@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { Spinner } from "../kit/loading.js";
+import { emptyListText } from "../kit/read-failure.js";
 import { cloudRead, rpc } from "../kit/rpc.js";
 import { orgPageUrl } from "../shell/app-modes.js";
 import { useWhoami } from "../shell/cloud-user.js";
@@ -14,6 +15,9 @@ const USED_ONCE = {
   gcTime: 0,
   refetchOnWindowFocus: false,
 };
+
+const NO_SIGN_IN =
+  "Your sign-in for this organization's pages is not available. Check Settings → Connections → Voxbury.";
 
 export interface OrgPageViewProps {
   pageId: string;
@@ -31,11 +35,7 @@ export function OrgPageView({ pageId, label }: OrgPageViewProps) {
   if (pages.isPending || note.isPending || user.isPending) return <Waiting>Loading…</Waiting>;
   if (!pages.data?.base) return <Message>This organization's pages are not set up on this computer.</Message>;
   if (!note.data?.note) {
-    return (
-      <Message>
-        Your sign-in for this organization's pages is not available. Check Settings → Connections → Voxbury.
-      </Message>
-    );
+    return <Message>{emptyListText(note, NO_SIGN_IN)}</Message>;
   }
   const { name }: { name?: unknown } = Object(user.data?.mainDepartment);
   const department = typeof name === "string" ? name : null;

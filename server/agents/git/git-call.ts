@@ -1,4 +1,5 @@
 import type { ProcessResult } from "../../lib/process/run-process.js";
+import { RpcError } from "../../lib/rpc-error.js";
 
 /** How one git command is run. */
 export interface GitOptions {
@@ -63,6 +64,18 @@ export class GitCommandError extends Error {
     this.stderr = result.stderr;
     this.timedOut = result.timedOut;
   }
+
+  /** Git's own words, for the end of a sentence. */
+  get reason(): string {
+    if (this.timedOut) return "it did not answer in time";
+    return this.stderr.trim().replace(/^fatal: /, "") || "it failed";
+  }
+}
+
+/** The error to throw to the user where git could not read something. Other errors stay as they are. */
+export function gitFailure(error: unknown, what: string): unknown {
+  if (!(error instanceof GitCommandError)) return error;
+  return new RpcError("INTERNAL_SERVER_ERROR", `Git could not read ${what}: ${error.reason}`);
 }
 
 function detailOf({ stdout, stderr }: ProcessResult, prompt: boolean): string {

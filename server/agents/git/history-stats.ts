@@ -1,6 +1,6 @@
 import { type HistoryFigures, readHistory } from "./read-history.js";
 import { revisionOf } from "./refs.js";
-import { gitRead } from "./run-git.js";
+import { gitFind, gitRead } from "./run-git.js";
 import { worktreeExists } from "./worktree-place.js";
 
 export interface HistoryStats extends HistoryFigures {
@@ -81,10 +81,9 @@ export async function repoHistoryStats(
 
 async function commitOf(folder: string, ref: string): Promise<string | null> {
   const args = ["rev-parse", "--verify", "--quiet", "--end-of-options", `${ref}^{commit}`];
-  const { code, stdout } = await read(folder, args);
-  return code === 0 ? stdout.trim() : null;
+  return (await gitFind(folder, args, limits()))?.trim() ?? null;
 }
 
-function read(folder: string, args: string[]) {
-  return gitRead(folder, args, { timeoutMs: GIT_MS, env: { ...process.env, GIT_NO_LAZY_FETCH: "1" } });
-}
+const read = (folder: string, args: string[]) => gitRead(folder, args, limits());
+
+const limits = () => ({ timeoutMs: GIT_MS, env: { ...process.env, GIT_NO_LAZY_FETCH: "1" } });

@@ -1,5 +1,5 @@
 import { entryExists } from "../../lib/file-there.js";
-import { gitRead } from "./run-git.js";
+import { gitFind, gitRead } from "./run-git.js";
 
 export interface RefState {
   commit: string;
@@ -22,8 +22,7 @@ export async function readRefs(repo: string, refs: readonly string[]): Promise<M
   return states;
 }
 
-/** The newest commit that two have in common; null when there is none. */
+/** The newest commit that two have in common; null when there is none, or one of them isn't there. */
 export async function forkOf(repo: string, a: string, b: string): Promise<string | null> {
-  const { code, stdout } = await gitRead(repo, ["merge-base", "--end-of-options", a, b]);
-  return code === 0 ? stdout.trim() : null;
+  return (await gitFind(repo, ["merge-base", "--end-of-options", a, b]))?.trim() ?? null;
 }

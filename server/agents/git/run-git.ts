@@ -13,6 +13,7 @@ import {
   checked,
   DEFAULT_GIT_MS,
   GIT_KILL_GRACE_MS,
+  GitCommandError,
   type GitOptions,
   GLOBAL_ARGS,
   LONG_GIT_MS,
@@ -25,7 +26,7 @@ import { emptyHooksDir, switchOffEnv } from "./switch-off.js";
 import { turnToStart } from "./thread-time.js";
 
 export { runDetachedGit } from "./detached-git.js";
-export { CLONE_TIMEOUT_MS, DIFF_MAX_BYTES, GitCommandError } from "./git-call.js";
+export { CLONE_TIMEOUT_MS, DIFF_MAX_BYTES, GitCommandError, gitFailure } from "./git-call.js";
 export { withRepoLock } from "./repo-lock.js";
 
 /**
@@ -42,6 +43,22 @@ export async function gitRead(
   const safeguards = await safeguardsFor(folder, env);
   const index = options.indexFile && { GIT_INDEX_FILE: options.indexFile };
   return runIn(folder, args, { ...options, env: { ...env, ...safeguards, ...index } });
+}
+
+/** What git says when what it is asked for isn't there. With any other failure it has not looked. */
+const NOT_THERE =
+  /not a git repository|does not have any commits yet|(bad|unknown) revision|not a valid (object|commit) name|malformed object name|no such remote|did not match any file/i;
+
+/** What git says, or null when there is no such thing. Fails when git could not look, which says nothing about that. */
+export async function gitFind(
+  folder: string,
+  args: readonly string[],
+  options: AsyncGitOptions = {},
+): Promise<string | null> {
+  const result = await gitRead(folder, args, options);
+  if (result.code === 0) return result.stdout;
+  if (result.code === 1 || NOT_THERE.test(result.stderr)) return null;
+  throw new GitCommandError(args, result);
 }
 
 /** For commands that may run the folder's own programs, such as hooks and filters: it has to be allowed. */

@@ -7,7 +7,7 @@ import { findBase } from "./find-base.js";
 import { type ChangeCounts, parseShortStat } from "./git-log.js";
 import { mergedTree } from "./landed-work.js";
 import { forkOf } from "./read-refs.js";
-import { DIFF_MAX_BYTES, gitRead } from "./run-git.js";
+import { DIFF_MAX_BYTES, gitFind, gitRead } from "./run-git.js";
 
 export interface WorktreePatch extends ChangeCounts {
   diff: string;
@@ -37,8 +37,8 @@ export async function beginningOfWork(
 
 /** The commit that a folder has checked out; the empty tree while there is none. */
 export async function headOf(folder: string): Promise<string> {
-  const { code, stdout } = await gitRead(folder, ["rev-parse", "--verify", "--quiet", "HEAD"]);
-  if (code === 0) return stdout.trim();
+  const head = await gitFind(folder, ["rev-parse", "--verify", "--quiet", "HEAD"]);
+  if (head !== null) return head.trim();
   const empty = await gitRead(folder, ["hash-object", "-t", "tree", "--stdin"], { input: "", check: true });
   return empty.stdout.trim();
 }
@@ -70,7 +70,7 @@ export async function worktreePatch(
       "--pathspec-file-nul",
     ];
     // One that has gone meanwhile is no reason to show none: the others are known by then, or the patch lacks them.
-    await gitRead(worktree, add, { input: paths.join("\0"), indexFile });
+    await gitFind(worktree, add, { input: paths.join("\0"), indexFile });
     return await readPatch(worktree, [from], indexFile);
   } finally {
     await rm(folder, { recursive: true, force: true });

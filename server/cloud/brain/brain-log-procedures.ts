@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
@@ -11,15 +12,20 @@ import { BrainLogClient, BrainTooOldError } from "./brain-log-client.js";
 type Context = Pick<StoreContext, "config">;
 
 /** Whether the user may read the log of the organization's brain, and whose entries it holds. */
-export async function brainLogAccess({ config }: Context): Promise<{ isAdmin: boolean; people: string[] }> {
+export async function brainLogAccess({
+  config,
+}: Context): Promise<{ isAdmin: boolean; people: string[]; peopleFailure?: string }> {
   const nobody = { isAdmin: false, people: [] };
   const cloud = usableCloud(cloudConfigOf(config));
   if (!cloud) return nobody;
   const tell: TellRefusal = (status) => `/api/whoami answered ${status}`;
   const { isAdmin } = await askCloud(cloud, "/api/whoami", anObject(), { tell });
   if (isAdmin !== true) return nobody;
-  const people = await askCloud(cloud, "/api/members", membersSchema).catch(() => []);
-  return { isAdmin: true, people: people.map(({ name }) => name) };
+  // The log can be read without them.
+  return askCloud(cloud, "/api/members", membersSchema).then(
+    (people) => ({ isAdmin: true, people: people.map(({ name }) => name) }),
+    (error: unknown) => ({ isAdmin: true, people: [], peopleFailure: errorMessage(error) }),
+  );
 }
 
 const peopleSchema = z.array(z.object({ name: z.string() }));

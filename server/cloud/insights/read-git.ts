@@ -1,15 +1,17 @@
-import { gitRead } from "../../agents/git/run-git.js";
-import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { gitFailure, gitFind } from "../../agents/git/run-git.js";
 
 const LIMITS = { timeoutMs: 10_000, maxBytes: 4_000_000 };
 
-/** What git says, or nothing when it fails. A folder that nobody has allowed yet is told all the same. */
+/** What git says, and nothing where there is no such thing. */
 export async function readGit(folder: string, args: readonly string[]): Promise<string> {
+  return inSentences(folder, async () => ((await gitFind(folder, args, LIMITS)) ?? "").trimEnd());
+}
+
+/** Tells a failure of git in words for the user, who decides by such an answer what can be deleted. */
+export async function inSentences<T>(folder: string, look: () => Promise<T>): Promise<T> {
   try {
-    const { code, stdout } = await gitRead(folder, args, LIMITS);
-    return code === 0 ? stdout.trimEnd() : "";
+    return await look();
   } catch (error) {
-    if (error instanceof FolderNotTrustedError) throw error;
-    return "";
+    throw gitFailure(error, folder);
   }
 }

@@ -13,6 +13,7 @@ import { cardFolderOf } from "../../agents/git/worktree-place.js";
 import { conflictsDir } from "../../agents/memory/clear-synced-files.js";
 import { withCard } from "../../agents/session/card-queue.js";
 import { entryExists } from "../../lib/file-there.js";
+import { inSentences } from "./read-git.js";
 
 type Answer = { ok: boolean; message: string };
 
@@ -60,13 +61,21 @@ function namesOf(files: readonly string[]): string {
 }
 
 async function repositoryOf({ registry }: AgentsContext, path: string): Promise<string | null> {
+  const failures: unknown[] = [];
   for (const { repoPath } of await registry.list()) {
     const shape = await repoShape(repoPath);
     const repos = shape.kind === "multi" ? shape.repos.map((name) => join(repoPath, name)) : [repoPath];
     for (const repo of repos.filter(Boolean)) {
-      if (await findWorktree(await listWorktrees(repo).catch(() => []), path)) return repo;
+      if (!(await entryExists(repo))) continue;
+      const worktrees = await inSentences(repo, () => listWorktrees(repo)).catch((error: unknown) => {
+        failures.push(error);
+        return [];
+      });
+      if (await findWorktree(worktrees, path)) return repo;
     }
   }
+  // It may belong to the one that could not be asked.
+  if (failures.length > 0) throw failures[0];
   return null;
 }
 

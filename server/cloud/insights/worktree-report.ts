@@ -2,7 +2,7 @@ import { taskIdFromLabel } from "../../../common/worktree-label.js";
 import { contentOf, openFilesOf } from "../../agents/git/worktree-content.js";
 import { cardFolderOf } from "../../agents/git/worktree-place.js";
 import { entryExists } from "../../lib/file-there.js";
-import { readGit } from "./read-git.js";
+import { inSentences, readGit } from "./read-git.js";
 
 export interface ChangedFile {
   /** Git's one or two letters. */
@@ -35,16 +35,16 @@ export async function worktreeDetail({ path }: { path: string }): Promise<Worktr
   const nothing = { branch: null, changed: [], changedCount: 0, recentCommits: [], onlySkerrowNoise: false };
   if (!path || !(await entryExists(path))) return { path, exists: false, cardId, ...nothing };
   const [content, counts, branch, log] = await Promise.all([
-    contentOf(path).catch(() => null),
+    inSentences(path, () => contentOf(path)),
     readGit(path, ["diff", "--numstat", "-z", "--no-renames", "--no-ext-diff", "--no-textconv", "HEAD"]),
     readGit(path, ["branch", "--show-current"]),
     readGit(path, ["log", "--format=%h%x00%s", "-5"]),
   ]);
-  const work = content ? openFilesOf(content) : [];
-  const files = [...work, ...(content?.notes ?? []), ...(content?.ours ?? [])];
+  const work = openFilesOf(content);
+  const files = [...work, ...content.notes, ...content.ours];
   const countsOf = new Map(counts.split("\0").map(toCounts));
   const changed = files.slice(0, MAX_SHOWN).map((file) => {
-    const status = content?.codes.get(file)?.trim() ?? "";
+    const status = content.codes.get(file)?.trim() ?? "";
     const { added = null, removed = null } = countsOf.get(file) ?? {};
     return { status, file, added, removed };
   });

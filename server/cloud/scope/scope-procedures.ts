@@ -1,7 +1,7 @@
 import { isObject } from "../../../common/json.js";
 import type { ScopeDocument, ScopeState } from "../../../common/records/scope.js";
 import { applyProjectStart } from "../../../common/scope/project-start.js";
-import { errorMessage, logFailure, logWarning } from "../../lib/log.js";
+import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError, type RpcErrorCode, tellMore } from "../../lib/rpc-error.js";
 import { CloudError, mayHaveHappened } from "../../store/cloud/cloud-error.js";
 import { MAY_BE_DONE } from "../../store/cloud/make-once.js";
@@ -153,24 +153,22 @@ export function boardScope(ctx: Context, place: Place): Promise<Record<string, C
   return badges(ctx, place, {}, cardScopeBadges);
 }
 
-/** Boards and cards do without what can't be had. */
+/** A project without a scope in the team cloud has none to show. After a failure the page keeps what it had. */
 async function badges<T>(
   ctx: Context,
   place: Place,
   none: T,
   read: (state: ScopeState, suggestions: ScopeSuggestions) => T,
 ): Promise<T> {
-  try {
-    const { slug, cloud } = await requireScopeProject(ctx, place);
-    return read(...(await Promise.all([recentScopeState(cloud, slug), readScopeSuggestions(slug)])));
-  } catch (error) {
-    if (error instanceof RpcError && !(error instanceof CloudError)) {
-      if (error.code === "NOT_FOUND") throw error;
-      return none;
-    }
-    logWarning("sow", `sow: scope badges unavailable for ${place.slug}: ${errorMessage(error)}`);
-    return none;
-  }
+  const project = await requireScopeProject(ctx, place).catch((error: unknown) => {
+    if (error instanceof RpcError && error.code === "PRECONDITION_FAILED") return null;
+    throw error;
+  });
+  if (!project) return none;
+  const { slug, cloud } = project;
+  return read(
+    ...(await Promise.all([translated(recentScopeState(cloud, slug)), readScopeSuggestions(slug)])),
+  );
 }
 
 const REFUSALS: Partial<Record<number, RpcErrorCode>> = {

@@ -204,13 +204,12 @@ describe("a card that starts", () => {
     cloud.replace("GET /api/projects/*/sow", { status: 502 });
     expect(await scopeSummary(slug, access())).toBe("");
     await matchCardToScope(card("c1"));
-    expect(await app.sow.boardScope({ slug })).toEqual({});
-    expect(await app.sow.cardScope({ slug, cardId: "c1" })).toMatchObject({ links: [] });
-    await app.sow.boardScope({ slug });
+    const silence = { message: "Voxbury could not be reached. Try again in a minute." };
+    await expect(app.sow.boardScope({ slug })).rejects.toMatchObject(silence);
+    await expect(app.sow.cardScope({ slug, cardId: "c1" })).rejects.toMatchObject(silence);
+    await expect(app.sow.boardScope({ slug })).rejects.toMatchObject(silence);
     // The summary, the match and one question for all three badges.
     expect(cloud.requestsTo("GET /api/projects/*/sow")).toHaveLength(4);
-    await expect(app.sow.get({ slug })).rejects.toMatchObject({
-      message: "Voxbury could not be reached. Try again in a minute.",
-    });
+    await expect(app.sow.get({ slug })).rejects.toMatchObject(silence);
   });
 });

@@ -1,5 +1,5 @@
 import { basename, join } from "node:path";
-import { gitRead } from "../../agents/git/run-git.js";
+import { GitCommandError, gitFailure, gitRead } from "../../agents/git/run-git.js";
 
 export interface ChangedFile {
   name: string;
@@ -9,24 +9,30 @@ export interface ChangedFile {
 /** Git then doesn't look through them either. */
 const WITHOUT_PACKAGES = ["--", ".", ":(exclude,glob)**/node_modules/**"];
 
-/** The files that differ from a commit, and those that git does not know yet. Empty when git can't say. */
+/** What git says of a folder without a repository, and of a repository without a commit. */
+const NOTHING_THERE = /not a git repository|(bad revision|ambiguous argument) 'HEAD'/;
+
+/** The files that differ from a commit, and those that git does not know yet. Fails when git can't say. */
 export async function listChangedFiles(
   workspace: string,
   { limit = Number.POSITIVE_INFINITY, since = "HEAD" } = {},
 ): Promise<ChangedFile[]> {
+  const changed = ["diff", "--name-only", "--relative", "-z", "--no-renames", "--diff-filter=d", since];
+  const untracked = ["ls-files", "--others", "--exclude-standard", "-z"];
+  const [known = [], unknown = []] = await Promise.all(
+    [changed, untracked].map((args) => listPaths(workspace, [...args, ...WITHOUT_PACKAGES])),
+  );
+  const paths = [...known, ...unknown.filter((path) => !liesHidden(path))];
+  return paths.slice(0, limit).map((path) => ({ name: basename(path), path: join(workspace, path) }));
+}
+
+async function listPaths(workspace: string, args: readonly string[]): Promise<string[]> {
   try {
-    const changed = ["diff", "--name-only", "--relative", "-z", "--no-renames", "--diff-filter=d", since];
-    const untracked = ["ls-files", "--others", "--exclude-standard", "-z"];
-    const [known, unknown] = await Promise.all(
-      [changed, untracked].map(async (args) => {
-        const { stdout } = await gitRead(workspace, [...args, ...WITHOUT_PACKAGES], { check: true });
-        return stdout.split("\0").filter((path) => path && !path.endsWith("/"));
-      }),
-    );
-    const paths = [...(known ?? []), ...(unknown ?? []).filter((path) => !liesHidden(path))];
-    return paths.slice(0, limit).map((path) => ({ name: basename(path), path: join(workspace, path) }));
-  } catch {
-    return [];
+    const { stdout } = await gitRead(workspace, args, { check: true });
+    return stdout.split("\0").filter((path) => path && !path.endsWith("/"));
+  } catch (error) {
+    if (error instanceof GitCommandError && NOTHING_THERE.test(error.stderr)) return [];
+    throw gitFailure(error, "the session's folder");
   }
 }
 

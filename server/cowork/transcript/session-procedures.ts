@@ -7,6 +7,7 @@ import { sendText } from "../../agents/session/terminal-procedures.js";
 import { currentPrompt } from "../../agents/terminal/answer-prompt.js";
 import type { ScreenPrompt } from "../../agents/terminal/screen-prompt.js";
 import { entryExists } from "../../lib/file-there.js";
+import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { isOwnRepo } from "../../store/cowork/cowork-cards.js";
 import type { CoworkContext } from "../context.js";
@@ -24,6 +25,7 @@ interface CardOf {
 }
 
 const MAX_DOWNLOAD_BYTES = 50 * 1024 * 1024;
+const NO_FILES: SessionFiles = { files: [], fileCount: 0 };
 
 export interface CoworkSessionTranscript {
   status: SessionState | "none";
@@ -62,6 +64,8 @@ export interface CoworkSessionStatus extends SessionFiles {
   alive: boolean;
   /** It asks something in its terminal, and hears nothing else until that is answered. */
   needsInput: boolean;
+  /** Why nobody knows which files there are. The agent can be spoken with all the same. */
+  filesFailure: string | null;
   todos: ChipStatusItem[] | null;
 }
 
@@ -69,33 +73,27 @@ export async function sessionStatus(
   ctx: CoworkContext,
   { slug, cardId }: CardOf,
 ): Promise<CoworkSessionStatus> {
-  const nothing: CoworkSessionStatus = {
-    status: "none",
-    alive: false,
-    needsInput: false,
-    files: [],
-    fileCount: 0,
-    todos: null,
-  };
-  try {
-    const session = await (await ctx.getSessionManager(slug)).get(cardId);
-    if (!session) return { ...nothing, status: isCardInTurn(cardId) ? "starting" : "none" };
-    const [made, todos] = await Promise.all([
-      sessionFiles(ctx, slug, session).catch(() => ({ files: [], fileCount: 0 })),
-      readChipStatus(session.workspacePath),
-    ]);
-    const { terminalManager } = ctx;
-    const alive = terminalManager.isAlive(cardId);
-    return {
-      status: !alive && mayStillCome(ctx, session) ? "starting" : shownState(ctx, session),
-      alive,
-      needsInput: alive && terminalManager.needsInput(cardId),
-      ...made,
-      todos,
-    };
-  } catch {
-    return nothing;
+  const session = await (await ctx.getSessionManager(slug)).get(cardId);
+  if (!session) {
+    const status = isCardInTurn(cardId) ? "starting" : "none";
+    return { status, alive: false, needsInput: false, ...NO_FILES, filesFailure: null, todos: null };
   }
+  const [made, todos] = await Promise.all([
+    sessionFiles(ctx, slug, session).then(
+      (files) => ({ ...files, filesFailure: null }),
+      (error: unknown) => ({ ...NO_FILES, filesFailure: errorMessage(error) }),
+    ),
+    readChipStatus(session.workspacePath),
+  ]);
+  const { terminalManager } = ctx;
+  const alive = terminalManager.isAlive(cardId);
+  return {
+    status: !alive && mayStillCome(ctx, session) ? "starting" : shownState(ctx, session),
+    alive,
+    needsInput: alive && terminalManager.needsInput(cardId),
+    ...made,
+    todos,
+  };
 }
 
 function mayStillCome(ctx: CoworkContext, session: Readonly<SessionRecord>): boolean {

@@ -1,3 +1,4 @@
+import { writeFile } from "node:fs/promises";
 import { beforeEach, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { SessionRecord } from "../../../common/records/session.js";
@@ -5,6 +6,7 @@ import { makeRepo, openPlace } from "../../../test/bench/index.js";
 import { withCard } from "../../agents/session/card-queue.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
+import { getProjectSessionsPath } from "../../store/paths.js";
 import { sessionStatus } from "./session-procedures.js";
 
 const CARD = "abc12";
@@ -25,6 +27,12 @@ async function record(change: Partial<SessionRecord>): Promise<void> {
   const made = await sessions.create(CARD, "/nowhere");
   await sessions.writeSessions({ [CARD]: { ...made, ...change } });
 }
+
+it("says so when nobody can tell whether there is an agent", async () => {
+  await record({ state: "review" });
+  await writeFile(getProjectSessionsPath(slug), "{");
+  await expect(status()).rejects.toThrow("could not be read");
+});
 
 it("calls an agent paused only when none is on its way", async () => {
   expect(await status()).toMatchObject({ status: "none", alive: false });

@@ -4,7 +4,7 @@ import { cloudflareSettings, type MachineSettings } from "./org-settings.js";
 
 export const ORG_NOT_SET_UP_MESSAGE = "Your organization hasn't set this up yet.";
 
-const ORG_UNREAD_MESSAGE = "Your organization's settings could not be read. Try again in a moment.";
+export const ORG_UNREAD_MESSAGE = "Your organization's settings could not be read. Try again in a moment.";
 
 export type FeatureGate = { on: true } | { on: false; reason: string };
 export type FeatureGateName = "reviewLinks" | "designPublishing" | "email" | "fennick";

@@ -1,5 +1,12 @@
+import { RpcError } from "../../lib/rpc-error.js";
 import type { StoreContext } from "../context.js";
-import { type FeatureGate, type FeatureGateName, featureGates, orgReviewBaseUrl } from "./feature-gates.js";
+import {
+  type FeatureGate,
+  type FeatureGateName,
+  featureGates,
+  ORG_UNREAD_MESSAGE,
+  orgReviewBaseUrl,
+} from "./feature-gates.js";
 import { refreshOrgConnections } from "./org-connections.js";
 import {
   cloudflareSettings,
@@ -14,6 +21,8 @@ type ConnectionsContext = Pick<StoreContext, "config" | "getCloudConfig">;
 
 export async function readConnections(ctx: ConnectionsContext): Promise<Record<ShownKind, OrgSetting>> {
   const snapshot = await refreshOrgConnections(ctx);
+  // This machine's values alone would look like those of an organization that has set up nothing.
+  if (snapshot.isUnread) throw new RpcError("BAD_GATEWAY", ORG_UNREAD_MESSAGE);
   const resolve = (kind: ShownKind) => resolveOrgSetting(kind, snapshot, ctx.config);
   return {
     voxbury: resolve("voxbury"),

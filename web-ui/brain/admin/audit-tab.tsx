@@ -88,13 +88,9 @@ export function AuditTab() {
           </Select>
         </div>
         <span className="ml-auto text-label text-muted">
-          {query.isPending ? (
-            <Spinner />
-          ) : events.length === MAX_EVENTS ? (
-            "The newest 500 events"
-          ) : (
-            counted(events.length, "event")
-          )}
+          {query.isPending && <Spinner />}
+          {query.data &&
+            (events.length === MAX_EVENTS ? "The newest 500 events" : counted(events.length, "event"))}
         </span>
       </div>
       <ReadState query={query} failure={(sentence) => `The audit log could not be read: ${sentence}`}>

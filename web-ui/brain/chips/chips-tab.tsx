@@ -45,7 +45,10 @@ export function ChipsTab() {
         <Button type="button" variant="primary" onClick={() => openEditor({ target: null })}>
           New chip
         </Button>
-        <span className="ml-auto text-label text-muted">{query.isPending ? <Spinner /> : sumOf(rows)}</span>
+        <span className="ml-auto text-label text-muted">
+          {query.isPending && <Spinner />}
+          {query.data && sumOf(rows)}
+        </span>
       </div>
       <ChipSubmissions
         isAdmin={isAdmin}

@@ -1,4 +1,6 @@
 import { counted } from "../../kit/counted.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
 import { Spinner } from "../../kit/loading.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 
@@ -9,9 +11,9 @@ const MAX_NAMES = 60;
 
 export function BranchDetail({ dir, names }: { dir: string; names: string[] }) {
   const asked = { dir, names: names.slice(0, MAX_NAMES) };
-  const { data, isPending } = rpc.insights.branchDetail.useQuery(asked, { retry: false });
+  const { data, error, isPending } = rpc.insights.branchDetail.useQuery(asked, { retry: false });
   if (isPending) return <Spinner />;
-  if (!data?.length) return <p className="text-muted">Could not read that repository.</p>;
+  if (!data?.length) return <Failure>{errorSentence(error, "Could not read that repository.")}</Failure>;
   return (
     <ul className="flex flex-col gap-1.5">
       {data.map((branch) => (

@@ -4,6 +4,7 @@ import { Button } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
 import { Spinner } from "../../kit/loading.js";
 import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -21,10 +22,13 @@ const CLEAN = "Remove this worktree? The tree is clean, and the branch and its c
 
 /** What lies in a worktree that the weekly job found, and whether it can go. */
 export function WorktreeDetail({ path, onRemoved }: WorktreeDetailProps) {
-  const { data, isPending, refetch } = rpc.insights.worktreeDetail.useQuery({ path }, { retry: false });
+  const { data, error, isPending, refetch } = rpc.insights.worktreeDetail.useQuery(
+    { path },
+    { retry: false },
+  );
   const [isRemoving, setRemoving] = useState(false);
   if (isPending) return <Spinner />;
-  if (!data) return <p className="text-muted">Could not read that path.</p>;
+  if (!data) return <Failure>{errorSentence(error, "Could not read that path.")}</Failure>;
   const { exists, branch, cardId, changed, changedCount, recentCommits, onlySkerrowNoise } = data;
   const isRemovable = onlySkerrowNoise || changedCount === 0;
   const remove = async () => {
@@ -140,10 +144,11 @@ function ChangedFileRow({ dir, file }: { dir: string; file: ChangedFile }) {
 }
 
 function SuggestionFileDiff({ dir, file }: { dir: string; file: string }) {
-  const { data, isPending } = rpc.insights.fileDiff.useQuery({ dir, file }, { retry: false });
+  const { data, error, isPending } = rpc.insights.fileDiff.useQuery({ dir, file }, { retry: false });
   const say = (text: string) => <p className="px-2 py-1 text-label text-muted">{text}</p>;
   if (isPending) return say("Reading…");
-  if (!data) return say("Could not read that file.");
+  if (!data)
+    return <Failure className="px-2 py-1">{errorSentence(error, "Could not read that file.")}</Failure>;
   if (data.binary) return say("Binary file, nothing to show.");
   if (!data.patch) return say("No change to show.");
   return (

@@ -25,8 +25,8 @@ export interface GlobalInboxProps {
 
 /** The open cards of every project, on this machine and in the team cloud. */
 export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalInboxProps) {
-  const { cards, cloudProjects, isAdmin, isLoading, hasNoProject, onlyProject, failure, tryAgain } =
-    useInbox();
+  const inbox = useInbox();
+  const { cards, cloudProjects, isAdmin, isLoading, hasNoProject, onlyProject, tryAgain } = inbox;
   const waiting = useWaitingCards();
   const { me } = useMe();
   const isFolded = useInboxCollapsed();
@@ -40,6 +40,9 @@ export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalI
     () => new Map(inboxViews.map(({ id }) => [id, cardsOfView(cards, id, me).length])),
     [cards, me],
   );
+  // What is missing from this view may be in the part that could not be read.
+  const failure = inbox.failure ?? (projects.length === 0 ? inbox.cloudFailure : null);
+  const isUnknown = failure !== null && cards.length === 0;
   const foldAll = (fold: boolean) =>
     setInboxCollapsed(
       projects.map(({ slug }) => slug),
@@ -73,7 +76,7 @@ export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalI
                 aria-pressed={id === viewId}
                 onClick={() => setViewId(id)}
               >
-                {label} <CountBadge tone={tone}>{counts.get(id)}</CountBadge>
+                {label} {!isUnknown && <CountBadge tone={tone}>{counts.get(id)}</CountBadge>}
               </Button>
             ))}
           </div>

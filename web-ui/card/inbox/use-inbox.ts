@@ -37,6 +37,7 @@ export function useInbox() {
     onlyProject: projects?.length === 1 ? projects[0] : undefined,
     /** Without the cloud's cards, those of this machine are still worth showing. */
     failure: localFailure ?? (cards.length === 0 ? cloudFailure : null),
+    cloudFailure,
     tryAgain: () => Promise.all([local.refetch(), cloud.refetch()]),
   };
 }

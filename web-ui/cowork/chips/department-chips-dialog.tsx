@@ -6,6 +6,7 @@ import { Field } from "../../kit/field.js";
 import { Textarea } from "../../kit/input.js";
 import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { Modal } from "../../kit/modal.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import type { WorkflowProps } from "../workflows.js";
 import type { ChipSkill } from "./chip-routes.js";
@@ -43,7 +44,8 @@ export function DepartmentChipsDialog({ onClose }: Pick<WorkflowProps, "onClose"
         <p className="text-muted">
           {catalog.isPending
             ? "Loading your department's chips…"
-            : "No department chips are open to you right now."}
+            : (catalog.data?.failure ??
+              emptyListText(catalog, "No department chips are open to you right now."))}
         </p>
       )}
     </Modal>

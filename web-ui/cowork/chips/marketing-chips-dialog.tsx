@@ -37,7 +37,7 @@ export function MarketingChipsDialog(props: MarketingChipsDialogProps) {
           {/* Without a cloud there is none, and nothing is missing. */}
           {catalog?.available !== true && catalog?.hasCloud !== false && (
             <p className="text-muted">
-              {catalog ? "The chip catalog is unavailable right now." : "Loading chip catalog…"}
+              {catalog ? unavailableText(catalog.failure) : "Loading chip catalog…"}
             </p>
           )}
         </section>
@@ -51,6 +51,9 @@ export function MarketingChipsDialog(props: MarketingChipsDialogProps) {
     </Modal>
   );
 }
+
+export const unavailableText = (reason: string | null | undefined) =>
+  `The chip catalog is unavailable right now. ${reason ?? ""}`.trim();
 
 function CategoryTile({
   category,

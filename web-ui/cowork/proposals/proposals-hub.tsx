@@ -5,6 +5,7 @@ import { rpc } from "../../kit/rpc.js";
 import { chipScreens } from "../chip-screens.js";
 import { ChipRunDialog } from "../chips/chip-run-dialog.js";
 import { BuildYourOwnTile, ChipTile } from "../chips/chip-tile.js";
+import { unavailableText } from "../chips/marketing-chips-dialog.js";
 import type { WorkflowProps } from "../workflows.js";
 import { type Deliverable, familyLabel, type ProposalFamily, proposalFamilies } from "./proposal-families.js";
 
@@ -47,6 +48,7 @@ export function ProposalsHub({ onClose, onStarted }: HubProps) {
       families={proposalFamilies(catalog.data?.groups ?? [])}
       isLoading={catalog.isPending}
       hasCloud={catalog.data?.hasCloud !== false}
+      failure={catalog.data?.failure}
       onIntake={() => showIntake(true)}
       onFamily={showFamily}
       onClose={onClose}
@@ -59,15 +61,14 @@ interface ProposalFamiliesProps extends HubProps {
   families: readonly ProposalFamily[];
   isLoading: boolean;
   hasCloud: boolean;
+  failure: string | null | undefined;
   onIntake: () => void;
   onFamily: (family: ProposalFamily) => void;
 }
 
 function ProposalFamilies(props: ProposalFamiliesProps) {
-  const { families, isLoading, hasCloud, onIntake, onFamily, onClose, onStarted } = props;
-  const missing = hasCloud
-    ? "The chip catalog is unavailable right now."
-    : "These documents come with a team cloud.";
+  const { families, isLoading, hasCloud, failure, onIntake, onFamily, onClose, onStarted } = props;
+  const missing = hasCloud ? unavailableText(failure) : "These documents come with a team cloud.";
   return (
     <Modal open title="Proposals" size="lg" onClose={onClose} footer={<DialogFooter onCancel={onClose} />}>
       <div className="flex flex-col gap-4">

@@ -28,7 +28,8 @@ import { savedRunFile } from "./saved-run-file.js";
 
 export interface RunResultDeliveryProps {
   item: CoworkItem;
-  files: RpcOutputs["coworker"]["sessionStatus"]["files"];
+  /** Missing while nobody knows them. */
+  files: RpcOutputs["coworker"]["sessionStatus"]["files"] | undefined;
 }
 
 type Delivery = RpcOutputs["coworker"]["deliverRunResult"];
@@ -48,7 +49,7 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
   const [shown, show] = useState<PreviewedFile & { title: string }>();
   if (!choice) return null;
   const delivery = deliveredOf(item);
-  const resultFile = files.find(({ path }) => `/${path}`.endsWith(`/${resultFilePath(choice.format)}`));
+  const resultFile = files?.find(({ path }) => `/${path}`.endsWith(`/${resultFilePath(choice.format)}`));
   const fail = (error: unknown, otherwise: string) =>
     problems.change({ [itemId]: errorSentence(error, otherwise) });
 
@@ -88,7 +89,9 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
         {isBusy && <Spinner />}
         {deliverLabel(choice, delivery)}
       </Button>
-      {!resultFile && <p className="text-label text-faint">The Agent hasn't written the result yet.</p>}
+      {files && !resultFile && (
+        <p className="text-label text-faint">The Agent hasn't written the result yet.</p>
+      )}
       {delivery && (
         <DeliveryPlace
           item={item}

@@ -98,6 +98,7 @@ function promptOf(item: CoworkItem): string {
 }
 
 function StatusPill({ status }: { status: SessionStatus | undefined }) {
+  if (!status) return null;
   const { text, tone } = statusPill(status);
   return (
     <Badge tone={tone}>

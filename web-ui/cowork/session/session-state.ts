@@ -36,8 +36,7 @@ const words: Readonly<Record<string, Pill>> = {
 
 type Shown = Pick<SessionStatus, "status" | "alive" | "needsInput">;
 
-export function statusPill(session: Shown | undefined): Pill {
-  const { status = "idle", alive = false, needsInput = false } = session ?? {};
+export function statusPill({ status, alive, needsInput }: Shown): Pill {
   if (needsInput) return { text: "Needs you", tone: "warn" };
   if (isRunningStatus(status)) return { text: "Running", tone: "accent" };
   // So the record calls an agent that waits for its user and has no column to say so.

@@ -5,13 +5,15 @@ interface AllOptionSelectProps {
   /** The choice that leaves nothing out. */
   all: string;
   options: readonly { value: string; label: string }[];
+  /** Why the others are not known. */
+  failure?: string | undefined;
   value: string | undefined;
   onChange: (value: string | undefined) => void;
 }
 
 const ALL = "__all__";
 
-export function AllOptionSelect({ label, all, options, value, onChange }: AllOptionSelectProps) {
+export function AllOptionSelect({ label, all, options, failure, value, onChange }: AllOptionSelectProps) {
   return (
     <SearchableSelect
       aria-label={label}
@@ -19,7 +21,7 @@ export function AllOptionSelect({ label, all, options, value, onChange }: AllOpt
       value={value ?? ALL}
       options={[{ value: ALL, label: all }, ...options]}
       placeholder={all}
-      emptyLabel="No matches"
+      emptyLabel={failure ?? "No matches"}
       clearable={false}
       onChange={(choice) => onChange(!choice || choice === ALL ? undefined : choice)}
     />

@@ -3,6 +3,7 @@ import { Button } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { Failure } from "../../kit/failure.js";
 import { longCall, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 import { ReadState } from "../../shell/read-state.js";
@@ -40,11 +41,12 @@ export function StaleWorktrees() {
       hint="Each task runs in its own workspace on a branch of the same name. Both are meant to disappear when the task completes. Worktrees holding uncommitted work of yours are always kept."
     >
       <ReadState query={scan} waiting="Scanning…">
-        {({ worktrees, taskBranches, orphanBranches }) => (
+        {({ worktrees, taskBranches, orphanBranches, unread }) => (
           <div className="flex flex-col items-start gap-3">
             <div>
               <p>{`${worktrees.toLocaleString()} ${worktrees === 1 ? "worktree" : "worktrees"} on disk`}</p>
               <p>{`${taskBranches.toLocaleString()} task branches, ${orphanBranches.toLocaleString()} with no workspace left holding them.`}</p>
+              <Failure>{unread.length > 0 ? unreadText(unread) : null}</Failure>
             </div>
             <div className="flex flex-wrap gap-2">
               <Button type="button" size="sm" disabled={isBusy} onClick={() => void scan.refetch()}>
@@ -68,12 +70,17 @@ export function StaleWorktrees() {
 }
 
 function reclaimedText(result: RpcOutputs["project"]["reclaimStaleBranches"]): string {
-  const { deleted, keptUnmerged, notAllowed } = result;
+  const { deleted, keptUnmerged, notAllowed, unread } = result;
   const sentences = [
     `Deleted ${counted(deleted, "branch", "branches")}.`,
     keptUnmerged > 0 && `${keptUnmerged} kept: they hold unmerged work.`,
     notAllowed.length > 0 &&
       `Not checked, because their folders are not allowed to run their programs: ${notAllowed.join(", ")}.`,
+    unread.length > 0 && unreadText(unread),
   ];
   return sentences.filter(Boolean).join(" ");
+}
+
+function unreadText(projects: readonly string[]): string {
+  return `Not checked, because git could not read them: ${projects.join(", ")}.`;
 }

@@ -15,11 +15,9 @@ export default function DocsCorpusView() {
     <ReadState
       query={corpus}
       waiting="Loading corpus…"
-      failure={() =>
-        "Couldn't load the docs corpus. If you just updated Plenara, the server may need a restart."
-      }
+      failure={(sentence) => `Couldn't reach the docs service: ${sentence}`}
     >
-      {({ enabled, error, libraries }) => {
+      {({ enabled, libraries }) => {
         if (!enabled) {
           return (
             <p className="text-muted">
@@ -27,7 +25,6 @@ export default function DocsCorpusView() {
             </p>
           );
         }
-        if (error) return <p className="text-blocked">{`Couldn't reach the docs service: ${error}`}</p>;
         return <LibraryTable libraries={librariesOf(libraries)} />;
       }}
     </ReadState>

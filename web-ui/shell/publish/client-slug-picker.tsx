@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { clientSlugOf } from "../../../common/designs/slugs.js";
+import { Failure } from "../../kit/failure.js";
 import { Input } from "../../kit/input.js";
 import { Skeleton } from "../../kit/loading.js";
 import { Select } from "../../kit/select.js";
@@ -16,10 +17,15 @@ export interface ClientSlugPickerProps {
 
 /** A client that is known already, or a new one by name. */
 export function ClientSlugPicker(props: ClientSlugPickerProps) {
-  const options = useClientOptions();
+  const { options, failure } = useClientOptions();
   // Whether a client is a new one can only be told once the others are known.
   if (!options) return <Skeleton className="h-8.5" />;
-  return <Picker options={options} {...props} />;
+  return (
+    <div className="flex flex-col gap-2">
+      <Picker options={options} {...props} />
+      <Failure>{failure && `Clients may be missing here. ${failure}`}</Failure>
+    </div>
+  );
 }
 
 function Picker({ options, value, onChange }: ClientSlugPickerProps & { options: readonly ClientOption[] }) {

@@ -1,14 +1,29 @@
 import { useMemo } from "react";
+import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
+import { refusalCode } from "../refusal.js";
 import { type ClientOption, clientOptions } from "./client-options.js";
 
-/** The clients that are known; null while they are being asked for. */
-export function useClientOptions(): ClientOption[] | null {
+interface ClientOptions {
+  /** The clients that are known; null while they are being asked for. */
+  options: ClientOption[] | null;
+  /** Why some may be missing. */
+  failure: string | null;
+}
+
+export function useClientOptions(): ClientOptions {
   const brands = rpc.brand.list.useQuery(undefined, { retry: false });
   const showcase = rpc.board.listShowcaseSlugs.useQuery(undefined, { retry: false });
   const options = useMemo(
     () => clientOptions(showcase.data ?? [], brands.data ?? []),
     [showcase.data, brands.data],
   );
-  return brands.isPending || showcase.isPending ? null : options;
+  const brandsFailure = useReadFailure(brands);
+  const showcaseFailure = useReadFailure(showcase);
+  // Without a team cloud nobody has brands, and none are missing.
+  const hasNoBrands = brands.data !== undefined || refusalCode(brands.error) === "PRECONDITION_FAILED";
+  return {
+    options: brands.isPending || showcase.isPending ? null : options,
+    failure: (hasNoBrands ? null : brandsFailure) ?? (showcase.data ? null : showcaseFailure),
+  };
 }

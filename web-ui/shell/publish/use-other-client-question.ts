@@ -5,7 +5,7 @@ import { useClientOptions } from "./use-client-options.js";
 
 /** Asks once before a design that was made for one client goes to another. True when it may. */
 export function useOtherClientQuestion(madeFor: string | undefined): (client: string) => Promise<boolean> {
-  const options = useClientOptions();
+  const { options } = useClientOptions();
   const confirmed = useRef(madeFor);
   const nameOf = (slug: string) => {
     const option = options?.find(({ client_slug }) => client_slug === slug);

@@ -32,7 +32,7 @@ export function useActiveSessions(): ActiveSessions {
     if (data && !isPlaceholderData) keep(data);
   }, [data, isPlaceholderData]);
   const sessions = useMemo(() => withoutHidden(data ?? [], hidden), [data, hidden]);
-  return { sessions, emptyText: data ? "None right now." : failure, dismiss, canDismiss };
+  return { sessions, emptyText: failure ?? (data ? "None right now." : null), dismiss, canDismiss };
 }
 
 export interface WaitingCard {

@@ -32,12 +32,16 @@ it("deletes the merged branches of cards without a worktree, and no others", asy
   await writeFile(join(hooked, ".git/hooks/reference-transaction"), "#!/bin/sh\n", { mode: 0o755 });
   await ctx.registry.add(hooked, "Hooked");
 
-  expect(await project.scanStaleGit()).toEqual({ worktrees: 1, taskBranches: 4, orphanBranches: 3 });
+  expect(await project.scanStaleGit()).toEqual({
+    ...{ worktrees: 1, taskBranches: 4, orphanBranches: 3 },
+    unread: [],
+  });
   expect(await project.reclaimStaleBranches()).toEqual({
     deleted: 1,
     keptUnmerged: 1,
     sample: ["Shop: plenara/work"],
     notAllowed: ["Hooked"],
+    unread: [],
   });
   expect((await git(repo, "for-each-ref", "--format=%(refname:short)", "refs/heads")).split("\n")).toEqual([
     ...["main", "other", "plenara/a/b", "plenara/held", "plenara/work"],

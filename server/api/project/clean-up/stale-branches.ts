@@ -1,6 +1,7 @@
 import { deleteSpareBranch } from "../../../agents/git/loose-work.js";
-import { gitRead } from "../../../agents/git/run-git.js";
-import { log } from "../../../lib/log.js";
+import { gitFind } from "../../../agents/git/run-git.js";
+import { entryExists } from "../../../lib/file-there.js";
+import { log, logFailure } from "../../../lib/log.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
 import type { ServerContext } from "../../context.js";
@@ -19,18 +20,29 @@ interface TaskBranch {
   isOrphan: boolean;
 }
 
-export async function scanStaleGit({
-  registry,
-}: Context): Promise<{ worktrees: number; taskBranches: number; orphanBranches: number }> {
+export interface StaleGit {
+  worktrees: number;
+  taskBranches: number;
+  orphanBranches: number;
+  /** Projects that git could not read. */
+  unread: string[];
+}
+
+export async function scanStaleGit({ registry }: Context): Promise<StaleGit> {
   const projects = (await registry.list()).filter(({ repoPath }) => repoPath !== "");
-  const listed = await mapSideBySide(projects, GIT_CALLS_AT_ONCE, ({ repoPath }) =>
-    listTaskBranches(repoPath).catch(() => []),
+  const unread: string[] = [];
+  const listed = await mapSideBySide(projects, GIT_CALLS_AT_ONCE, ({ name, repoPath }) =>
+    listTaskBranches(repoPath).catch((error: unknown) => {
+      noteUnread(unread, name, error);
+      return [];
+    }),
   );
   const branches = listed.flat();
   return {
     worktrees: (await worktreeFolders()).length,
     taskBranches: branches.length,
     orphanBranches: branches.filter(({ isOrphan }) => isOrphan).length,
+    unread,
   };
 }
 
@@ -41,12 +53,15 @@ export interface ReclaimedBranches {
   sample: string[];
   /** Projects whose folder has to be allowed first. */
   notAllowed: string[];
+  /** Those that git could not read. */
+  unread: string[];
 }
 
 /** Deletes the branches that finished cards left, as far as their work has arrived. */
 export async function reclaimStaleBranches({ registry }: Context): Promise<ReclaimedBranches> {
   const kept: string[] = [];
   const notAllowed: string[] = [];
+  const unread: string[] = [];
   let deleted = 0;
   for (const { name, repoPath } of await registry.list()) {
     if (!repoPath) continue;
@@ -58,19 +73,25 @@ export async function reclaimStaleBranches({ registry }: Context): Promise<Recla
       }
     } catch (error) {
       if (error instanceof FolderNotTrustedError) notAllowed.push(name);
+      else noteUnread(unread, name, error);
     }
   }
   log(
     "stale-git",
     `deleted ${deleted} branch(es), kept ${kept.length} unmerged, ${notAllowed.length} folder(s) not allowed`,
   );
-  return { deleted, keptUnmerged: kept.length, sample: kept.slice(0, MAX_SAMPLE), notAllowed };
+  return { deleted, keptUnmerged: kept.length, sample: kept.slice(0, MAX_SAMPLE), notAllowed, unread };
+}
+
+function noteUnread(unread: string[], name: string, error: unknown): void {
+  unread.push(name);
+  logFailure("stale-git", `could not read the branches of ${name}`, error);
 }
 
 async function listTaskBranches(repoPath: string): Promise<TaskBranch[]> {
   const args = ["for-each-ref", "--format=%(refname)%00%(worktreepath)", TASK_BRANCHES];
-  const { stdout } = await gitRead(repoPath, args, { check: true });
-  return stdout
+  const listing = (await entryExists(repoPath)) && (await gitFind(repoPath, args));
+  return (listing || "")
     .split("\n")
     .filter(Boolean)
     .map((line) => {

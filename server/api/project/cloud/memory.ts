@@ -7,13 +7,14 @@ import {
 } from "../../../cloud/skerrow/remove-for-project.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { aList } from "../../../store/cloud/answer-shapes.js";
 import { requireCloud } from "../../../store/cloud/require-cloud.js";
 import type { ServerContext } from "../../context.js";
 import { fieldsOf, readFromCloud } from "./read-from-cloud.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "brain">;
 
-/** How much of a project's memory the team cloud holds. Never fails. */
+/** How much of a project's memory the team cloud holds. */
 export async function brainSyncStatus(
   ctx: Context,
   { slug: key }: { slug: string },
@@ -21,8 +22,7 @@ export async function brainSyncStatus(
   const cloud = ctx.getCloudConfig();
   if (!cloud) return { enabled: false, fileCount: 0, lastSyncAt: null };
   const slug = addressPart(await slugOf(ctx, key));
-  const files = await readFromCloud(cloud, `/api/brain/${slug}/_index`);
-  if (!Array.isArray(files)) return { enabled: true, fileCount: 0, lastSyncAt: null };
+  const files = (await readFromCloud(cloud, `/api/brain/${slug}/_index`, aList())) ?? [];
   const times = files.map((file) => fieldsOf(file).uploaded).filter((time) => typeof time === "string");
   return { enabled: true, fileCount: files.length, lastSyncAt: times.sort().at(-1) ?? null };
 }

@@ -1,9 +1,9 @@
 import { isObject, type JsonObject } from "../../../../common/json.js";
 import type { ProjectMeta } from "../../../../common/records/project.js";
 import { RpcError } from "../../../lib/rpc-error.js";
-import { ANYTHING } from "../../../store/cloud/answer-shapes.js";
+import type { AnswerShape } from "../../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
-import type { TellRefusal } from "../../../store/cloud/cloud-error.js";
+import { nullIfMissing, type TellRefusal } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { foreignBrainMessage } from "../../../store/projects/cloud-binding.js";
 
@@ -12,13 +12,13 @@ export function fieldsOf(answer: unknown): JsonObject {
   return isObject(answer) ? answer : {};
 }
 
-/** For what only adds to a screen that works without: null for any failure. */
-export async function readFromCloud(cloud: CloudAccess | null, path: string): Promise<unknown> {
-  if (!cloud) return null;
-  return askCloud(cloud, path, ANYTHING).then(
-    (answer) => answer ?? null,
-    () => null,
-  );
+/** For what only adds to a screen that works without: null where there is no cloud, or an older one that lacks it. */
+export async function readFromCloud<T>(
+  cloud: CloudAccess | null,
+  path: string,
+  answer: AnswerShape<T>,
+): Promise<T | null> {
+  return cloud && nullIfMissing(askCloud(cloud, path, answer));
 }
 
 /** A project that is kept in another organization's cloud must not be mixed up with one of this cloud. */

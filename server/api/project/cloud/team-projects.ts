@@ -2,7 +2,7 @@ import { normalizeRemoteUrl } from "../../../../common/repo-identity.js";
 import { slugOf } from "../../../agents/session/card-session.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { RpcError } from "../../../lib/rpc-error.js";
-import { aList, NOTHING } from "../../../store/cloud/answer-shapes.js";
+import { aList, anObject, NOTHING } from "../../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
 import type { TellRefusal } from "../../../store/cloud/cloud-error.js";
 import { requireCloud } from "../../../store/cloud/require-cloud.js";
@@ -57,7 +57,9 @@ export async function listCloudProjects(cloud: CloudAccess, failure: string): Pr
 export async function cloudGlobalInbox(
   ctx: Context,
 ): Promise<{ projects: CloudInboxProject[]; cards: CloudInboxCard[] }> {
-  const { projects, cards } = fieldsOf(await readFromCloud(ctx.getCloudConfig(), "/api/global-inbox"));
+  const { projects, cards } = fieldsOf(
+    await readFromCloud(ctx.getCloudConfig(), "/api/global-inbox", anObject()),
+  );
   // A folder alone can be the backup of a project that was deleted.
   const here = new Set((await ctx.registry.listWithSlugs()).map(({ slug }) => slug));
   return {

@@ -56,21 +56,19 @@ describe("what only adds to a screen", () => {
     });
   });
 
-  it.each([
-    ["refuses", { status: 500 }],
-    ["is out of reach", { drop: true }],
-    ["is a sign-in page", { text: "<html>" }],
-    ["answers something else", { json: "?" }],
-    ["is switched off", null],
-  ])("is empty when the cloud %s", async (_, reply) => {
-    if (reply) cloud.replace("* /**", reply);
-    else ctx.config.cloud = undefined;
-    expect(await project.cloudWhoami()).toEqual(stranger);
-    expect(await project.cloudMembers()).toEqual([]);
-    expect(await project.cloudPageNote()).toEqual({ note: null });
-    expect(await project.cloudGlobalInbox()).toEqual({ projects: [], cards: [] });
-    const nothing = { enabled: reply !== null, fileCount: 0, lastSyncAt: null };
-    expect(await project.brainSyncStatus({ slug: "shop" })).toEqual(nothing);
+  it("is empty without a cloud, and where an older one has no such thing", async () => {
+    const isEmpty = async (enabled: boolean) => {
+      expect(await project.cloudWhoami()).toEqual(stranger);
+      expect(await project.cloudMembers()).toEqual([]);
+      expect(await project.cloudPageNote()).toEqual({ note: null });
+      expect(await project.cloudGlobalInbox()).toEqual({ projects: [], cards: [] });
+      const nothing = { enabled, fileCount: 0, lastSyncAt: null };
+      expect(await project.brainSyncStatus({ slug: "shop" })).toEqual(nothing);
+    };
+    cloud.replace("* /**", { status: 404, json: { error: "Not found" } });
+    await isEmpty(true);
+    ctx.config.cloud = undefined;
+    await isEmpty(false);
   });
 });
 

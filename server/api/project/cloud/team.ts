@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { recordMainBrainIsPlatform } from "../../../cloud/identity/platform-flag.js";
+import { anObject } from "../../../store/cloud/answer-shapes.js";
 import {
   activeOrgCloudConfig,
   usableCloud,
@@ -13,7 +14,7 @@ type Context = Pick<ServerContext, "config">;
 
 const optionalText = z.string().nullable().catch(null);
 
-/** Nobody knows the user when the cloud does not say: then these are the rights and the name of a stranger. */
+/** Without a cloud nobody knows the user: then these are the rights and the name of a stranger. */
 const whoamiSchema = z.object({
   name: z.string().catch(""),
   role: z.string().catch("member"),
@@ -40,9 +41,9 @@ export type CloudMember = z.infer<typeof memberSchema>;
 
 const activeCloud = ({ config }: Context) => usableCloud(activeOrgCloudConfig(config));
 
-/** Who the user is to the team cloud. Never fails. */
+/** Who the user is to the team cloud. */
 export async function cloudWhoami(ctx: Context): Promise<CloudWhoami> {
-  const answer = await readFromCloud(activeCloud(ctx), "/api/whoami");
+  const answer = await readFromCloud(activeCloud(ctx), "/api/whoami", anObject());
   const whoami = whoamiSchema.parse(fieldsOf(answer));
   if (answer && !hasActiveClient(ctx)) {
     await recordMainBrainIsPlatform(ctx.config, whoami.isPlatform).catch(() => undefined);
@@ -55,14 +56,14 @@ function hasActiveClient({ config: { activeOrganization, clientOrganizations } }
 }
 
 export async function cloudMembers(ctx: Context): Promise<CloudMember[]> {
-  const { members } = fieldsOf(await readFromCloud(activeCloud(ctx), "/api/members"));
+  const { members } = fieldsOf(await readFromCloud(activeCloud(ctx), "/api/members", anObject()));
   if (!Array.isArray(members)) return [];
   return members.flatMap((member) => memberSchema.safeParse(member).data ?? []);
 }
 
 /** What the organization wants to be read beside its pages. */
 export async function cloudPageNote(ctx: Context): Promise<{ note: string | null }> {
-  const { note } = fieldsOf(await readFromCloud(activeCloud(ctx), "/api/pages/note"));
+  const { note } = fieldsOf(await readFromCloud(activeCloud(ctx), "/api/pages/note", anObject()));
   return { note: typeof note === "string" && note ? note : null };
 }
 

@@ -49,7 +49,8 @@ export async function projectHistoryStats(
   { slug, repo }: { slug: string; repo?: string },
 ): Promise<ProjectHistory> {
   const { repos, selected, dir, ref } = await pickProjectRepo(await requireProject(ctx, slug), repo);
-  const result: HistoryResult = dir ? await repoHistoryStats(dir, ref) : { state: "not-cloned" };
+  const notThere: HistoryResult = { state: "not-cloned" };
+  const result = dir ? await readGit(dir, notThere, () => repoHistoryStats(dir, ref)) : notThere;
   return { repos, selected, result };
 }
 

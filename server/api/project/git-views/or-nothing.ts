@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { GitCommandError } from "../../../agents/git/run-git.js";
+import { GitCommandError, gitFailure } from "../../../agents/git/run-git.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
 
@@ -15,8 +15,7 @@ export async function readGit<T>(folder: string, nothing: T, look: () => Promise
     if (!(error instanceof GitCommandError)) throw error;
     if (NOTHING_THERE.test(error.stderr)) return nothing;
     if (!existsSync(folder)) throw new RpcError("NOT_FOUND", `The project's folder is not there: ${folder}`);
-    const reason = error.timedOut ? "it did not answer in time" : error.stderr.trim().replace(/^fatal: /, "");
-    throw new RpcError("INTERNAL_SERVER_ERROR", `Git could not read the project: ${reason || "it failed"}`);
+    throw gitFailure(error, "the project");
   }
 }
 

@@ -30,23 +30,26 @@ export interface ActiveSessionSummary {
 
 const TAG = "activeSessions";
 
+/** What can't be read is left out, while there is anything else. */
 export async function activeSessions(ctx: ServerContext): Promise<ActiveSessionSummary[]> {
   const [projects, myId] = await Promise.all([ctx.registry.listWithSlugs(), myTeamworkId()]);
+  const failures: unknown[] = [];
+  const orSkip = <T>(what: string, read: Promise<T>, nothing: T) =>
+    read.catch((error: unknown) => {
+      logWarning(TAG, `skipped ${what}: ${errorMessage(error)}`);
+      failures.push(error);
+      return nothing;
+    });
   const cardRows = await Promise.all(
-    projects.map((project) =>
-      projectRows(ctx, project, myId).catch((error: unknown) => {
-        logWarning(TAG, `skipped project ${project.id}: ${errorMessage(error)}`);
-        return [];
-      }),
-    ),
+    projects.map((project) => orSkip(`project ${project.id}`, projectRows(ctx, project, myId), [])),
   );
-  const focus = await runningFocusSessions(ctx, projects).catch((error: unknown) => {
-    logWarning(TAG, `skipped Focus sessions: ${errorMessage(error)}`);
-    return { rows: [], cardKeys: new Set<string>() };
-  });
+  const nothing = { rows: [], cardKeys: new Set<string>() };
+  const focus = await orSkip("Focus sessions", runningFocusSessions(ctx, projects), nothing);
   // A card that somebody works on in Focus shows there.
   const rows = cardRows.flat().filter((row) => !focus.cardKeys.has(keyOf(row)));
-  return [...rows, ...focus.rows].sort(byStart);
+  const all = [...rows, ...focus.rows];
+  if (all.length === 0 && failures.length > 0) throw failures[0];
+  return all.sort(byStart);
 }
 
 /** Null for whoever does not use the service, or does not hear from it. */

@@ -1,7 +1,9 @@
+import type { Card } from "../../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionState } from "../../../../common/records/session.js";
 import { teamworkTaskOf } from "../../../../common/teamwork-task.js";
 import { shownState } from "../../../agents/session/shown-state.js";
+import { TtlCache } from "../../../lib/ttl-cache.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import type { ServerContext } from "../../context.js";
 import { boardCards } from "./board-cards.js";
@@ -22,19 +24,29 @@ export interface InboxCard {
   sessionMachineId: string | null;
 }
 
-/** The cards of all projects, the one changed last first. One that can't be read is left out, while others can. */
+/** Only for boards that can't be had: each question looks anew. */
+const lastCards = new TtlCache<Readonly<Card>[]>(0);
+
+export function forgetInbox(): void {
+  lastCards.clear();
+}
+
+/**
+ * The cards of all projects, the one changed last first. A board that can't be read stays as it last was, and is left out
+ * when it never was, while there are other cards.
+ */
 export async function globalInbox(ctx: ServerContext): Promise<InboxCard[]> {
   const projects = await ctx.registry.listWithSlugs();
   const read = await Promise.allSettled(projects.map((project) => inboxCards(ctx, project)));
-  const cards = read.flatMap((one) => (one.status === "fulfilled" ? [one.value] : []));
+  const cards = read.flatMap((one) => (one.status === "fulfilled" ? one.value : []));
   const failed = read.find((one) => one.status === "rejected");
   if (failed && cards.length === 0) throw failed.reason;
-  return cards.flat().sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -Number(a.updatedAt > b.updatedAt)));
+  return cards.sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -Number(a.updatedAt > b.updatedAt)));
 }
 
-async function inboxCards(ctx: ServerContext, { slug, name }: ProjectWithSlug): Promise<InboxCard[]> {
+async function inboxCards(ctx: ServerContext, { id, slug, name }: ProjectWithSlug): Promise<InboxCard[]> {
   const [cards, sessions] = await Promise.all([
-    ctx.getBoardManager(slug).then(boardCards),
+    lastCards.get(id, async () => boardCards(await ctx.getBoardManager(slug))),
     ctx.getSessionManager(slug).then((manager) => manager.list()),
   ]);
   const machineId = ctx.config.cloud?.machineId ?? null;

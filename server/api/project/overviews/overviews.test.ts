@@ -198,11 +198,11 @@ describe("with boards in the team cloud", () => {
     await vi.advanceTimersByTimeAsync(5_000);
     expect((await waiting).map(({ taskTitle }) => taskTitle).sort()).toEqual(["Local", "Other"]);
     // Nobody moves the clock here.
-    expect(await titles()).toEqual({ sessions: ["Local", "Other"], inbox: ["Local", "Other"] });
+    expect(await titles()).toEqual({ sessions: ["Local", "Other"], inbox: all });
     expect(getCards).toHaveBeenCalledOnce();
     getCards.mockRestore();
     answer([]);
-    await vi.waitFor(async () => expect((await titles()).inbox).toEqual(all));
+    await vi.waitFor(async () => expect((await titles()).sessions).toEqual(all));
   });
 
   it("the counts come from one question", async () => {
@@ -235,7 +235,7 @@ describe("with boards in the team cloud", () => {
     cloud.replace(route, { status: 503, json: {}, times: 1 });
     expect(await project.stats()).toEqual({ [known]: inCloud, [missing]: none, [local]: here });
     cloud.replace(route, { status: 500, json: {} });
-    expect(await project.stats()).toEqual({ [known]: none, [missing]: none, [local]: here });
+    expect(await project.stats()).toEqual({ [known]: inCloud, [missing]: none, [local]: here });
   });
 });
 

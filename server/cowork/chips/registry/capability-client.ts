@@ -225,7 +225,7 @@ export class CapabilityClient {
   }
 
   private read(path: string, request?: CloudRequest): Promise<JsonObject> {
-    const tell: TellRefusal = (status) => `Capability registry returned ${status} for ${path}`;
+    const tell = orElse((status) => `Capability registry returned ${status} for ${path}`);
     return this.ask(path, anObject(), { ...request, tell });
   }
 
@@ -234,7 +234,7 @@ export class CapabilityClient {
   }
 
   private async put(method: string, path: string, json?: unknown): Promise<void> {
-    const tell: TellRefusal = (status) => `Capability registry returned ${status} for ${path}`;
+    const tell = orElse((status) => `Capability registry returned ${status} for ${path}`);
     await this.ask(path, ANYTHING, { method, json, tell });
   }
 

@@ -27,7 +27,7 @@ interface CoworkSessionRailProps {
 export function CoworkSessionRail({ item, session, onResult }: CoworkSessionRailProps) {
   const { card, status, reader } = session;
   const isBuilder = item.kind === "chip-builder";
-  const { files = [], fileCount = 0, todos } = status ?? {};
+  const { files = [], fileCount = 0, filesFailure = null, todos } = status ?? {};
   return (
     <SideRail
       side="right"
@@ -52,12 +52,15 @@ export function CoworkSessionRail({ item, session, onResult }: CoworkSessionRail
         {status && todos && todos.length > 0 && (
           <SessionStatusChecklist todos={todos} status={status.status} />
         )}
-        {item.kind === "chip-run" && item.input.result && <RunResultDelivery item={item} files={files} />}
+        {item.kind === "chip-run" && item.input.result && (
+          <RunResultDelivery item={item} files={status && !filesFailure ? files : undefined} />
+        )}
         <SessionFiles
           card={card}
           itemId={item.id}
           files={files}
           fileCount={fileCount}
+          failure={filesFailure}
           isChipRun={isBuilder || item.kind === "chip-run"}
         />
         <SessionLinks reader={reader} />

@@ -1,4 +1,5 @@
 import { Button } from "../../../kit/button.js";
+import { Failure } from "../../../kit/failure.js";
 import { Icon } from "../../../kit/icon.js";
 import { Spinner } from "../../../kit/loading.js";
 import { useUnderWay } from "../../../shell/under-way.js";
@@ -13,12 +14,21 @@ interface SessionFilesProps {
   files: SessionStatus["files"];
   /** Of all that there are. */
   fileCount: number;
+  /** Why nobody knows them. */
+  failure: string | null;
   /** Only what a chip made can become a document. */
   isChipRun: boolean;
 }
 
-export function SessionFiles({ card, itemId, files, fileCount, isChipRun }: SessionFilesProps) {
+export function SessionFiles({ card, itemId, files, fileCount, failure, isChipRun }: SessionFilesProps) {
   const saving = useUnderWay(savingNames(itemId));
+  if (failure) {
+    return (
+      <RailSection title="Files">
+        <Failure>{failure}</Failure>
+      </RailSection>
+    );
+  }
   if (files.length === 0) return null;
   return (
     <RailSection title={`Files (${fileCount})`}>

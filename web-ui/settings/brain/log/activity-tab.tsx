@@ -30,7 +30,7 @@ export function BrainLogActivityTab() {
     ...cloudRead,
     placeholderData: keepPreviousData,
   });
-  const people = rpc.brainLog.access.useQuery(undefined, { staleTime: 60_000 }).data?.people ?? [];
+  const access = rpc.brainLog.access.useQuery(undefined, { staleTime: 60_000 }).data;
   const projects = rpc.brain.projects.useQuery(undefined, cloudRead).data;
   const [openId, open] = useState<string | null>(null);
   const events = query.data?.events ?? [];
@@ -67,7 +67,8 @@ export function BrainLogActivityTab() {
         <AllOptionSelect
           label="Person"
           all="Anyone"
-          options={people.map((name) => ({ value: name, label: name }))}
+          options={(access?.people ?? []).map((name) => ({ value: name, label: name }))}
+          failure={access?.peopleFailure}
           value={filter.person}
           onChange={(person) => change({ person })}
         />

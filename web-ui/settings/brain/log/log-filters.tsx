@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../../../kit/button.js";
+import { emptyListText } from "../../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { SearchInput } from "../../../kit/search-input.js";
 import { optionsOf, Select } from "../../../kit/select.js";
@@ -34,7 +35,7 @@ export const sinceOf = (days: string) => (days === "0" ? undefined : Date.now() 
 export function BrainLogFilters({ filter, onChange, searchLabel, children }: BrainLogFiltersProps) {
   const [search, setSearch] = useState(filter.q ?? "");
   const [days, setDays] = useState("0");
-  const projects = rpc.brain.projects.useQuery(undefined, cloudRead).data;
+  const projects = rpc.brain.projects.useQuery(undefined, cloudRead);
   const wanted = useSettled(search).trim() || undefined;
   const ask = useEffectEvent((q: string | undefined) => {
     if (q !== filter.q) onChange({ q });
@@ -48,7 +49,8 @@ export function BrainLogFilters({ filter, onChange, searchLabel, children }: Bra
       <AllOptionSelect
         label="Client or project"
         all="All clients and projects"
-        options={scopeOptions(projects)}
+        options={scopeOptions(projects.data)}
+        failure={emptyListText(projects, "") || undefined}
         value={filter.project}
         onChange={(project) => onChange({ project })}
       />

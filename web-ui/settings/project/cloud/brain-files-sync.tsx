@@ -2,6 +2,8 @@ import { Badge } from "../../../kit/badge.js";
 import { Button } from "../../../kit/button.js";
 import { counted } from "../../../kit/counted.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
+import { Failure } from "../../../kit/failure.js";
+import { useReadFailure } from "../../../kit/read-failure.js";
 import { longCall, rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { useAction } from "../../../kit/use-action.js";
@@ -13,6 +15,7 @@ import { brainSyncNotice, uploadAge } from "./sync-texts.js";
 /** How many of the project's memory files the team cloud has. */
 export default function BrainFilesSyncRow({ project }: ProjectGroupProps) {
   const status = useBrainStatus(project);
+  const failure = useReadFailure(status);
   const cache = rpc.useUtils();
   const sync = useAction(rpc.project.syncBrainNow, {
     trpc: longCall,
@@ -27,7 +30,8 @@ export default function BrainFilesSyncRow({ project }: ProjectGroupProps) {
   return (
     <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
       <span className="font-medium">Brain</span>
-      {fileCount === null && <span className="text-muted">checking...</span>}
+      {fileCount === null && !failure && <span className="text-muted">checking...</span>}
+      <Failure>{failure}</Failure>
       {fileCount === 0 && <span className="text-muted">no files</span>}
       {!!fileCount && <Badge>{counted(fileCount, "file")}</Badge>}
       {!!fileCount && lastSyncAt && (

@@ -18,10 +18,15 @@ export function useFirstRun(mayOpen: boolean, onGetStarted: () => void): boolean
     // A sign-in elsewhere brings the token.
     refetchInterval: ({ state }) => (state.data?.mintedTokens.brain ? false : CONFIG_POLL_MS),
   }).data;
-  const me = useWhoami().data;
+  const { data: me, isPending } = useWhoami();
   const isPlatform = me?.isPlatform !== false;
   const isFirstRun =
-    !!projects && !!config && !!me && isPlatform && projects.length === 0 && !config.getStartedDismissed;
+    !!projects &&
+    !!config &&
+    !isPending &&
+    isPlatform &&
+    projects.length === 0 &&
+    !config.getStartedDismissed;
   const offer = useEffectEvent(onGetStarted);
   const isWanted = mayOpen && isFirstRun;
   useEffect(() => {
