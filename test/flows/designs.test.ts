@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { TRPCError } from "@trpc/server";
 import { strToU8, zipSync } from "fflate";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
@@ -286,12 +287,18 @@ it("makes a picture from a design's words, and pays for it once", async () => {
   await button(page, "Generate another").click();
   expect(await prompt.inputValue()).toBe("Warm bread and calm");
 
-  procedures.set("studio.manifest", () => {
-    throw new Error("No studio.");
-  });
-  await page.reload();
-  await button(page, "Studio").click();
-  await page.getByText("Fennick is not configured.").waitFor();
+  const failures: [Error, string][] = [
+    [new Error("It is away."), "Fennick could not be read. It is away."],
+    [new TRPCError({ code: "PRECONDITION_FAILED", message: "No studio." }), "Fennick is not configured."],
+  ];
+  for (const [failure, text] of failures) {
+    procedures.set("studio.manifest", () => {
+      throw failure;
+    });
+    await page.reload();
+    await button(page, "Studio").click();
+    await page.getByText(text).waitFor();
+  }
   await page.getByText("No studio.").waitFor();
 });
 

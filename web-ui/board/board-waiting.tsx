@@ -1,6 +1,7 @@
 import { Button } from "../kit/button.js";
 import { Skeleton } from "../kit/loading.js";
 import { rpc } from "../kit/rpc.js";
+import { TextWithPlaces } from "../kit/text-with-places.js";
 import { Delayed } from "../shell/on-demand.js";
 
 /** In the place of a board that has not been read yet, or can't be. The polls go on. */
@@ -9,7 +10,9 @@ export function BoardWaiting({ failure }: { failure: string | null }) {
   if (failure) {
     return (
       <div role="alert" className="flex flex-1 flex-col items-center justify-center gap-3 p-6 text-center">
-        <p className="max-w-prose wrap-anywhere">{failure}</p>
+        <p className="max-w-prose wrap-anywhere">
+          <TextWithPlaces>{failure}</TextWithPlaces>
+        </p>
         <Button type="button" size="sm" onClick={() => void cache.board.invalidate()}>
           Try again
         </Button>

@@ -17,6 +17,8 @@ export interface MultiSelectProps {
   placeholder: string;
   /** Of the trigger, while nothing is chosen. */
   emptyLabel: string;
+  /** Of a list without options. */
+  noMatchLabel?: string;
   loading?: boolean;
   onChange: (values: string[]) => void;
   "aria-label"?: string;
@@ -28,6 +30,7 @@ export function MultiSelect({
   options,
   placeholder,
   emptyLabel,
+  noMatchLabel = "No matches.",
   loading,
   onChange,
   ...rest
@@ -86,7 +89,7 @@ export function MultiSelect({
             className="mt-1 max-h-56 min-h-0 overflow-y-auto"
           >
             {loading && <ListNote>Loading...</ListNote>}
-            {!loading && shown.length === 0 && <ListNote>No matches.</ListNote>}
+            {!loading && shown.length === 0 && <ListNote>{noMatchLabel}</ListNote>}
             {!loading && shown.length > 0 && values.length > 0 && !query.trim() && (
               <button
                 type="button"

@@ -15,7 +15,8 @@ export function readFailureText(error: unknown): string {
 
 /** For a list to choose from that is empty: why nobody knows what is in it, or the text for one with nothing in it. */
 export function emptyListText({ data, error }: { data?: unknown; error: unknown }, text: string): string {
-  return error && data === undefined ? readFailureText(error) : text;
+  if (data !== undefined) return text;
+  return error ? readFailureText(error) : "Loading…";
 }
 
 /**

@@ -47,7 +47,8 @@ export function SearchableSelect(props: SearchableSelectProps) {
   const choose = (choice: string | null) => {
     returnFocus(trigger);
     close();
-    props.onChange(choice);
+    // As in a native select. A list that could not be read knows nothing of what was chosen from it before.
+    if (choice !== value) props.onChange(choice);
   };
 
   const shown = onQueryChange ? options : filterOptions(options, query);

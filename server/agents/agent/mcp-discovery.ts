@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { ownEntries } from "../../../common/json.js";
-import { readJsonFile } from "../../store/json-file.js";
+import { readJsonFile, readStateFile } from "../../store/json-file.js";
 import { runClaude } from "./agent-run.js";
 import { claudeConfigDir } from "./claude-config-dir.js";
 import { claudeUserFile } from "./claude-settings.js";
@@ -34,7 +34,13 @@ export function clearMcpCache(): void {
 export async function listMcpServers(projectFolder?: string | null): Promise<McpServer[]> {
   const known = knowledge;
   const isFresh = known.servers && Date.now() - known.takenAtMs <= REFRESH_AFTER_MS;
-  if (!isFresh) known.lookup ??= lookUp(known, projectFolder);
+  if (!isFresh) {
+    known.lookup ??= lookUp(known, projectFolder).finally(() => {
+      known.lookup = undefined;
+    });
+    // An old list is still one, whatever becomes of the question.
+    known.lookup.catch(() => undefined);
+  }
   return known.servers ?? known.lookup ?? [];
 }
 
@@ -45,14 +51,23 @@ async function lookUp(known: Knowledge, projectFolder: string | null | undefined
     known.servers = servers;
     known.takenAtMs = Date.now();
   }
-  known.lookup = undefined;
   return servers;
 }
 
 /** Asks the agent, and reads the files of the user and the project when it has no answer. */
 export async function discoverMcpServers(projectFolder?: string | null): Promise<McpServer[]> {
   const listed = await mcpListFromCli();
-  return listed.length > 0 ? listed : mcpServersInFiles(projectFolder);
+  if (listed.length > 0) return listed;
+  const found = await mcpServersInFiles(projectFolder);
+  if (found.length === 0) await Promise.all(userFiles().map(([path]) => assertReadable(path)));
+  return found;
+}
+
+/** "None" is an answer only where the files could be read in which the servers would stand. */
+async function assertReadable(path: string): Promise<void> {
+  await readStateFile(path).catch(() => {
+    throw new Error(`${path} could not be read, so nobody can tell which MCP servers there are.`);
+  });
 }
 
 async function mcpListFromCli(): Promise<McpServer[]> {
@@ -67,11 +82,13 @@ function parseMcpList(text: string): string[] {
   return text.split("\n").flatMap((line) => LISTED_SERVER.exec(line)?.[1]?.trim() || []);
 }
 
+const userFiles = (): [path: string, source: McpServerSource][] => [
+  [claudeUserFile(), "user-config"],
+  [join(claudeConfigDir(), "settings.json"), "user-settings"],
+];
+
 export async function mcpServersInFiles(projectFolder?: string | null): Promise<McpServer[]> {
-  const places: [string, McpServerSource][] = [
-    [claudeUserFile(), "user-config"],
-    [join(claudeConfigDir(), "settings.json"), "user-settings"],
-  ];
+  const places = userFiles();
   if (projectFolder) places.push([join(projectFolder, ".mcp.json"), "project"]);
   const found = await Promise.all(
     places.map(async ([path, source]) => {

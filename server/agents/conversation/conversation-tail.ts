@@ -1,4 +1,5 @@
 import { type FileHandle, open } from "node:fs/promises";
+import { isMissing } from "../../lib/file-error.js";
 import type { ConversationEntry } from "./entry.js";
 import { entriesFrom } from "./read-entries.js";
 
@@ -57,7 +58,11 @@ export class ConversationTail {
     const known = this.path === null ? null : await open(this.path, "r").catch(() => null);
     if (known) return known;
     // A conversation moves when it goes on in another folder.
-    this.path = await this.locate().catch(() => null);
-    return this.path === null ? null : open(this.path, "r").catch(() => null);
+    this.path = await this.locate();
+    if (this.path === null) return null;
+    return open(this.path, "r").catch((error: unknown) => {
+      if (isMissing(error)) return null;
+      throw error;
+    });
   }
 }

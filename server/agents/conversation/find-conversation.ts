@@ -1,7 +1,8 @@
-import { readdir, realpath, stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isPlainName } from "../../../common/plain-name.js";
 import { targetExists } from "../../lib/file-there.js";
+import { listNames } from "../../lib/folder-names.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 import { claudeConfigDir } from "../agent/claude-config-dir.js";
 
@@ -17,14 +18,14 @@ export async function agentProjectDir(workspace: string): Promise<string> {
 /** Where conversations were found: open windows ask for theirs every moment, and there are many folders. */
 const knownFiles = new Map<string, string>();
 
-/** A conversation's file, whichever workspace it was led in. */
+/** A conversation's file, whichever workspace it was led in. Fails where the agent's folder can't be read. */
 export async function findTranscriptById(sessionId: string | null | undefined): Promise<string | null> {
   if (!isPlainName(sessionId)) return null;
   const projects = projectsDir();
   const key = join(projects, sessionId);
   const known = knownFiles.get(key);
   if (known && (await targetExists(known))) return known;
-  const folders = await readdir(projects).catch(() => []);
+  const folders = await listNames(projects);
   const files = folders.map((folder) => join(projects, folder, `${sessionId}.jsonl`));
   const found = await Promise.all(files.map(targetExists));
   const file = files.find((_, at) => found[at]);
@@ -70,7 +71,7 @@ export async function conversationsOf(workspace: string): Promise<Conversation[]
 }
 
 export async function conversationsIn(folder: string): Promise<Conversation[]> {
-  const names = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith(ENDING));
+  const names = (await listNames(folder)).filter((name) => name.endsWith(ENDING));
   const found = await Promise.all(
     names.map(async (name) => {
       const path = join(folder, name);

@@ -1,9 +1,10 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { getBundledSkillsDir } from "../../store/paths.js";
 import { claudeConfigDir } from "../agent/claude-config-dir.js";
 import { frontMatterFields } from "./front-matter.js";
+import { installedNames } from "./installed-names.js";
 import { installedPlugins } from "./plugins.js";
 
 export interface AgentSkillEntry {
@@ -49,7 +50,7 @@ function projectFolders(folder: string | null | undefined): string[] {
 }
 
 async function skillsIn(folder: string, origin: Origin): Promise<AgentSkillEntry[]> {
-  const names = await readdir(folder).catch(() => []);
+  const names = await installedNames(folder, origin);
   const skills = await Promise.all(names.map((name) => readSkill(folder, name, origin)));
   return skills.filter((skill) => skill !== null);
 }

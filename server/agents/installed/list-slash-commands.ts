@@ -1,7 +1,8 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { claudeConfigDir } from "../agent/claude-config-dir.js";
 import { frontMatterFields } from "./front-matter.js";
+import { installedNames } from "./installed-names.js";
 import { installedPlugins } from "./plugins.js";
 
 export interface SlashCommandEntry {
@@ -28,7 +29,7 @@ export async function listSlashCommands(repoPath?: string | null): Promise<Slash
 }
 
 async function commandsIn(folder: string, origin: Origin): Promise<SlashCommandEntry[]> {
-  const files = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith(".md"));
+  const files = (await installedNames(folder, origin)).filter((name) => name.endsWith(".md"));
   return Promise.all(
     files.map(async (file) => {
       const text = await readFile(join(folder, file), "utf8").catch(() => "");

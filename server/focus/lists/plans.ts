@@ -4,8 +4,10 @@ import { claudeConfigDir } from "../../agents/agent/claude-config-dir.js";
 import { ConversationTail } from "../../agents/conversation/conversation-tail.js";
 import { type ConversationEntry, toolCalls } from "../../agents/conversation/entry.js";
 import { findTranscriptById } from "../../agents/conversation/find-conversation.js";
+import { isMissing } from "../../lib/file-error.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";
+import { FileOpError, toFocusRpcError } from "../errors.js";
 import { readWorkspaceFile } from "../files/read-file.js";
 import { withFiles } from "../files/with-files.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
@@ -58,13 +60,9 @@ export async function detectPlan(
   followed.set(key, entry);
   if (followed.size > MAX_FOLLOWED) followed.delete([...followed.keys()][0] ?? "");
   const roots = [...new Set([folder, await realpath(folder).catch(() => folder)])];
-  try {
-    await entry.tail.each((entries) => {
-      entry.plan = lastPlanIn(entries, roots, plansDir) ?? entry.plan;
-    });
-  } catch {
-    return null;
-  }
+  await entry.tail.each((entries) => {
+    entry.plan = lastPlanIn(entries, roots, plansDir) ?? entry.plan;
+  });
   return entry.plan;
 }
 
@@ -83,14 +81,16 @@ function lastPlanIn(
   return plan;
 }
 
+/** Null when it is gone, or is nothing that can be shown. */
 export async function readClaudePlan(plansDir: string, name: string): Promise<string | null> {
   if (!PLAN_NAME.test(name)) return null;
   const path = join(plansDir, name);
   try {
     const stats = await lstat(path);
     return stats.isFile() && stats.size <= MAX_PLAN_BYTES ? await readFile(path, "utf8") : null;
-  } catch {
-    return null;
+  } catch (error) {
+    if (isMissing(error)) return null;
+    throw error;
   }
 }
 
@@ -108,7 +108,10 @@ export async function currentPlan(
 }
 
 async function textOf(folder: string, path: string): Promise<string | null> {
-  const read = await readWorkspaceFile(folder, path).catch(() => null);
+  const read = await readWorkspaceFile(folder, path).catch((error: unknown) => {
+    if (error instanceof FileOpError && error.code === "NOT_FOUND") return null;
+    throw toFocusRpcError(error);
+  });
   return read?.kind === "text" ? read.content : null;
 }
 

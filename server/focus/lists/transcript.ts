@@ -1,6 +1,7 @@
 import { type FileHandle, open } from "node:fs/promises";
 import { wordsOf } from "../../agents/conversation/entry.js";
 import { entriesFrom, lastEntries, piecesOf } from "../../agents/conversation/read-entries.js";
+import { isMissing } from "../../lib/file-error.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 
 export interface TranscriptMessage {
@@ -18,7 +19,7 @@ export interface TranscriptHit extends Omit<TranscriptMessage, "text"> {
 
 const AROUND = 120;
 
-/** The messages of a conversation in their order. A file that can't be read further ends the list. */
+/** The messages of a conversation in their order; none of one that is gone. */
 async function* messagesOf(path: string): AsyncGenerator<TranscriptMessage> {
   try {
     for await (const entries of piecesOf(path)) {
@@ -27,8 +28,8 @@ async function* messagesOf(path: string): AsyncGenerator<TranscriptMessage> {
         if (role) yield { role, at, text: wordsOf(entry) };
       }
     }
-  } catch {
-    // What was read until then counts.
+  } catch (error) {
+    if (!isMissing(error)) throw error;
   }
 }
 
@@ -47,7 +48,10 @@ const turns = new KeyedQueue();
 export function searchTranscriptFile(path: string, query: string, limit: number): Promise<TranscriptHit[]> {
   const key = [path, limit, query].join("\0");
   return turns.run(key, async () => {
-    const file = await open(path, "r").catch(() => null);
+    const file = await open(path, "r").catch((error: unknown) => {
+      if (isMissing(error)) return null;
+      throw error;
+    });
     if (!file) return [];
     try {
       const last = searches.get(key);
@@ -67,9 +71,8 @@ export function searchTranscriptFile(path: string, query: string, limit: number)
 async function searchOn(file: FileHandle, search: Search, query: string, limit: number): Promise<void> {
   const wanted = query.toLowerCase();
   while (search.hits.length < limit) {
-    // What can't be read further ends the list.
-    const read = await entriesFrom(file, search.offset).catch(() => null);
-    if (!read || read.next === search.offset) return;
+    const read = await entriesFrom(file, search.offset);
+    if (read.next === search.offset) return;
     search.offset = read.next;
     for (const entry of read.entries) {
       const { speaker: role, at } = entry;

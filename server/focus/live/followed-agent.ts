@@ -82,7 +82,7 @@ export class FollowedAgent {
 
   async start(): Promise<void> {
     // What stands there already is no new work.
-    await this.transcript.skipToEnd();
+    await this.transcript.skipToEnd().catch(() => undefined);
     if (this.isOver) return;
     this.record(this.parts.log.closeOpen());
     const { terminal, terminalId } = this.parts;

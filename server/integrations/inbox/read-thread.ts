@@ -34,7 +34,8 @@ export async function inferTask(
   ctx: Context,
   { threadId, subject = "" }: { threadId: string; subject?: string | undefined },
 ): Promise<InferredTask> {
-  const { messages } = await readThread(ctx, { threadId });
+  const { messages, error: unread } = await readThread(ctx, { threadId });
+  if (unread) return { inference: null, error: unread };
   if (messages.length === 0) return { inference: null, error: "That thread has no readable messages." };
   try {
     const inference = await inferTaskFromThread(subject, messages);

@@ -7,6 +7,7 @@ import { errorMessage } from "../../lib/log.js";
 import { getGmailAttachment } from "../gmail/gmail-attachments.js";
 import { getThreadsMetadata } from "../gmail/gmail-batch.js";
 import { createGmailDraft, getGmailDraft, type SavedDraft, updateGmailDraft } from "../gmail/gmail-drafts.js";
+import { GmailApiError } from "../gmail/gmail-fetch.js";
 import {
   type GmailLabel,
   getGmailLabelCounts,
@@ -136,7 +137,8 @@ function createGmailProvider(options: GmailOptions): MailProvider {
         }
         return { messages };
       } catch (error) {
-        return { messages: [], error: errorMessage(error) };
+        const isGone = error instanceof GmailApiError && error.status === 404;
+        return isGone ? { messages: [] } : { messages: [], error: errorMessage(error) };
       }
     },
     async getThreadState(threadId) {

@@ -24,10 +24,10 @@ export interface IssueListing {
 
 /** The open issues of "owner/name" or of a GitLab project's path. Never fails. */
 export async function listIssues(provider: RepoProvider, source: string): Promise<IssueListing> {
-  if (!(await isProviderAvailable(provider))) {
-    return { available: false, tasks: [], hint: cliHint(provider) };
-  }
   try {
+    if (!(await isProviderAvailable(provider))) {
+      return { available: false, tasks: [], hint: cliHint(provider) };
+    }
     const tasks = provider === "github" ? await listGithub(source) : await listGitlab(source);
     return { available: true, tasks };
   } catch (error) {

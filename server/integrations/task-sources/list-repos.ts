@@ -11,10 +11,10 @@ export interface RepoListing {
 
 /** The repositories that the user can see, those changed last first. Never fails. */
 export async function listRepos(provider: RepoProvider): Promise<RepoListing> {
-  if (!(await isProviderAvailable(provider))) {
-    return { available: false, repos: [], hint: cliHint(provider) };
-  }
   try {
+    if (!(await isProviderAvailable(provider))) {
+      return { available: false, repos: [], hint: cliHint(provider) };
+    }
     return { available: true, repos: provider === "github" ? await listGithub() : await listGitlab() };
   } catch (error) {
     return { available: false, repos: [], hint: errorMessage(error) || "Could not list repositories." };

@@ -42,8 +42,8 @@ export function parseList(text: string): unknown[] {
   return value;
 }
 
-export async function isProviderAvailable(provider: RepoProvider): Promise<boolean> {
-  return isRepoToolInstalled(provider === "github" ? "gh" : "glab").catch(() => false);
+export function isProviderAvailable(provider: RepoProvider): Promise<boolean> {
+  return isRepoToolInstalled(provider === "github" ? "gh" : "glab");
 }
 
 export function cliHint(provider: RepoProvider): string {

@@ -61,7 +61,14 @@ export async function readTeamwork(
 ): Promise<unknown> {
   const { ok, status, text } = await withoutSilence(askTeamwork(site, path, request));
   if (!ok) throw new Error(`Teamwork API error: ${status}`);
-  return parseJson(text);
+  return readableAnswer(text);
+}
+
+/** A sign-in page of some network comes with the status of a good answer. */
+export function readableAnswer(text: string): Record<string, unknown> {
+  const answer = parseJson(text);
+  if (!isObject(answer)) throw new Error("Teamwork's answer could not be read");
+  return answer;
 }
 
 export function teamworkFetch(siteUrl: string, apiKey: string, path: string): Promise<unknown> {

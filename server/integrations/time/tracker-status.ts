@@ -1,7 +1,7 @@
-import { isObject, parseJson } from "../../../common/json.js";
+import { isObject } from "../../../common/json.js";
 import { errorMessage } from "../../lib/log.js";
 import { marrowbyCredentials } from "../../store/tokens/marrowby.js";
-import { askTeamwork, fullName, getTeamworkConfig } from "../teamwork/teamwork-client.js";
+import { askTeamwork, fullName, getTeamworkConfig, readableAnswer } from "../teamwork/teamwork-client.js";
 import { createMarrowbyClient } from "../tickets/marrowby-client.js";
 import { MarrowbyError } from "../tickets/marrowby-error.js";
 import { ClockifyRefusal, clockifyUser } from "./clockify.js";
@@ -52,8 +52,8 @@ async function teamworkName(): Who {
   const { ok, status, text } = await askTeamwork(site, "me.json", { limitMs: LIMIT_MS });
   if (REFUSED.includes(status)) return REFUSAL;
   if (!ok) throw new Error(`it answered ${status}`);
-  const answer = parseJson(text);
-  return isObject(answer) && isObject(answer.person) ? fullName(answer.person) : "";
+  const { person } = readableAnswer(text);
+  return isObject(person) ? fullName(person) : "";
 }
 
 async function clockifyName(): Who {

@@ -50,6 +50,17 @@ describe("probeWordpressSite", () => {
     expect(asked).toEqual([url, `${url} with login`]);
   });
 
+  it("takes no sign-in page of a network for the site, and gives it no login", async () => {
+    const logins: (string | null)[] = [];
+    const portal: typeof fetch = async (_, init) => {
+      logins.push(new Headers(init?.headers).get("authorization"));
+      return new Response("<html>", { headers: { "content-type": "text/html; charset=utf-8" } });
+    };
+    const probe = await probeWordpressSite({ ...site, siteUrl: "http://acme.example" }, { fetch: portal });
+    expect(probe).toEqual({ ok: false, reason: "answered with a web page" });
+    expect(logins).toEqual([null]);
+  });
+
   it("gives up on a silent site", async () => {
     const silent: typeof fetch = (_, init) =>
       new Promise((_, reject) => {

@@ -66,6 +66,9 @@ export async function probeWordpressSite(
         url = next;
         isLoggedIn = true;
       } else if (!response.ok) return failed(`HTTP ${response.status}`);
+      // As the sign-in page of some network, which must not get the login either.
+      else if (response.headers.get("content-type")?.includes("text/html"))
+        return failed("answered with a web page");
       else if (isLoggedIn) return { ok: true };
       else isLoggedIn = true;
     }

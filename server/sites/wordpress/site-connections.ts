@@ -35,16 +35,14 @@ export async function withConnections(
   config: Config,
   sites: Promise<DeployedSite[]>,
 ): Promise<(DeployedSite & { connection?: WordpressConnection })[]> {
-  const reading = readEntries(config);
+  const reading = readFacts(config);
   const rows = await sites;
   if (!rows.some(isWordpress)) return rows;
-  const [entries, profiles] = await Promise.all([reading, readProfiles()]);
+  const facts = await reading;
+  const connect = ({ wpSiteId }: DeployedSite) =>
+    "unread" in facts ? facts.unread : connectionOf(facts.entries, wpSiteId, facts.profiles, lastProbe);
   return Promise.all(
-    rows.map(async (row) =>
-      isWordpress(row)
-        ? { ...row, connection: await connectionOf(entries, row.wpSiteId, profiles, lastProbe) }
-        : row,
-    ),
+    rows.map(async (row) => (isWordpress(row) ? { ...row, connection: await connect(row) } : row)),
   );
 }
 
@@ -69,21 +67,23 @@ function lastProbe(entry: WordpressSiteEntry): Promise<Probe> {
   return probes.get(createHash("sha256").update(login).digest("hex"), () => probeWordpressSite(entry));
 }
 
-async function readEntries(config: Config): Promise<WordpressSiteEntry[]> {
+/** What can't be read says nothing about a site, least of all that somebody has to add it. */
+async function readFacts(
+  config: Config,
+): Promise<{ entries: WordpressSiteEntry[]; profiles: RirorazConfig } | { unread: WordpressConnection }> {
   try {
-    const cloud = cloudSitesTarget(config);
-    if (!cloud) return await listLocalSites();
-    return await teamSites.get(cloud.workersUrl, () => new SiteRegistryClient(cloud).list());
+    const [entries, profiles] = await Promise.all([readEntries(config), readRirorazConfig()]);
+    return { entries, profiles };
   } catch (error) {
     const reason = errorMessage(error);
-    logWarning("coworker.listDeployedSites", `could not read the site registry: ${reason}`);
-    return [];
+    logWarning("coworker.listDeployedSites", `could not tell which sites are connected: ${reason}`);
+    const remedy = "Its connection could not be checked. Try again in a moment.";
+    return { unread: { state: "unreachable", remedy, reason } };
   }
 }
 
-async function readProfiles(): Promise<RirorazConfig> {
-  return readRirorazConfig().catch((error: unknown) => {
-    logWarning("coworker.listDeployedSites", errorMessage(error));
-    return { sites: {} };
-  });
+async function readEntries(config: Config): Promise<WordpressSiteEntry[]> {
+  const cloud = cloudSitesTarget(config);
+  if (!cloud) return listLocalSites();
+  return teamSites.get(cloud.workersUrl, () => new SiteRegistryClient(cloud).list());
 }

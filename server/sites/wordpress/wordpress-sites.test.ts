@@ -9,6 +9,7 @@ import { createServerContext } from "../../boot/create-server-context.js";
 import { getWordpressSitesPath } from "../../store/paths.js";
 import { listLocalSites, removeLocalSite, upsertLocalSite } from "./local-sites.js";
 import { rirorazConfigPath } from "./riroraz-file.js";
+import { withConnections } from "./site-connections.js";
 
 let place: Place;
 beforeEach(() => {
@@ -115,4 +116,19 @@ it("keeps passwords in the keychain where there is one", async () => {
   ]);
   await removeLocalSite("old", keychain);
   expect(items.size).toBe(1);
+});
+
+it.each<[string, () => string]>([
+  ["the list of sites", getWordpressSitesPath],
+  ["the agents' list", rirorazConfigPath],
+])("asks nobody to add a site again where %s can't be read", async (_, pathOf) => {
+  await upsertLocalSite({ ...acme, id: "1" });
+  mkdirSync(dirname(pathOf()), { recursive: true });
+  writeFileSync(pathOf(), "{");
+  const listed = { id: "7", name: "Acme", clientSlug: "acme", platform: "wordpress" as const, wpSiteId: "1" };
+  const [site] = await withConnections(defaultConfig(), Promise.resolve([listed]));
+  expect(site?.connection).toMatchObject({
+    state: "unreachable",
+    reason: expect.stringContaining("could not be read"),
+  });
 });

@@ -2,10 +2,12 @@ import { skipToken } from "@tanstack/react-query";
 import { type ReactNode, useEffect, useRef } from "react";
 import { Avatar } from "../../kit/avatar.js";
 import { Button } from "../../kit/button.js";
+import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { HelpTip } from "../../kit/help-tip.js";
 import { Input } from "../../kit/input.js";
 import { useLayer } from "../../kit/layer.js";
+import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { AssigneePicker } from "../../shell/cards/assignee-picker.js";
 import { useSettled } from "../../shell/use-settled.js";
@@ -84,7 +86,9 @@ function TicketField({ draft }: { draft: TaskDraft }) {
   const { teamworkTicket: ticket, ticketSearch } = useDraftState(draft).form;
   const query = useSettled(ticketSearch);
   const isSearched = !ticket && ticketSearch !== "" && query.length >= MIN_SEARCH_LENGTH;
-  const found = rpc.teamwork.searchTickets.useQuery(isSearched ? { query } : skipToken).data ?? [];
+  const search = rpc.teamwork.searchTickets.useQuery(isSearched ? { query } : skipToken, { retry: false });
+  const failure = useReadFailure(search);
+  const found = search.data ?? [];
   if (ticket) {
     return (
       <LabelledGroup label="Teamwork Ticket" help={TICKET_HELP}>
@@ -113,6 +117,11 @@ function TicketField({ draft }: { draft: TaskDraft }) {
           onChange={(event) => draft.change({ ticketSearch: event.target.value })}
         />
       </Field>
+      {isSearched && failure && (
+        <OpenPicker onEscape={() => draft.change({ ticketSearch: "" })}>
+          <Failure className="text-label">{failure}</Failure>
+        </OpenPicker>
+      )}
       {found.length > 0 && (
         <OpenPicker onEscape={() => draft.change({ ticketSearch: "" })}>
           <ul className="max-h-48 overflow-y-auto rounded-control border border-hairline p-1">

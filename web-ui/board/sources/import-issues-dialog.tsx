@@ -83,6 +83,7 @@ export function IssueImportDialog({ slug, provider, onClose, onImported }: Issue
         <SkillChoice
           offered={offered.data ?? []}
           isLoading={offered.isPending}
+          error={offered.error}
           chosen={skills}
           onChange={setChosenSkills}
         />
@@ -159,11 +160,12 @@ function Issues({ slug, provider, ticked, onTick }: IssuesProps) {
 interface SkillChoiceProps {
   offered: Parameters<typeof SkillsPicker>[0]["skills"];
   isLoading: boolean;
+  error: unknown;
   chosen: readonly string[];
   onChange: (chosen: string[]) => void;
 }
 
-function SkillChoice({ offered, isLoading, chosen, onChange }: SkillChoiceProps) {
+function SkillChoice({ offered, isLoading, error, chosen, onChange }: SkillChoiceProps) {
   const [isOpen, setOpen] = useState(false);
   const [search, setSearch] = useState("");
   return (
@@ -191,6 +193,7 @@ function SkillChoice({ offered, isLoading, chosen, onChange }: SkillChoiceProps)
           <SkillsPicker
             skills={offered}
             loading={isLoading}
+            error={error}
             search={search}
             onSearchChange={setSearch}
             isSelected={(id) => chosen.includes(id)}

@@ -1,6 +1,7 @@
 import { skipToken } from "@tanstack/react-query";
 import { type ReactNode, useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { type PickProps, TicketList } from "./ticket-list.js";
@@ -36,7 +37,7 @@ export function TicketBrowser({ showFailure, ...picking }: TicketBrowserProps) {
           loading={projects.isPending}
           placeholder="— Pick a project —"
           searchPlaceholder="Search projects..."
-          emptyLabel="— Pick a project —"
+          emptyLabel={emptyListText(projects, "No matches")}
           onChange={(id) => {
             setProjectId(id === null ? null : Number(id));
             setTasklistId(null);
@@ -50,7 +51,7 @@ export function TicketBrowser({ showFailure, ...picking }: TicketBrowserProps) {
           disabled={projectId === null}
           placeholder="— Pick a tasklist —"
           searchPlaceholder="Search tasklists..."
-          emptyLabel="— Pick a tasklist —"
+          emptyLabel={emptyListText(tasklists, "No matches")}
           onChange={(id) => setTasklistId(id === null ? null : Number(id))}
         />
       </div>

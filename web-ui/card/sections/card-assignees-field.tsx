@@ -1,6 +1,7 @@
 import { useId, useRef, useState } from "react";
 import { Badge } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
+import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { FloatingPanel } from "../../kit/floating-panel.js";
 import { Icon } from "../../kit/icon.js";
@@ -19,7 +20,7 @@ import { useAssigneesOfTask, useTeamPeople } from "./use-team-people.js";
 
 /** Who is responsible for a card: members of the Teamwork project, or anybody by name. */
 export function CardAssigneesField({ slug, value, teamworkTicketId, onSave }: CardAssigneesFieldProps) {
-  const { isLinked, isLoading, people, ownName } = useTeamPeople(slug);
+  const { isLinked, isLoading, failure, people, ownName } = useTeamPeople(slug);
   useAssigneesOfTask(teamworkTicketId, value, onSave);
   const [search, setSearch] = useState("");
   const [isOpen, setOpen] = useState(false);
@@ -30,7 +31,7 @@ export function CardAssigneesField({ slug, value, teamworkTicketId, onSave }: Ca
 
   const names = splitAssigneeNames(value);
   const suggestions = suggestPeople(people, names, search);
-  const isListShown = isOpen && (suggestions.length > 0 || (isLinked && isLoading));
+  const isListShown = isOpen && (suggestions.length > 0 || (isLinked && (isLoading || failure !== null)));
   const look = (text: string) => {
     setSearch(text);
     setAt(0);
@@ -97,6 +98,7 @@ export function CardAssigneesField({ slug, value, teamworkTicketId, onSave }: Ca
       {isListShown && (
         <FloatingPanel trigger={box} align="stretch" maxHeight="16rem" onClose={close}>
           {isLoading && <p className="px-2.5 py-1.5 text-muted">Loading team...</p>}
+          <Failure className="px-2.5 py-1.5">{failure && `The team could not be read. ${failure}`}</Failure>
           <div id={listId} role="listbox" aria-label="Team members">
             {suggestions.map((person, index) => (
               <PersonRow

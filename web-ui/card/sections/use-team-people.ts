@@ -1,5 +1,6 @@
 import { skipToken } from "@tanstack/react-query";
 import { useEffect, useEffectEvent } from "react";
+import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { joinAssigneeNames } from "./assignee-names.js";
 
@@ -15,6 +16,7 @@ export function useTeamPeople(slug: string) {
   return {
     isLinked: !!projectId,
     isLoading: people.isLoading,
+    failure: useReadFailure(people),
     people: people.data ?? [],
     ownName: me?.name ?? "",
   };

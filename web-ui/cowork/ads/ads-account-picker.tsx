@@ -86,7 +86,7 @@ export function AdsAccountPicker({ value, onChange, label = "Account", hint }: A
           value={value.id || null}
           options={options}
           placeholder="Which account?"
-          emptyLabel="No matching account"
+          emptyLabel={(accounts.length === 0 && problem) || "No matching account"}
           onChange={choose}
         />
       </Field>

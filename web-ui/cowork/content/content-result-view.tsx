@@ -6,6 +6,7 @@ import { downloadBase64File } from "../../kit/download.js";
 import { FilePreview } from "../../kit/file-preview.js";
 import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { longCall, rpc } from "../../kit/rpc.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useAction } from "../../kit/use-action.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { dayText } from "../../shell/dates.js";
@@ -66,7 +67,11 @@ function ContentResult({ item }: { item: CoworkItem }) {
           </p>
         )}
       </header>
-      {status === "failed" && error && <p className="text-blocked">{error}</p>}
+      {status === "failed" && error && (
+        <p className="text-blocked">
+          <TextWithPlaces>{error}</TextWithPlaces>
+        </p>
+      )}
       {subject && (
         <div>
           <p className="text-title">{subject}</p>

@@ -8,8 +8,11 @@ import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { useKeptState } from "../../shell/kept-state.js";
+import { ReadState } from "../../shell/read-state.js";
+import { refusalCode } from "../../shell/refusal.js";
 import type { WorkflowProps } from "../workflows.js";
 import { CartridgeForm } from "./cartridge-form.js";
 import { GeneratedAsset } from "./generated-asset.js";
@@ -86,12 +89,19 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
         <CartridgeForm {...{ cartridges, cartridge, args, draft }} />
       ) : manifest.isPending ? (
         <Busy text="Loading cartridges…" />
+      ) : refusalCode(manifest.error) !== "PRECONDITION_FAILED" ? (
+        <ReadState query={manifest} failure={(sentence) => `Fennick could not be read. ${sentence}`}>
+          {() => null}
+        </ReadState>
       ) : gate.reason ? (
         <FeatureGateReason reason={gate.reason} />
       ) : (
         <div role="alert" className="flex flex-col gap-1">
           <p>
-            Fennick is not configured. Set the studio base URL and token in Settings → Connections → Fennick.
+            <TextWithPlaces>
+              Fennick is not configured. Set the studio base URL and token in Settings → Connections →
+              Fennick.
+            </TextWithPlaces>
           </p>
           <p className="text-label text-muted wrap-anywhere">{errorSentence(manifest.error)}</p>
         </div>

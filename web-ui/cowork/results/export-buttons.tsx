@@ -45,7 +45,7 @@ export function useGoogleDocExport(itemId: string, draft?: Draft): GoogleDocExpo
 }
 
 export const NO_GOOGLE_DOC =
-  "Google Drive is not connected, so no Google Doc was created. Use Download .docx to save the document.";
+  "No Google Doc was created: Google Drive is not connected, or did not take it. Use Download .docx to save the document.";
 
 export function GoogleDocButton({ doc }: { doc: GoogleDocExport }) {
   const { url, isExporting, start } = doc;

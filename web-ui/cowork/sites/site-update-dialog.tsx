@@ -10,6 +10,7 @@ import { Modal } from "../../kit/modal.js";
 import { emptyListText } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { ChosenFile } from "../chosen-file.js";
 import type { ItemViewProps } from "../item-views.js";
@@ -87,7 +88,11 @@ export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDia
             />
           </Field>
           {site?.liveUrl && <p className="text-muted wrap-anywhere">{site.liveUrl}</p>}
-          {obstacle && <p className="text-warn wrap-anywhere">{obstacle}</p>}
+          {obstacle && (
+            <p className="text-warn wrap-anywhere">
+              <TextWithPlaces>{obstacle}</TextWithPlaces>
+            </p>
+          )}
           <Failure>
             {sites.isError && !sites.data
               ? "Couldn't load the site registry — check Settings → Connections → Voxbury."

@@ -6,6 +6,7 @@ import { DraftKind } from "../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
+import { useReadFailure } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
@@ -26,7 +27,9 @@ interface WordpressDeployDialogProps {
 export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogProps) {
   const draft = useDraft(drafts, item?.id ?? "new", choiceOfItem(item));
   const { value: choice, change } = draft;
-  const designs = rpc.board.listDnas.useQuery().data ?? [];
+  const published = rpc.board.listDnas.useQuery();
+  const unread = useReadFailure(published);
+  const designs = published.data ?? [];
   const sites = rpc.sites.list.useQuery(undefined, { ...cloudRead, retry: false });
   const design = designs.find(({ slug }) => slug === choice.dnaSlug);
   const site = sites.data?.find(({ id }) => id === choice.wpSiteId);
@@ -73,6 +76,7 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
             </Select>
           </Field>
           {design && <p className="text-muted wrap-anywhere">{design.url}</p>}
+          <Failure>{unread && `Couldn't load the designs. ${unread}`}</Failure>
         </div>
         <div className="flex flex-col gap-1.5">
           <Field label="WordPress site" hint="Manage sites in Settings → Connections → WordPress.">

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Icon, type IconName } from "../../kit/icon.js";
+import { ListWithDetail } from "../../kit/list-with-detail.js";
 import { BoardTour, CoworkTour, FocusTour } from "./tours.js";
 
 interface Tour {
@@ -41,35 +42,44 @@ export function LearnHowThisWorks() {
   return (
     <section aria-label="Learn how this works">
       <h4 className="text-title">Learn how this works</h4>
-      {shown ? (
-        <>
-          <Button type="button" variant="ghost" size="sm" className="my-2 -ml-2.5" onClick={() => show(null)}>
-            <Icon name="chevron-left" className="size-3" /> Back
-          </Button>
-          <div className="flex flex-col gap-4 rounded-card border border-hairline p-5">
-            <h5 className="text-title">{shown.label}</h5>
-            <shown.Body />
-          </div>
-        </>
-      ) : (
-        <div className="mt-3 grid gap-3 sm:grid-cols-3">
-          {tours.map((tour) => (
-            <button
-              key={tour.key}
-              type="button"
-              onClick={() => show(tour)}
-              className="flex flex-col gap-1.5 rounded-card border border-hairline p-4 text-left transition-colors hover:border-hairline-strong hover:bg-surface-2"
-            >
-              <span className="flex items-center gap-2 font-medium">
-                <Icon name={tour.icon} className="size-4 text-accent" />
-                {tour.label}
-                <Icon name="arrow-right" className="ml-auto size-3.5 text-muted" />
-              </span>
-              <span className="text-muted">{tour.blurb}</span>
-            </button>
-          ))}
-        </div>
-      )}
+      <ListWithDetail
+        className="mt-3 grid gap-3 sm:grid-cols-3"
+        detail={
+          shown && (
+            <>
+              <Button
+                type="button"
+                variant="ghost"
+                size="sm"
+                className="my-2 -ml-2.5"
+                onClick={() => show(null)}
+              >
+                <Icon name="chevron-left" className="size-3" /> Back
+              </Button>
+              <div className="flex flex-col gap-4 rounded-card border border-hairline p-5">
+                <h5 className="text-title">{shown.label}</h5>
+                <shown.Body />
+              </div>
+            </>
+          )
+        }
+      >
+        {tours.map((tour) => (
+          <button
+            key={tour.key}
+            type="button"
+            onClick={() => show(tour)}
+            className="flex flex-col gap-1.5 rounded-card border border-hairline p-4 text-left transition-colors hover:border-hairline-strong hover:bg-surface-2"
+          >
+            <span className="flex items-center gap-2 font-medium">
+              <Icon name={tour.icon} className="size-4 text-accent" />
+              {tour.label}
+              <Icon name="arrow-right" className="ml-auto size-3.5 text-muted" />
+            </span>
+            <span className="text-muted">{tour.blurb}</span>
+          </button>
+        ))}
+      </ListWithDetail>
     </section>
   );
 }

@@ -3,6 +3,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { MultiSelect } from "../../kit/multi-select.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import type { ProjectGroupProps } from "./groups.js";
 import { useProjectChange } from "./project-changes.js";
@@ -14,7 +15,11 @@ export function TeamworkPeople({ project }: ProjectGroupProps) {
   const { teamworkProjectId: projectId } = project;
   const members = rpc.teamwork.listProjectUsers.useQuery(projectId ? { projectId } : skipToken);
   const { teamworkDefaultAssigneeIds: several, teamworkDefaultAssigneeId: single } = project;
-  const people = { members: members.data, isPending: members.isPending };
+  const people = {
+    members: members.data,
+    isPending: members.isPending,
+    noMatchLabel: emptyListText(members, "No matches."),
+  };
   const failure = members.error ? errorSentence(members.error) : null;
   return (
     <TeamworkGroup label="Assignees">
@@ -25,6 +30,7 @@ export function TeamworkPeople({ project }: ProjectGroupProps) {
         emptyLabel="— No default —"
         failure={failure}
         ids={several?.length ? several : single ? [single] : []}
+        names={several?.length ? project.teamworkDefaultAssigneeNames : [project.teamworkDefaultAssigneeName]}
         onSave={(teamworkDefaultAssigneeIds, teamworkDefaultAssigneeNames) =>
           change({
             teamworkDefaultAssigneeIds,
@@ -47,6 +53,7 @@ export function TeamworkPeople({ project }: ProjectGroupProps) {
         emptyLabel="— No handoff —"
         failure={null}
         ids={project.teamworkDoneAssigneeIds ?? []}
+        names={project.teamworkDoneAssigneeNames}
         onSave={(teamworkDoneAssigneeIds, teamworkDoneAssigneeNames) =>
           change({
             teamworkDoneAssigneeIds,
@@ -69,17 +76,34 @@ interface PeopleFieldProps {
   failure: string | null;
   members: RpcOutputs["teamwork"]["listProjectUsers"] | undefined;
   isPending: boolean;
+  noMatchLabel: string;
   ids: readonly number[];
+  /** As they were stored with the ids. */
+  names: readonly (string | undefined)[] | undefined;
   /** Null for nobody. */
   onSave: (ids: number[] | null, names: string[] | null) => Promise<unknown>;
 }
 
 function PeopleField(props: PeopleFieldProps) {
-  const { label, hint, emptyLabel, failure, members = [], isPending, ids, onSave } = props;
+  const {
+    label,
+    hint,
+    emptyLabel,
+    noMatchLabel,
+    failure,
+    members = [],
+    isPending,
+    ids,
+    names,
+    onSave,
+  } = props;
+  const storedName = (id: number) => (names?.length === ids.length ? names[ids.indexOf(id)] : undefined);
   const saved = useSavedChoice((values: string[]) => {
     const chosen = values.map(Number);
-    const names = chosen.flatMap((id) => members.find((member) => member.id === id)?.name ?? []);
-    return chosen.length > 0 ? onSave(chosen, names) : onSave(null, null);
+    const known = chosen.flatMap(
+      (id) => members.find((member) => member.id === id)?.name ?? storedName(id) ?? [],
+    );
+    return chosen.length > 0 ? onSave(chosen, known) : onSave(null, null);
   });
   const unlisted = ids.filter((id) => !members.some((member) => member.id === id));
   return (
@@ -93,10 +117,11 @@ function PeopleField(props: PeopleFieldProps) {
             label: name || `User ${id}`,
             secondary: email ?? undefined,
           })),
-          ...unlisted.map((id) => ({ value: String(id), label: `User ${id}` })),
+          ...unlisted.map((id) => ({ value: String(id), label: storedName(id) || `User ${id}` })),
         ]}
         placeholder="Search project members..."
         emptyLabel={emptyLabel}
+        noMatchLabel={noMatchLabel}
         loading={isPending}
         onChange={saved.choose}
       />

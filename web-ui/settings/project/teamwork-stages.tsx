@@ -5,6 +5,7 @@ import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { Input } from "../../kit/input.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import type { ProjectGroupProps } from "./groups.js";
@@ -21,7 +22,11 @@ export function TeamworkStages({ project }: ProjectGroupProps) {
   const { teamworkProjectId: projectId } = project;
   const query = rpc.teamwork.listProjectStages.useQuery(projectId ? { projectId } : skipToken);
   const change = useProjectChange(project);
-  const stages = { stages: query.data, isPending: query.isPending };
+  const stages = {
+    stages: query.data,
+    isPending: query.isPending,
+    noMatchLabel: emptyListText(query, "No matches"),
+  };
   return (
     <TeamworkGroup label="Stages">
       <StageField
@@ -79,12 +84,14 @@ interface StageFieldProps {
   emptyLabel: string;
   stages: readonly Stage[] | undefined;
   isPending: boolean;
+  noMatchLabel: string;
   id: number | undefined;
   name: string | undefined;
   onSave: (stage: Stage | null) => Promise<unknown>;
 }
 
-function StageField({ label, hint, emptyLabel, stages, isPending, id, name, onSave }: StageFieldProps) {
+function StageField(props: StageFieldProps) {
+  const { label, hint, emptyLabel, stages, isPending, noMatchLabel, id, name, onSave } = props;
   const saved = useSavedChoice((choice: string | null) =>
     onSave(stages?.find(({ stageId }) => String(stageId) === choice) ?? null),
   );
@@ -95,7 +102,7 @@ function StageField({ label, hint, emptyLabel, stages, isPending, id, name, onSa
         value={id ? String(id) : null}
         options={withStored(options, id, name)}
         placeholder={emptyLabel}
-        emptyLabel="No matches"
+        emptyLabel={noMatchLabel}
         loading={isPending}
         disabled={saved.isSaving}
         onChange={saved.choose}

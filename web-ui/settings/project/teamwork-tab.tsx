@@ -6,6 +6,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { rpc, server } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { SavedSwitch } from "../dialog/saved-switch.js";
@@ -126,7 +127,7 @@ function TeamworkLink({ project }: ProjectGroupProps) {
           options={withStored(options, projectId, project.teamworkProjectName)}
           placeholder="— Not linked —"
           searchPlaceholder="Search projects..."
-          emptyLabel="No matches"
+          emptyLabel={emptyListText(projects, "No matches")}
           loading={projects.isPending}
           disabled={link.isSaving}
           onChange={link.choose}
@@ -144,7 +145,7 @@ function TeamworkLink({ project }: ProjectGroupProps) {
               )}
               placeholder="— Pick a tasklist —"
               searchPlaceholder="Search tasklists..."
-              emptyLabel="No matches"
+              emptyLabel={emptyListText(tasklists, "No matches")}
               loading={tasklists.isPending}
               disabled={list.isSaving}
               onChange={list.choose}

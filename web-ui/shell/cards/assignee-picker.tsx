@@ -1,9 +1,11 @@
 import { skipToken } from "@tanstack/react-query";
 import { useState } from "react";
 import { Button } from "../../kit/button.js";
+import { Failure } from "../../kit/failure.js";
 import { Icon } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
 import { MemberAvatar } from "../../kit/member-avatar.js";
+import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 
 const FRESH_MS = 300_000;
@@ -25,10 +27,11 @@ export interface AssigneePickerProps {
 export function AssigneePicker({ initial, teamworkProjectId, onPick, onCancel }: AssigneePickerProps) {
   const [isTyping, setTyping] = useState(false);
   const me = rpc.teamwork.getMe.useQuery(undefined, { staleTime: FRESH_MS }).data;
-  const members = rpc.teamwork.listProjectUsers.useQuery(
+  const team = rpc.teamwork.listProjectUsers.useQuery(
     teamworkProjectId ? { projectId: teamworkProjectId } : skipToken,
     { staleTime: FRESH_MS, retry: false },
-  ).data;
+  );
+  const failure = useReadFailure(team);
   if (isTyping) {
     return (
       <TypedName
@@ -38,7 +41,7 @@ export function AssigneePicker({ initial, teamworkProjectId, onPick, onCancel }:
       />
     );
   }
-  const others = (members ?? []).filter(({ id }) => id !== me?.id);
+  const others = (team.data ?? []).filter(({ id }) => id !== me?.id);
   return (
     <div className="flex flex-col items-start gap-2">
       {me && (
@@ -63,6 +66,7 @@ export function AssigneePicker({ initial, teamworkProjectId, onPick, onCancel }:
           ))}
         </ul>
       )}
+      <Failure className="text-label">{failure && `The team could not be read. ${failure}`}</Failure>
       <div className="flex items-center gap-2">
         <Button
           type="button"

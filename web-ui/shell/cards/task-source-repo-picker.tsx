@@ -3,6 +3,7 @@ import { Field } from "../../kit/field.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { Select } from "../../kit/select.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 
 /** From here on the list is searched. */
 const MAX_PLAIN_REPOS = 5;
@@ -28,7 +29,12 @@ export function TaskSourceRepoPicker(props: TaskSourceRepoPickerProps) {
   const hint = listing.error
     ? errorSentence(listing.error)
     : listing.data?.available === false && listing.data.hint;
-  if (hint) return <p className="text-muted wrap-anywhere">{hint}</p>;
+  if (hint)
+    return (
+      <p className="text-muted wrap-anywhere">
+        <TextWithPlaces>{hint}</TextWithPlaces>
+      </p>
+    );
 
   const listed = listing.data?.repos.map(({ fullName }) => fullName) ?? [];
   const repos = current && !listed.includes(current) ? [current, ...listed] : listed;

@@ -143,6 +143,7 @@ function MailText({ thread, answerTo, text }: MailTextProps) {
   const { data, isPending, isError } = text;
   const files = data?.attachments ?? [];
   const problem = data ? data.error : isError && "Could not load the email.";
+  const shown = data?.body || snippet;
   return (
     <section className="rounded-control border border-hairline bg-surface-2 px-3 py-2">
       <p className="wrap-anywhere">
@@ -155,7 +156,9 @@ function MailText({ thread, answerTo, text }: MailTextProps) {
       <p tabIndex={0} className="mt-2 max-h-40 overflow-y-auto whitespace-pre-wrap text-muted wrap-anywhere">
         {isPending
           ? "Loading the email..."
-          : (data?.body || snippet || "No preview available.") + (problem ? ` (${problem})` : "")}
+          : shown
+            ? shown + (problem ? ` (${problem})` : "")
+            : problem || "No preview available."}
       </p>
       {files.length > 0 && (
         <p className="mt-2 text-label text-muted wrap-anywhere">{`Attached: ${files.join(", ")}`}</p>

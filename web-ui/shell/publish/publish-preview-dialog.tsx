@@ -6,6 +6,7 @@ import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { ToneStripe } from "../../kit/surface-card.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useCloudWhoamiLoading, useMyCloudName } from "../cloud-user.js";
 import { ChoiceTiles } from "./choice-tiles.js";
 import { ClientSlugPicker } from "./client-slug-picker.js";
@@ -259,7 +260,9 @@ function RepoBlocked({ reason, canOverride, isSiteLive }: RepoBlockedProps): Rea
     >
       <ToneStripe tone="warn" />
       <strong className="font-medium">Not published: this design is not in the shared repo.</strong>
-      <p>{reason}</p>
+      <p>
+        <TextWithPlaces>{reason}</TextWithPlaces>
+      </p>
       <p className="text-muted">
         {canOverride && isSiteLive
           ? "Publishing anyway sends it to the client without it being in git. The live site stays as it is until you publish again with access to the repo."

@@ -5,6 +5,7 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { useReadFailure } from "../../kit/read-failure.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { refusalCode } from "../../shell/refusal.js";
 import { ActionBar } from "./actions/action-bar.js";
 import { archiveThread, archiveThreads, markThreadRead, markThreadsRead } from "./actions/change-threads.js";
@@ -33,14 +34,19 @@ export function InboxContent(props: InboxContentProps) {
   const [isRefused, setRefused] = useState(false);
   const isRefusedNow = refusalCode(list.error) === "UNAUTHORIZED";
   if (list.status !== "pending" && isRefused !== isRefusedNow) setRefused(isRefusedNow);
+  const [wasRead, setRead] = useState(false);
+  if (list.data && !wasRead) setRead(true);
 
   if (isRefused) {
     return <ConnectionGate isReading={list.isFetching} onConnected={() => void refreshThreads()} />;
   }
-  if (failure) {
+  // Whoever reads a mail goes on reading, and can change a search that Google refuses.
+  if (failure && !wasRead) {
     return (
       <GateBox title="Couldn't read your inbox.">
-        <p className="text-muted wrap-anywhere">{failure}</p>
+        <p className="text-muted wrap-anywhere">
+          <TextWithPlaces>{failure}</TextWithPlaces>
+        </p>
         <Button type="button" onClick={() => void refreshThreads()}>
           {list.isFetching ? <Spinner /> : <Icon name="return" />}
           Try again
@@ -48,17 +54,18 @@ export function InboxContent(props: InboxContentProps) {
       </GateBox>
     );
   }
-  if (!list.data) {
+  if (!wasRead) {
     return (
       <p className="flex min-h-0 flex-1 items-center justify-center p-6 text-muted">
         <Spinner className="size-6!" />
       </p>
     );
   }
-  return <Columns {...props} />;
+  return <Columns {...props} failure={failure} />;
 }
 
-function Columns({ inbox, isRunning, onDraftReplies, onReply, onCreateCard }: InboxContentProps) {
+function Columns(props: InboxContentProps & { failure: string | null }) {
+  const { inbox, failure, isRunning, onDraftReplies, onReply, onCreateCard } = props;
   const { active, targets, selected } = inbox;
   const columns = useRef<HTMLDivElement>(null);
   const reader = useRef<HTMLElement>(null);
@@ -104,7 +111,12 @@ function Columns({ inbox, isRunning, onDraftReplies, onReply, onCreateCard }: In
       <div ref={columns} className="flex min-h-0 flex-1 flex-col @max-3xl:overflow-y-auto @5xl:flex-row">
         <ViewsNav inbox={inbox} />
         <div className="flex min-h-0 min-w-0 flex-1 flex-col @max-3xl:flex-none @3xl:flex-row">
-          <ListColumn inbox={inbox} isMarking={isMarking} onMarkAll={() => void markAll()} />
+          <ListColumn
+            inbox={inbox}
+            failure={failure}
+            isMarking={isMarking}
+            onMarkAll={() => void markAll()}
+          />
           <section ref={reader} aria-label="Reader" className="flex min-w-0 flex-1 flex-col">
             <ActionBar
               targets={targets}

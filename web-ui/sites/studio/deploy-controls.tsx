@@ -3,7 +3,7 @@ import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { ExternalLink } from "../../kit/external-link.js";
-import { emptyListText } from "../../kit/read-failure.js";
+import { emptyListText, useReadFailure } from "../../kit/read-failure.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -24,7 +24,7 @@ interface DeployControlsProps {
 
 /** Brings a published export onto a WordPress site, and tells how that goes. */
 export function DeployControls({ designId, starts, post, setFailure }: DeployControlsProps) {
-  const { deploys, start, isStarting } = useDeploys(designId, post, setFailure);
+  const { deploys, unread, start, isStarting } = useDeploys(designId, post, setFailure);
   const [siteId, setSiteId] = useState("");
   const sites = rpc.sites.list.useQuery(undefined, { retry: false });
   const [newest] = deploys;
@@ -65,6 +65,7 @@ export function DeployControls({ designId, starts, post, setFailure }: DeployCon
             variant="primary"
             size="sm"
             disabled={!siteId || isStarting}
+            obstacle={unread}
             onClick={() => start({ designId, wpSiteId: siteId, mode: action })}
           >
             {isStarting ? "Starting…" : action === "update" ? "Update live site" : "Deploy to WordPress"}
@@ -100,10 +101,12 @@ function StatusText({ tone, text, link }: DeployStatus) {
 function useDeploys(designId: string, post: PostToEditor, setFailure: DeployControlsProps["setFailure"]) {
   const isOnPage = useIsShown();
   const cache = rpc.useUtils();
-  const { data: deploys = [] } = rpc.studio.deploys.useQuery(
+  const query = rpc.studio.deploys.useQuery(
     { designId },
     { refetchInterval: ({ state }) => (isInFlight(state.data?.[0]) ? DEPLOYS_POLL_MS : false) },
   );
+  const failure = useReadFailure(query);
+  const { data: deploys = [] } = query;
   const deploy = useAction(rpc.studio.deployToWordpress, {
     trpc: longCall,
     onDone({ siteUrl, cardId }, input) {
@@ -119,7 +122,9 @@ function useDeploys(designId: string, post: PostToEditor, setFailure: DeployCont
       else showToast(errorSentence(error), "error", { sticky: true });
     },
   });
-  return { deploys, start: deploy.run, isStarting: deploy.isBusy };
+  // Without them, a site that has the design already would get it as if for the first time.
+  const unread = query.data ? null : (failure ?? "Looking up where this design is live…");
+  return { deploys, unread, start: deploy.run, isStarting: deploy.isBusy };
 }
 
 const EDITOR_STATES = { busy: "running", bad: "failed", ok: "done" } as const;

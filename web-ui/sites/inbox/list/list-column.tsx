@@ -1,5 +1,6 @@
 import { Button } from "../../../kit/button.js";
 import { classNames } from "../../../kit/class-names.js";
+import { Failure } from "../../../kit/failure.js";
 import { Icon } from "../../../kit/icon.js";
 import { IconButton } from "../../../kit/icon-button.js";
 import { Spinner } from "../../../kit/loading.js";
@@ -14,11 +15,13 @@ const SEARCH = "Search mail (from:ann)";
 
 interface ListColumnProps {
   inbox: Inbox;
+  /** Why there is no newer list. */
+  failure: string | null;
   isMarking: boolean;
   onMarkAll: () => void;
 }
 
-export function ListColumn({ inbox, isMarking, onMarkAll }: ListColumnProps) {
+export function ListColumn({ inbox, failure, isMarking, onMarkAll }: ListColumnProps) {
   const { view, search, applied, list, shown } = inbox;
   const { isFetching, isPlaceholderData } = list;
   const count = shown.length;
@@ -64,16 +67,21 @@ export function ListColumn({ inbox, isMarking, onMarkAll }: ListColumnProps) {
           )}
         </div>
       </div>
+      <Failure className="shrink-0 border-b border-hairline p-3">
+        {failure && `Couldn't read your inbox. ${failure}`}
+      </Failure>
       {/* What an earlier search has found is no answer to this one. */}
       <div className={classNames("min-h-0 flex-1 overflow-y-auto", isPlaceholderData && "opacity-60")}>
         {count > 0 && <ThreadRows inbox={inbox} />}
         {count === 0 &&
-          (isPlaceholderData ? (
-            <p className="flex justify-center p-6 text-muted">
-              <Spinner />
-            </p>
-          ) : (
+          (list.data && !isPlaceholderData ? (
             <Nothing inbox={inbox} />
+          ) : (
+            !failure && (
+              <p className="flex justify-center p-6 text-muted">
+                <Spinner />
+              </p>
+            )
           ))}
         {list.data?.cursor && !isPlaceholderData && <LoadMore query={inbox.query} />}
       </div>
