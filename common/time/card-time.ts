@@ -2,7 +2,7 @@ const MINUTE_MS = 60_000;
 /** Worked time is logged in these steps. */
 const LOG_STEP_MS = 5 * MINUTE_MS;
 /** Time trackers take no longer entry. */
-const MAX_SPAN_MS = 16 * 60 * MINUTE_MS;
+export const MAX_SPAN_MS = 16 * 60 * MINUTE_MS;
 /** Assumed for a card whose session is not known any more. */
 const SPAN_WITHOUT_SESSION_MS = 60 * MINUTE_MS;
 

@@ -17,3 +17,20 @@ export function timeLogEntryId(cardId: string, startedAt: string): string {
 export function sessionTimeStart(session: Pick<SessionRecord, "startedAt" | "timeStartedAt">): string {
   return session.timeStartedAt ?? session.startedAt;
 }
+
+/** An entry as its tracker lists it, by which it is found when its answer got lost. */
+export interface ListedEntry {
+  tracker: "teamwork" | "clockify";
+  /** Where the tracker lists it. */
+  path: string;
+  description: string;
+  minutes: number;
+  /** In UTC to the second; missing for one that belongs to the whole day. */
+  startedAt?: string;
+}
+
+export interface Sending {
+  signal?: AbortSignal | undefined;
+  /** Right before an entry leaves that its tracker would take twice. */
+  onSend?: ((entry: ListedEntry) => Promise<void>) | undefined;
+}

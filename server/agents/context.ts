@@ -1,5 +1,6 @@
 import type { Card, LinkedTask } from "../../common/records/board.js";
 import type { ProjectMeta } from "../../common/records/project.js";
+import type { Sending } from "../../common/time/time-log.js";
 import type { ProjectBoard } from "../store/board/board-store.js";
 import type { CloudAccess, StoreContext } from "../store/context.js";
 import type { BranchCommit } from "./git/inspect-worktree.js";
@@ -34,6 +35,8 @@ export interface AgentsContext extends StoreContext {
  */
 export interface FocusLinks {
   list(): Promise<FocusSessionLink[]>;
+  /** For lines of a session's time sheet that a tracker has. */
+  markEntriesLogged(sessionId: string, entryIds: readonly string[]): Promise<unknown>;
 }
 
 export interface FocusSessionLink {
@@ -77,7 +80,7 @@ export interface EntryByHand<T> {
   destination: "teamwork" | "clockify" | "marrowby";
   /** When the card's time was last logged, as far as the person knows; null for never. Without it nobody looks. */
   loggedAt?: string | null | undefined;
-  send(signal: AbortSignal): Promise<T>;
+  send(sending: Sending): Promise<T>;
 }
 
 interface CardOfProject {
@@ -90,6 +93,8 @@ export interface TimeLogger {
   cardDone(slug: string, board: ProjectBoard, cardId: string): void;
   /** For one that the upkeep found there. Returns at once. */
   cardFoundDone(slug: string, board: ProjectBoard, cardId: string): void;
+  /** Goes on with the cards whose time the last server was logging, or telling, when it was ended. */
+  goOn(slug: string, board: ProjectBoard): Promise<void>;
   /** As above. */
   idle(limitMs?: number): Promise<void>;
   /** Logs a card's time as a person wants it, in turn with whatever else logs it. */
@@ -103,6 +108,10 @@ export interface TimeLogger {
   cardMoved(from: CardOfProject, to: CardOfProject): Promise<void>;
   /** Notes how much of the card's clock is on the time sheet of Focus. `measure` runs before anything logs the card. */
   takenOver(slug: string, cardId: string, measure: () => Promise<number>): Promise<void>;
+  /** For a card in progress on which nobody can have worked since then: this computer was off, or asleep. */
+  stoodStill(slug: string, cardId: string, since: number): Promise<void>;
+  /** For each card that this machine puts into another column. Returns at once. */
+  cardPut(slug: string, board: ProjectBoard, cardId: string, columnId: string): void;
 }
 
 export type BrainSyncPhase = "start" | "heartbeat" | "end" | "sync-now";

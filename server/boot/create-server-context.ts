@@ -22,7 +22,7 @@ export interface OpenedContext extends ServerContext {
 /** Reads nothing and starts nothing: the server makes one for its whole life, each command its own. */
 export function createServerContext(config: AppConfig): OpenedContext {
   const services = createServices(config, () => context);
-  const { ticketSync } = services;
+  const { ticketSync, timeAutoLog } = services;
   const registry = new ProjectRegistry(async () => config.cloud?.workersUrl);
   const slugs = new Map<string, string>();
   const boards = new Map<string, Promise<BoardStore>>();
@@ -45,7 +45,14 @@ export function createServerContext(config: AppConfig): OpenedContext {
     const { openBoardStore } = await import("../store/board/open-board-store.js");
     const store = await openBoardStore(slug, config);
     // Every change of a card passes here, so that its ticket follows.
-    return withTicketSync(store, slug, ticketSync);
+    return withTicketSync(store, slug, {
+      cardMoved(...move) {
+        ticketSync.cardMoved(...move);
+        timeAutoLog.cardPut(...move);
+      },
+      ticketLinked: (...card) => ticketSync.ticketLinked(...card),
+      cardDeleted: (...card) => ticketSync.cardDeleted(...card),
+    });
   }
 
   /** Opened once, whoever asks meanwhile, unless the next try may do better. */

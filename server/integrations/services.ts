@@ -50,6 +50,7 @@ export function createIntegrationServices(context: () => AgentsContext): Pick<
       const { isAutoLogOn, readTimeConfig } = await import("./time/time-settings.js");
       return isAutoLogOn((await readTimeConfig()).stored, slug);
     },
+    isShared: async (slug) => (await context().registry.get(slug))?.cloudSynced === true,
     async facts(slug, signal) {
       const { readTimeConfig, timeDestinationFacts } = await import("./time/time-settings.js");
       const [{ stored }, marrowby, project] = await Promise.all([
@@ -66,9 +67,9 @@ export function createIntegrationServices(context: () => AgentsContext): Pick<
       const { cardAgent } = await import("./time/card-agent.js");
       return cardAgent(context(), slug, cardId);
     },
-    async teamwork(entry, signal) {
+    async teamwork(entry, sending) {
       const { postTeamworkTimelog } = await import("./teamwork/log-time.js");
-      return postTeamworkTimelog(entry, signal);
+      return postTeamworkTimelog(entry, sending);
     },
   });
 

@@ -9,6 +9,7 @@ export interface TeamworkTaskState {
   assignees: number[];
   stageId: number | null;
   isComplete: boolean;
+  createdOn?: string;
 }
 
 /** The project service in both of its forms. It knows two people, by their keys. */
@@ -125,10 +126,11 @@ export async function openTeamwork(): Promise<TeamworkService> {
           json: {
             "todo-items": [...state.tasks.values()]
               .filter(({ tasklistId }) => tasklistId === Number(list))
-              .map(({ id, title, isComplete }) => ({
+              .map(({ id, title, isComplete, createdOn }) => ({
                 id: String(id),
                 content: title,
                 completed: isComplete,
+                "created-on": createdOn,
               })),
           },
         }),
@@ -146,6 +148,7 @@ export async function openTeamwork(): Promise<TeamworkService> {
             assignees: idsIn(item["responsible-party-id"]),
             stageId: null,
             isComplete: false,
+            createdOn: new Date().toISOString(),
           });
           return { status: 201, json: { id: String(id) } };
         },

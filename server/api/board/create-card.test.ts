@@ -62,6 +62,15 @@ describe("createCard", () => {
     });
   });
 
+  it("makes one ticket of a press whose answer got lost, or that came twice", async () => {
+    vi.mocked(createIssueForCard).mockResolvedValue({ key: "ACME-8", summary: "Tax" });
+    const press = () => site.call.createCard({ ...card, marrowbyNewIssue: true, wish: "a press" });
+    const made = await Promise.all([press(), press()]);
+    made.push(await press());
+    expect(new Set(made.map(({ id }) => id)).size).toBe(1);
+    expect(createIssueForCard).toHaveBeenCalledTimes(1);
+  });
+
   it("makes the person at this machine responsible for a card that starts at once", async () => {
     const cloud = await openTeamCloud();
     cloud.documents.set("/api/whoami", { name: "Kim", quellanSub: "sub-1" });

@@ -4,9 +4,12 @@ import * as doors from "../../agents/cards/create-card.js";
 import { sessionPlace, slugOf } from "../../agents/session/card-session.js";
 import { stampPrimary } from "../../agents/session/primary-stamp.js";
 import { createIssueForCard } from "../../integrations/tickets/marrowby.js";
-import { MarrowbyError } from "../../integrations/tickets/marrowby-error.js";
+import { newTicketFailure } from "../../integrations/tickets/marrowby-error.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { isMadeOf } from "../../store/board/board-store.js";
+import { idsOfWish } from "../../store/board/draw-card-id.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { ServerContext } from "../context.js";
 import type { CardView } from "./card-view.js";
@@ -25,7 +28,26 @@ export type CardCreateInput = Ticket &
     marrowbyProjectKey?: string;
   };
 
-export async function createCard(ctx: ServerContext, input: CardCreateInput): Promise<CardView> {
+const presses = new KeyedQueue();
+
+export function createCard(ctx: ServerContext, input: CardCreateInput): Promise<CardView> {
+  const { wish, marrowbyNewIssue, marrowbyIssueKey } = input;
+  if (!wish || !marrowbyNewIssue || marrowbyIssueKey) return makeCard(ctx, input);
+  // The card would be found again, but only after another ticket was made.
+  return presses.run(wish, async () => (await cardOfWish(ctx, input, wish)) ?? makeCard(ctx, input));
+}
+
+async function cardOfWish(
+  ctx: ServerContext,
+  input: CardCreateInput,
+  wish: string,
+): Promise<CardView | null> {
+  const ids = idsOfWish(wish);
+  const cards = await (await ctx.getBoardManager(await slugOf(ctx, input.slug))).getCards();
+  return cards.find((card) => ids.includes(card.id) && isMadeOf(card, input)) ?? null;
+}
+
+async function makeCard(ctx: ServerContext, input: CardCreateInput): Promise<CardView> {
   const { slug: key, wish, startingNow, marrowbyNewIssue, marrowbyProjectKey, ...card } = input;
   const slug = await slugOf(ctx, key);
   const hasNewTicket = marrowbyNewIssue && !card.marrowbyIssueKey;
@@ -60,12 +82,7 @@ async function createTicket(
     const { key, summary } = await createIssueForCard(ctx.config, slug, title, projectKey);
     return { marrowbyIssueKey: key, marrowbyIssueTitle: summary };
   } catch (error) {
-    const reason = errorMessage(error) || "Marrowby could not create the ticket.";
-    const isLost = error instanceof MarrowbyError && error.mayHaveArrived;
-    const advice = isLost
-      ? " The ticket may be there all the same: look in Marrowby before you try again."
-      : "";
-    throw new RpcError("BAD_REQUEST", `The card was not created: ${reason}${advice}`);
+    throw new RpcError("BAD_REQUEST", `The card was not created: ${newTicketFailure(error)}`);
   }
 }
 

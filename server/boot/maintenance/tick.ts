@@ -12,6 +12,7 @@ import { sweepLeftOvers } from "./left-overs.js";
 import type { Pass, ProjectPass } from "./pass.js";
 import { type Pace, Rhythm } from "./rhythm.js";
 import { reconcileSessions } from "./sessions/reconcile-sessions.js";
+import { followSilence, followSleep } from "./stood-still.js";
 import { tidyWorktrees } from "./worktrees/tidy-worktrees.js";
 
 const FULL_PASS_EVERY_TICKS = 60;
@@ -19,9 +20,17 @@ const SEEN_BOARD_EVERY_TICKS = 12;
 const LANDED_CHECK_EVERY_TICKS = 60;
 const FEEDBACK_EVERY_TICKS = 6;
 const DEPLOYS_EVERY_TICKS = 6;
+const SILENCE_EVERY_TICKS = 36;
 
 const MACHINE_STEPS: readonly (Pace & { run(pass: Pass): unknown })[] = [
   { name: "buffers", run: saveBuffers },
+  { name: "sleep", run: ({ ctx }) => followSleep(ctx) },
+  {
+    name: "silence",
+    first: SILENCE_EVERY_TICKS,
+    every: SILENCE_EVERY_TICKS,
+    run: ({ ctx }) => followSilence(ctx),
+  },
   { name: "focus", run: followFocusSessions },
   { name: "left-overs", every: FULL_PASS_EVERY_TICKS, run: sweepLeftOvers },
   { name: "deploys", every: DEPLOYS_EVERY_TICKS, run: followStudioDeploys },
@@ -46,6 +55,11 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
   },
   // Once: what a server has left that was ended in the middle.
   { name: "enhancements", every: Number.POSITIVE_INFINITY, run: clearEnhancements },
+  {
+    name: "hours",
+    every: Number.POSITIVE_INFINITY,
+    run: async ({ ctx, project: { slug } }) => ctx.timeAutoLog.goOn(slug, await ctx.getBoardManager(slug)),
+  },
   { name: "shared-board", every: FULL_PASS_EVERY_TICKS, run: keepSharedBoard },
   {
     name: "seen-board",

@@ -62,12 +62,15 @@ export async function convertThreadToCard(
     imageCount: pictures.length,
   });
   const summary = input.summary?.trim();
+  const prompt = summary ? `${draft.prompt}\n\nSummary:\n${quoteLines(summary).join("\n")}` : draft.prompt;
   const card = await createCard(ctx, {
     slug,
     origin: "mail",
+    // Pressed in two windows, or once more after a lost answer, it is the same one.
+    wish: `mail ${slug} ${messageId} ${prompt}`,
     card: {
       title: draft.title,
-      prompt: summary ? `${draft.prompt}\n\nSummary:\n${quoteLines(summary).join("\n")}` : draft.prompt,
+      prompt,
       sourceEmail: draft.sourceEmail,
       ...settingsOf(input),
     },

@@ -58,8 +58,9 @@ describe("the list", () => {
     await app.inbox.list(unread);
     for (let n = 0; n < 10; n++) {
       const [thread] = (await app.inbox.list(unread)).threads;
-      await app.inbox.thread({ threadId: thread?.threadId ?? "" });
-      await app.inbox.archive({ threadId: thread?.threadId ?? "" });
+      const { threadId = "", latestMessageId = "" } = thread ?? {};
+      await app.inbox.thread({ threadId });
+      await app.inbox.archive({ threadId, latestMessageId });
       expect((await app.inbox.list(unread)).threads).not.toContainEqual(
         expect.objectContaining({ threadId: thread?.threadId }),
       );
@@ -131,6 +132,18 @@ it("counts anew after each change of labels", async () => {
   });
   expect(await app.inbox.unreadCount()).toBe(1);
   await expect(app.inbox.archive({ threadId: "gone" })).rejects.toThrow("Refused with 404");
+});
+
+it("archives no mail that came after the list was drawn", async () => {
+  const { app } = box;
+  box.receive("t", "ann@client.example", "Thanks!");
+  const [seen] = (await app.inbox.list({})).threads;
+  box.receive("t", "ann@client.example", "One more thing: it is broken.");
+  const { latestMessageId } = seen ?? {};
+  await expect(app.inbox.archive({ threadId: "t", latestMessageId })).rejects.toThrow("A newer mail");
+  const [now] = (await app.inbox.list({ query: "in:inbox" })).threads;
+  await app.inbox.archive({ threadId: "t", latestMessageId: now?.latestMessageId });
+  expect((await app.inbox.list({ query: "in:inbox" })).threads).toEqual([]);
 });
 
 it("takes no draft for a message, unless there is nothing else", async () => {

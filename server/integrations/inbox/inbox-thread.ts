@@ -13,6 +13,9 @@ export function toInboxThread({ id, messages }: MailThread, accountEmail: string
   const last = shown.at(-1);
   const header = (message: Mail | undefined, name: string) => headerValue(message?.payload?.headers, name);
   const senderOf = (message: Mail | undefined) => parseAddressList(header(message, "From"))[0];
+  // People write under several addresses of theirs.
+  const isOwn = (message: Mail | undefined) =>
+    message?.labelIds?.includes("SENT") === true || senderOf(message)?.email === me;
 
   const names = new Map<string, string>();
   const emails = new Set<string>();
@@ -20,7 +23,7 @@ export function toInboxThread({ id, messages }: MailThread, accountEmail: string
     const sender = senderOf(message);
     if (sender && !names.has(sender.email)) {
       const name = sender.name || sender.email.slice(0, sender.email.lastIndexOf("@"));
-      names.set(sender.email, sender.email === me ? "me" : name);
+      names.set(sender.email, isOwn(message) ? "me" : name);
     }
     for (const field of ["From", "To", "Cc"]) {
       for (const { email } of parseAddressList(header(message, field))) emails.add(email);
@@ -41,7 +44,7 @@ export function toInboxThread({ id, messages }: MailThread, accountEmail: string
     participants: [...names.values()],
     participantEmails: [...emails],
     unread: labels.has("UNREAD"),
-    lastFromMe: senderOf(last)?.email === me,
+    lastFromMe: isOwn(last),
     hasDraft: messages.some(isDraft),
   };
 }

@@ -124,7 +124,12 @@ it("makes a card of a thread, with its pictures", async () => {
   const ctx = createServerContext(defaultConfig());
   await ctx.registry.add("", "Shop");
   const thread = { threadId: "t", messageId: "m", from: "Ann", subject: "Tax", snippet: "Please" };
-  const made = await convertThreadToCard(ctx, { ...thread, projectSlug: "shop", summary: "Tax is missing." });
+  const press = () =>
+    convertThreadToCard(ctx, { ...thread, projectSlug: "shop", summary: "Tax is missing." });
+  const [made] = await Promise.all([press(), press()]);
+  // An answer that got lost.
+  await press();
+  expect(await (await ctx.getBoardManager("shop")).getCards()).toHaveLength(1);
   expect(made).toMatchObject({ slug: "shop", images: 1 });
   const card = await (await ctx.getBoardManager("shop")).getCard(made.cardId);
   expect(card).toMatchObject({ baseRef: "main", sourceEmail: { threadId: "t" } });

@@ -36,7 +36,9 @@ export const inboxRouter = router({
 
   thread: procedure.input(thread).query(({ ctx, input }) => readThread(ctx, input)),
   body: procedure.input(z.object({ messageId: gmailId })).mutation(({ ctx, input }) => readBody(ctx, input)),
-  archive: procedure.input(thread).mutation(({ ctx, input }) => archiveThread(ctx, input)),
+  archive: procedure
+    .input(thread.extend({ latestMessageId: gmailId.optional() }))
+    .mutation(({ ctx, input }) => archiveThread(ctx, input)),
   setLabels: procedure
     .input(thread.extend({ add: labels, remove: labels }))
     .mutation(({ ctx, input }) => setThreadLabels(ctx, input)),

@@ -3,7 +3,7 @@ import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
-import { gmailAuthMessage } from "../gmail/gmail-errors.js";
+import { gmailAnswer, gmailAuthMessage } from "../gmail/gmail-errors.js";
 import type { GmailLabel } from "../gmail/gmail-labels.js";
 import { getMailProvider, type MailProvider } from "../mail/mail-provider.js";
 import { forgetUnreadCount } from "./unread-count.js";
@@ -20,11 +20,18 @@ export async function listLabels({ config }: Context): Promise<GmailLabel[]> {
   }
 }
 
+/** With the newest mail that the user has seen of it, a thread keeps a newer one in sight. */
 export async function archiveThread(
   { config }: Context,
-  { threadId }: { threadId: string },
+  { threadId, latestMessageId }: { threadId: string; latestMessageId?: string | undefined },
 ): Promise<{ ok: true }> {
   const provider = getMailProvider(config);
+  if (latestMessageId) {
+    const now = await gmailAnswer(provider.getThreadState(threadId));
+    if (now.latestMessageId !== latestMessageId) {
+      throw new RpcError("CONFLICT", "A newer mail has come into this thread. Look at it first.");
+    }
+  }
   return changed(await provider.archive(threadId), "Archive failed");
 }
 

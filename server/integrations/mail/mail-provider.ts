@@ -62,6 +62,10 @@ export interface ThreadSearch {
   pageToken?: string | undefined;
 }
 
+export interface ThreadState extends Pick<ThreadSummary, "lastFromMe" | "latestMessageId"> {
+  draftMessageIds: string[];
+}
+
 type Failed = { error: string };
 type Done = { ok: true } | { ok: false; error: string };
 interface LabelChange {
@@ -78,7 +82,7 @@ export interface MailProvider {
   getThreadBody(messageId: string): Promise<MailBody & { error?: string }>;
   getThreadMessages(threadId: string): Promise<{ messages: ThreadMessage[]; error?: string }>;
   /** What may have changed since the messages were read. Much cheaper than reading them again. */
-  getThreadState(threadId: string): Promise<{ lastFromMe: boolean; draftMessageIds: string[] }>;
+  getThreadState(threadId: string): Promise<ThreadState>;
   getAttachmentBytes(messageId: string, attachmentId: string): Promise<Uint8Array>;
   draftReply(draft: DraftInput): Promise<SavedDraft | Failed>;
   /** Null when the user has sent or removed it. */
@@ -148,10 +152,8 @@ function createGmailProvider(options: GmailOptions): MailProvider {
       ]);
       if (!thread) throw new Error("The thread is gone.");
       const drafts = thread.messages.filter(isDraft);
-      return {
-        lastFromMe: toInboxThread(thread, me).lastFromMe,
-        draftMessageIds: drafts.map(({ id }) => id),
-      };
+      const { lastFromMe, latestMessageId } = toInboxThread(thread, me);
+      return { lastFromMe, latestMessageId, draftMessageIds: drafts.map(({ id }) => id) };
     },
     getAttachmentBytes: (messageId, attachmentId) => getGmailAttachment(messageId, attachmentId, options),
     draftReply: (draft) =>

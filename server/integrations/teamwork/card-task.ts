@@ -1,35 +1,64 @@
+import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import type { CardTaskRequest, MirroredCard } from "../../agents/context.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
 import type { StoreContext } from "../../store/context.js";
+import { type CreatedTask, taskUrl } from "./create-task.js";
 import { syncCardToTeamwork } from "./mirror-card.js";
+import { getTeamworkConfig } from "./teamwork-client.js";
 
 const DEFAULT_DUE_DAYS = 14;
 
+type Context = Pick<StoreContext, "config" | "getBoardManager">;
+
+/** A new card's task may still be on its way when somebody asks for one. */
+const cards = new KeyedQueue();
+
 /** Makes a Teamwork task for a card and links the two; null when Teamwork is not set up on this machine. */
-export async function createCardTask(
-  ctx: Pick<StoreContext, "config" | "getBoardManager">,
+export function createCardTask(ctx: Context, request: CardTaskRequest): Promise<MirroredCard | null> {
+  const { slug, card } = request;
+  return cards.run(`${slug}/${card.id}`, async () => {
+    const now = await (await ctx.getBoardManager(slug)).getCard(card.id);
+    const id = now && teamworkTaskOf(now);
+    const site = id ? await getTeamworkConfig() : null;
+    if (now && id && site) return { card: now, task: { id, url: taskUrl(site, id) } };
+    return makeTask(ctx, request);
+  });
+}
+
+/** Made, and not on their cards yet, since these could not be changed. */
+const unlinked = new Map<string, CreatedTask>();
+
+async function makeTask(
+  ctx: Context,
   { slug, project, card, waitsForQuota }: CardTaskRequest,
 ): Promise<MirroredCard | null> {
   const { teamworkDefaultAssigneeIds: ids, teamworkDefaultAssigneeId: id, teamworkTasklistId } = project;
   if (!teamworkTasklistId) return null;
-  const task = await syncCardToTeamwork({
-    workersUrl: ctx.config.cloud?.workersUrl ?? null,
-    slug,
-    cardId: card.id,
-    cardTitle: card.title,
-    cardPrompt: card.prompt,
-    tasklistId: teamworkTasklistId,
-    assigneeUserIds: ids?.length ? ids : id === undefined ? undefined : [id],
-    dueDays: project.teamworkDefaultDueDays ?? DEFAULT_DUE_DAYS,
-    workflowId: project.teamworkDefaultWorkflowId,
-    stageId: project.teamworkDefaultStageId,
-    waitsForQuota,
-  });
+  const place = `${slug}/${card.id}`;
+  const made = unlinked.get(place);
+  const task =
+    made ??
+    (await syncCardToTeamwork({
+      workersUrl: ctx.config.cloud?.workersUrl ?? null,
+      slug,
+      cardId: card.id,
+      cardTitle: card.title,
+      cardPrompt: card.prompt,
+      tasklistId: teamworkTasklistId,
+      assigneeUserIds: ids?.length ? ids : id === undefined ? undefined : [id],
+      dueDays: project.teamworkDefaultDueDays ?? DEFAULT_DUE_DAYS,
+      workflowId: project.teamworkDefaultWorkflowId,
+      stageId: project.teamworkDefaultStageId,
+      waitsForQuota,
+    }));
   if (!task) return null;
+  unlinked.set(place, task);
   const assignee = project.teamworkDefaultAssigneeNames?.join(", ") || project.teamworkDefaultAssigneeName;
   const linked = await (await ctx.getBoardManager(slug)).updateCard(card.id, {
     teamworkTicketId: task.id,
     teamworkTicketTitle: card.title,
     ...(assignee && { assignee }),
   });
+  unlinked.delete(place);
   return { card: linked, task };
 }

@@ -1,6 +1,13 @@
+import { isObject, textOf } from "../../../common/json.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { moveTeamworkTaskToStage } from "./task-changes.js";
-import { parsePersonId, postTeamwork, type TeamworkSite } from "./teamwork-client.js";
+import {
+  MayBeDoneError,
+  parsePersonId,
+  postTeamwork,
+  readTeamwork,
+  type TeamworkSite,
+} from "./teamwork-client.js";
 
 export interface NewTeamworkTask {
   tasklistId: number;
@@ -31,8 +38,16 @@ export async function createTeamworkTask(
     ...(dueDate && { "due-date": dueDate }),
   };
   const path = `tasklists/${tasklistId}/tasks.json`;
-  const answer = await postTeamwork(site, path, { "todo-item": item }, { waitsForQuota });
-  const id = parsePersonId(answer.id ?? answer["TASK-ID"] ?? answer.taskId);
+  const since = Date.now();
+  const id = await postTeamwork(site, path, { "todo-item": item }, { waitsForQuota }).then(
+    (answer) =>
+      parsePersonId(answer.id ?? answer["TASK-ID"] ?? answer.taskId) ?? findMade(site, path, title, since),
+    async (error: unknown) => {
+      const made = error instanceof MayBeDoneError && (await findMade(site, path, title, since));
+      if (made) return made;
+      throw error;
+    },
+  );
   // Whoever links something to a task without a number loses it.
   if (!id)
     throw new Error("Teamwork did not say which task it made. Look for it there before you try again.");
@@ -41,5 +56,30 @@ export async function createTeamworkTask(
       (error: unknown) => logWarning("teamwork", `${onStageFailure(id)}: ${errorMessage(error)}`),
     );
   }
-  return { id, url: `${site.siteUrl}/#/tasks/${id}` };
+  return { id, url: taskUrl(site, id) };
+}
+
+export const taskUrl = ({ siteUrl }: TeamworkSite, id: number) => `${siteUrl}/#/tasks/${id}`;
+
+/** Two clocks are never the same. */
+const CLOCKS_DIFFER_MS = 60_000;
+
+/** The task that was made though its answer got lost: pressed again, there would be two. Null when there is none. */
+async function findMade(
+  site: TeamworkSite,
+  path: string,
+  title: string,
+  since: number,
+): Promise<number | null> {
+  const answer = await readTeamwork(site, `${path}?pageSize=250`).catch(() => {
+    throw new Error(
+      "Teamwork did not answer, so the task may be there already. Look there before you try again.",
+    );
+  });
+  const tasks = isObject(answer) && Array.isArray(answer["todo-items"]) ? answer["todo-items"] : [];
+  const made = tasks
+    .filter(isObject)
+    .filter(({ content }) => textOf(content).trim() === title.trim())
+    .find((task) => Date.parse(textOf(task["created-on"])) >= since - CLOCKS_DIFFER_MS);
+  return made ? parsePersonId(made.id) : null;
 }

@@ -1,9 +1,10 @@
 import { isObject, parseJson, textOf } from "../../../common/json.js";
+import type { ListedEntry, Sending } from "../../../common/time/time-log.js";
 import { NoAnswerError, type ServiceAnswer } from "../../lib/ask-service.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { untilAborted } from "../card-work.js";
-import { findOrFail, type LostEntry } from "../time/lost-entry.js";
+import { findOrFail } from "../time/lost-entry.js";
 import { changeTask, setTeamworkTaskAssignees } from "./task-changes.js";
 import {
   askTeamwork,
@@ -39,8 +40,9 @@ export interface LoggedToTeamwork {
 
 export async function postTeamworkTimelog(
   input: TimelogInput,
-  signal?: AbortSignal,
+  sending: Sending = {},
 ): Promise<LoggedToTeamwork> {
+  const { signal } = sending;
   const site = await getTeamworkConfig();
   if (!site) throw new RpcError("PRECONDITION_FAILED", "Teamwork not configured");
   const { ticketId } = input;
@@ -61,7 +63,7 @@ export async function postTeamworkTimelog(
   };
   const place = ticketId ? `tasks/${ticketId}` : `projects/${projectId}`;
   const path = `projects/api/v3/${place}/time.json`;
-  const entry = await send(site, { path, json, sought: soughtEntry(path, input) }, signal);
+  const entry = await send(site, { path, json, sought: soughtEntry(path, input) }, sending);
   const timeEntryId = parsePersonId(entry.id);
   const who = `userId=${entry.userId ?? "?"} me=${me ?? "?"}`;
   log("teamwork", `logTime ok: entryId=${timeEntryId} ${who} markComplete=${isCompleting}`);
@@ -96,7 +98,7 @@ const dayOf = ({ date }: TimelogInput) => date.replace(/^(\d{4})(\d{2})(\d{2})$/
 const clockOf = (time: string) => (/^\d{2}:\d{2}$/.test(time) ? `${time}:00` : time);
 
 /** How the service lists an entry. */
-function soughtEntry(path: string, input: TimelogInput): LostEntry {
+function soughtEntry(path: string, input: TimelogInput): ListedEntry {
   const { hours, minutes, description } = input;
   const day = dayOf(input);
   const days = `startDate=${day}&endDate=${day}`;
@@ -112,7 +114,7 @@ function soughtEntry(path: string, input: TimelogInput): LostEntry {
 /** The id of the user's entry; null when the service has none like it. */
 export async function findTimelog(
   site: TeamworkSite,
-  sought: LostEntry,
+  sought: ListedEntry,
   signal?: AbortSignal,
 ): Promise<number | null> {
   const [me, answer] = await Promise.all([
@@ -137,15 +139,28 @@ export async function findTimelog(
   return found ? parsePersonId(found.id) : null;
 }
 
+/** Without a card nobody else remembers an entry that may be there, and its user will press again. */
+const unsure = new Set<string>();
+
 async function send(
   site: TeamworkSite,
-  { path, json, sought }: { path: string; json: unknown; sought: LostEntry },
-  signal: AbortSignal | undefined,
+  { path, json, sought }: { path: string; json: unknown; sought: ListedEntry },
+  { signal, onSend }: Sending,
 ): Promise<Record<string, unknown>> {
+  const name = JSON.stringify(sought);
   const lookForIt = async (reason: string) => {
+    if (!onSend) unsure.add(name);
     const answer = { tracker: "Teamwork", reason, code: "BAD_REQUEST", entry: sought } as const;
-    return { id: await findOrFail(answer, (entry) => findTimelog(site, entry, signal)) };
+    const id = await findOrFail(answer, (entry) => findTimelog(site, entry, signal));
+    unsure.delete(name);
+    return { id };
   };
+  if (unsure.has(name)) {
+    const id = await findTimelog(site, sought, signal).catch(() => undefined);
+    if (id !== null) return lookForIt("Teamwork did not answer");
+    unsure.delete(name);
+  }
+  await onSend?.(sought);
   let answer: ServiceAnswer;
   try {
     answer = await askTeamwork(site, path, { method: "POST", json, signal });

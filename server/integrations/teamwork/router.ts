@@ -69,6 +69,7 @@ export const teamworkRouter = router({
         slug: text.optional(),
         cardId: text.optional(),
         loggedAt: text.nullable().optional(),
+        focusTime: z.object({ sessionId: text, entryIds: z.array(text) }).optional(),
       }),
     )
     .mutation(({ ctx, input }) => teamwork.logTime(ctx, input)),

@@ -75,6 +75,9 @@ export function teamworkFetch(siteUrl: string, apiKey: string, path: string): Pr
   return readTeamwork({ siteUrl, apiKey }, path);
 }
 
+/** No answer, or none of the service's own: it may have done what it was asked for. */
+export class MayBeDoneError extends Error {}
+
 /** Gives the answer, or an empty object for one that can't be read. */
 export async function postTeamwork(
   site: TeamworkSite,
@@ -85,7 +88,10 @@ export async function postTeamwork(
   const { ok, status, text } = await withoutSilence(
     askTeamwork(site, path, { ...request, method: "POST", json }),
   );
-  if (!ok) throw new Error(`Teamwork POST ${path} failed: ${status} ${text.slice(0, 300)}`);
+  if (!ok) {
+    const message = `Teamwork POST ${path} failed: ${status} ${text.slice(0, 300)}`;
+    throw status >= 500 ? new MayBeDoneError(message) : new Error(message);
+  }
   const answer = parseJson(text);
   return isObject(answer) ? answer : {};
 }
@@ -94,7 +100,9 @@ async function withoutSilence(answer: Promise<ServiceAnswer>): Promise<ServiceAn
   try {
     return await answer;
   } catch (error) {
-    throw error instanceof NoAnswerError ? new Error(`Could not reach Teamwork: ${error.message}`) : error;
+    if (!(error instanceof NoAnswerError)) throw error;
+    const message = `Could not reach Teamwork: ${error.message}`;
+    throw error.mayHaveArrived ? new MayBeDoneError(message) : new Error(message);
   }
 }
 

@@ -2,7 +2,7 @@ import { isObject, textOf } from "../../../common/json.js";
 import { outsideHtml } from "../../../common/outside/html.js";
 import { outsideLine } from "../../../common/outside/words.js";
 import type { AgentsContext } from "../../agents/context.js";
-import { errorMessage } from "../../lib/log.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { type LoggedCard, sendCardTime } from "../time/send-card-time.js";
 import { type CreatedTask, createTeamworkTask, type NewTeamworkTask } from "./create-task.js";
@@ -199,13 +199,26 @@ export function createTask(task: NewTeamworkTask): Promise<CreatedTask> {
   });
 }
 
-export function logTime(
-  ctx: Pick<AgentsContext, "registry" | "timeAutoLog">,
-  { slug, cardId, loggedAt, ...entry }: TimelogInput & LoggedCard,
+/** Lines of the time sheet of a session in Focus. */
+interface FocusTime {
+  focusTime?: { sessionId: string; entryIds: string[] } | undefined;
+}
+
+export async function logTime(
+  ctx: Pick<AgentsContext, "registry" | "timeAutoLog" | "getFocusStore">,
+  { slug, cardId, loggedAt, focusTime, ...entry }: TimelogInput & LoggedCard & FocusTime,
 ): Promise<LoggedToTeamwork> {
-  return sendCardTime(ctx, { slug, cardId, loggedAt }, "teamwork", (signal) =>
-    postTeamworkTimelog(entry, signal),
+  const logged = await sendCardTime(ctx, { slug, cardId, loggedAt }, "teamwork", (sending) =>
+    postTeamworkTimelog(entry, sending),
   );
+  if (focusTime) {
+    // The page that asked may be gone by now. If it isn't, it marks them too, and tells when that fails.
+    await ctx
+      .getFocusStore()
+      .then((store) => store.markEntriesLogged(focusTime.sessionId, focusTime.entryIds))
+      .catch((error: unknown) => logWarning("teamwork", `hours of Focus not marked: ${errorMessage(error)}`));
+  }
+  return logged;
 }
 
 export async function postTaskComment({

@@ -55,6 +55,20 @@ describe("a task", () => {
     await expect(ensureInboxTasklist({ projectId: 900 })).rejects.toThrow("which tasklist it made");
   });
 
+  it.each([{ drop: true }, { status: 502 }, { text: "<html>" }])(
+    "is there once when its answer is lost after %j",
+    async (reply) => {
+      await syncCardToTeamwork(card);
+      teamwork.tasks.set(700, { ...teamwork.tasks.get(700), createdOn: "2026-01-05T09:00:00Z" } as never);
+      const comeBack = teamwork.replace("POST /tasklists/*/tasks.json", { ...reply, isDone: true });
+      expect(await syncCardToTeamwork(card)).toMatchObject({ id: 701 });
+      comeBack();
+      teamwork.replace("POST /tasklists/*/tasks.json", reply);
+      teamwork.tasks.delete(701);
+      await expect(syncCardToTeamwork(card)).rejects.toThrow("Teamwork");
+    },
+  );
+
   it("waits for the service to take requests again, when it is one of many", async () => {
     teamwork.requestsLeft = 0;
     await expect(syncCardToTeamwork(card)).rejects.toThrow("429");

@@ -16,6 +16,15 @@ export class MarrowbyError extends Error {
   }
 }
 
+/** Why there is no new ticket, and what to do before the next try. */
+export function newTicketFailure(error: unknown): string {
+  const reason = errorMessage(error) || "Marrowby could not create the ticket.";
+  const isLost = error instanceof MarrowbyError && error.mayHaveArrived;
+  return isLost
+    ? `${reason} The ticket may be there all the same: look in Marrowby before you try again.`
+    : reason;
+}
+
 /** A failure as its dialogs take it: they act on the kind. */
 export interface TicketFailure {
   ok: false;

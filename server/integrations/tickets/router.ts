@@ -4,6 +4,7 @@ import { MAX_TICKET_COMMENT_CHARACTERS, TICKET_KEY_PATTERN } from "../../../comm
 import { beganSchema } from "../../lib/edits/began.js";
 import { procedure, router } from "../procedures.js";
 import * as connection from "./connection.js";
+import { newTicketFailure } from "./marrowby-error.js";
 import { COLUMN_ID_PATTERN, MAX_STATUS_CHARACTERS } from "./status-map.js";
 import * as tickets from "./ticket-procedures.js";
 
@@ -58,7 +59,9 @@ export const marrowbyRouter = router({
     .input(project.extend({ summary: z.string().trim().min(1).max(255) }))
     .mutation(({ input }) =>
       connection.atMarrowby("Marrowby could not create the ticket", (client) =>
-        client.createIssue(input.projectKey, input),
+        client.createIssue(input.projectKey, input).catch((error: unknown) => {
+          throw new Error(newTicketFailure(error));
+        }),
       ),
     ),
   issues: procedure

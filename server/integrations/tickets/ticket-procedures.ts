@@ -1,11 +1,12 @@
 import type { AgentsContext } from "../../agents/context.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { platformCloudConfig } from "../../store/cloud/platform-cloud-config.js";
 import { cardAgent } from "../time/card-agent.js";
-import { changeCardTimes } from "../time/card-times.js";
+import { changeCardTimes, dropOpenTime } from "../time/card-times.js";
 import { type LoggedCard, sendCardTime } from "../time/send-card-time.js";
 import { hasWaitingComment } from "../time/tell-open-time.js";
 import { atMarrowby, orBadRequest, requireMarrowbyClient, status } from "./connection.js";
@@ -116,7 +117,9 @@ export async function dismissTicketSyncNotice(
   ctx: Pick<AgentsContext, "registry">,
   { slug, cardId }: OfProject & { cardId: string },
 ): Promise<{ ok: true }> {
-  await removeNotice(await slugOf(ctx, slug), cardId);
+  const project = await slugOf(ctx, slug);
+  await removeNotice(project, cardId);
+  await dropOpenTime(project, cardId);
   return { ok: true };
 }
 
@@ -138,14 +141,19 @@ export async function logTimeEntry(
   // The user did something else while the agent worked.
   const allowOverlap = entry.allowOverlap || agent !== undefined;
   try {
-    const { entry: stored, replayed } = await sendCardTime(ctx, { slug, cardId, loggedAt }, "marrowby", () =>
-      client.logTimeEntry({ ...entry, allowOverlap, agent }),
+    const { entry: stored, replayed } = await sendCardTime(
+      ctx,
+      { slug, cardId, loggedAt },
+      "marrowby",
+      async () => {
+        if (slug && cardId) await keepName(ctx, slug, cardId, entryId);
+        return client.logTimeEntry({ ...entry, allowOverlap, agent });
+      },
     );
     return { ok: true, replayed, entryId: stored.id, loggedSeconds: stored.time_spent.seconds };
   } catch (error) {
     if (error instanceof RpcError) throw error;
     const mayBeLogged = error instanceof MarrowbyError && error.mayHaveArrived;
-    if (mayBeLogged && slug && cardId) await keepName(ctx, slug, cardId, entryId);
     return { ...classifyMarrowbyError(error), ...(mayBeLogged && { mayBeLogged }) };
   }
 }
@@ -160,9 +168,35 @@ async function keepName(ctx: TimeContext, slug: string, cardId: string, triedAs:
 /** A gateway that gives up says nothing about what became of the comment. */
 const GATEWAY_FAILURES = [502, 503, 504];
 
-export async function addIssueComment(
+interface CommentToPost extends OfCard {
+  issueKey: string;
+  body: string;
+}
+
+const comments = new KeyedQueue();
+/** By card. */
+const lastComments = new Map<string, string>();
+
+/** Two windows may have the same comment ready, and clients read it. */
+export function addIssueComment(
   ctx: Pick<AgentsContext, "getSessionManager">,
-  { issueKey, body, slug, cardId }: { issueKey: string; body: string } & OfCard,
+  comment: CommentToPost,
+): Promise<{ ok: true } | TicketFailure> {
+  const { issueKey, body, slug, cardId } = comment;
+  if (!slug || !cardId) return postComment(ctx, comment);
+  const card = `${slug}/${cardId}`;
+  const text = `${issueKey} ${body}`;
+  return comments.run(card, async () => {
+    if (lastComments.get(card) === text) return { ok: true };
+    const answer = await postComment(ctx, comment);
+    if (answer.ok) lastComments.set(card, text);
+    return answer;
+  });
+}
+
+async function postComment(
+  ctx: Pick<AgentsContext, "getSessionManager">,
+  { issueKey, body, slug, cardId }: CommentToPost,
 ): Promise<{ ok: true } | TicketFailure> {
   const client = await requireMarrowbyClient();
   try {

@@ -70,6 +70,24 @@ export async function markAgentRunLogged(slug: string, cardId: string, logged: T
   await changeRun(slug, cardId, (run) => run && { ...run, timeLogged: logged });
 }
 
+/** The card is another one from now on. */
+export async function takeAgentRun(slug: string, cardId: string, run: AgentRunRecord): Promise<void> {
+  await changeRun(slug, cardId, () => run);
+}
+
+/** This computer was asleep, or off, and no agent can have worked. */
+export async function agentRunsStoodStill(ms: number): Promise<void> {
+  const stood = (run: AgentRunRecord) => (run.endedAt ? run : { ...run, workedMs: (run.workedMs ?? 0) - ms });
+  await updateJsonFile<AgentRuns>(runsPath(), (runs) => {
+    if (!runs) return UNCHANGED;
+    const projects = Object.entries(runs).map(([slug, cards]) => {
+      const runsOfCards = Object.entries(cards).map(([cardId, run]) => [cardId, stood(run)] as const);
+      return [slug, Object.fromEntries(runsOfCards)] as const;
+    });
+    return Object.fromEntries(projects);
+  });
+}
+
 export function agentRunWorkedMs(run: AgentRunRecord, now: Date): number {
   const { workedMs = 0, endedAt, resumedAt, startedAt } = run;
   if (endedAt) return workedMs;

@@ -1,18 +1,26 @@
 import { ownValue } from "../../../common/json.js";
 import type { TimeLogged } from "../../../common/records/session.js";
+import type { ListedEntry } from "../../../common/time/time-log.js";
 import { readStateFile, UNCHANGED } from "../../store/json-file.js";
 import { getCardTimesPath } from "../../store/paths.js";
 import { updateProjectFile } from "../../store/projects/project-file.js";
-import type { LostEntry } from "./lost-entry.js";
 
 /** What became of a card's hours. It lives as long as the card, which no record of a session does. */
 export interface CardTimes {
-  /** How far the card's clock had run when its time was last logged, or taken over by Focus. */
+  /** So much of the card's clock is logged, or nobody's time of this machine: Focus has it, a colleague, or the night. */
   throughMs?: number | undefined;
+  /** Since when there is open time that no session's record has: it was told and not logged, or comes from another board. */
+  since?: string | undefined;
+  /** The card's clock when this machine put it to rest. What it runs from then on is a colleague's work. */
+  rest?: { clockMs: number; at: string } | undefined;
+  /** Until then it is settled when nobody can have worked. */
+  stoodUntil?: number | undefined;
+  /** Its time is being logged or told. After a kill somebody goes on with it. */
+  isUnsettled?: true | undefined;
   /** The last entry. "isUnsure": the service gave no answer, so somebody has to look whether it is there. */
   logged?: TimeLogged & { isUnsure?: true };
   /** An entry after which no answer came, and what is true once it is found. Before another one is sent, somebody looks. */
-  lost?: { entry: LostEntry; found: Pick<CardTimes, "throughMs" | "logged"> };
+  lost?: { entry: ListedEntry; found: Pick<CardTimes, "throughMs" | "logged"> };
   /** The same for a service that takes an entry once by its name: the next try has this one. */
   triedAs?: string;
   /** What somebody was told of, or has given up, and how long it was by then. */
@@ -37,6 +45,18 @@ export async function changeCardTimes(
     [cardId]: change(ownValue(cards ?? {}, cardId) ?? {}),
   }));
   return ownValue(state.value ?? {}, cardId) ?? {};
+}
+
+/** Somebody has dealt with time that was told: from the card's next session on it counts no more. */
+export async function dropOpenTime(slug: string, cardId: string): Promise<void> {
+  if (!(await readCardTimes(slug, cardId)).since) return;
+  await changeCardTimes(slug, cardId, ({ since: _, ...times }) => times);
+}
+
+/** The cards whose time was being logged or told when the last server was ended. */
+export async function unsettledCards(slug: string): Promise<string[]> {
+  const { value } = await readStateFile<TimesOfCards>(getCardTimesPath(slug));
+  return Object.entries(value ?? {}).flatMap(([cardId, { isUnsettled }]) => (isUnsettled ? cardId : []));
 }
 
 /** For a card that is gone: another one may get its id. */

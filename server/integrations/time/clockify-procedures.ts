@@ -63,8 +63,8 @@ export async function logTimeToClockify(
 ): Promise<LoggedToClockify> {
   const { apiKey, workspaceId } = await storedAccess();
   if (!apiKey) throw new RpcError("BAD_REQUEST", "Clockify is not configured.");
-  return sendCardTime(ctx, { slug, cardId, loggedAt }, "clockify", () =>
-    logToClockify({ apiKey, workspaceId, projectId, entry }).catch((error: unknown) => {
+  return sendCardTime(ctx, { slug, cardId, loggedAt }, "clockify", ({ onSend }) =>
+    logToClockify({ apiKey, workspaceId, projectId, entry, onSend }).catch((error: unknown) => {
       if (error instanceof RpcError) throw error;
       throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || "Clockify rejected the entry");
     }),

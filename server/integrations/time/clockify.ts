@@ -1,8 +1,9 @@
 import { z } from "zod";
 import { parseJson } from "../../../common/json.js";
+import type { ListedEntry, Sending } from "../../../common/time/time-log.js";
 import { askService, NoAnswerError } from "../../lib/ask-service.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
-import { findOrFail, type LostEntry } from "./lost-entry.js";
+import { findOrFail } from "./lost-entry.js";
 
 const LIMIT_MS = 10_000;
 /** Somebody has waited for the entry already. */
@@ -101,8 +102,9 @@ export async function logToClockify(input: {
   workspaceId?: string | undefined;
   projectId?: string | undefined;
   entry: ClockifyEntry;
+  onSend?: Sending["onSend"];
 }): Promise<LoggedToClockify> {
-  const { apiKey, projectId, entry } = input;
+  const { apiKey, projectId, entry, onSend } = input;
   const user = await clockifyUser(apiKey);
   const workspaceId = input.workspaceId?.trim() || user.activeWorkspace;
   if (!workspaceId) {
@@ -114,18 +116,19 @@ export async function logToClockify(input: {
   const path = `/workspaces/${encodeURIComponent(workspaceId)}/user/${encodeURIComponent(user.id)}/time-entries`;
   const { billable, description } = entry;
   const body = { start, end, billable, description, ...(projectId && { projectId }), type: "REGULAR" };
+  const days = `start=${encodeURIComponent(start)}&end=${encodeURIComponent(end)}`;
+  const sought: ListedEntry = {
+    tracker: "clockify",
+    path: `${path}?${days}&page-size=200`,
+    description,
+    minutes: minutesOf(entry),
+    startedAt: start,
+  };
+  await onSend?.(sought);
   const id = await ask(entrySchema, apiKey, path, body).then(
     (created) => created.id,
     (error: unknown) => {
       if (!(error instanceof ClockifyRefusal) || (error.status > 0 && error.status < 500)) throw error;
-      const days = `start=${encodeURIComponent(start)}&end=${encodeURIComponent(end)}`;
-      const sought: LostEntry = {
-        tracker: "clockify",
-        path: `${path}?${days}&page-size=200`,
-        description,
-        minutes: minutesOf(entry),
-        startedAt: start,
-      };
       const answer = { tracker: "Clockify", reason: error.message, code: "INTERNAL_SERVER_ERROR" } as const;
       return findOrFail({ ...answer, entry: sought }, (lost) => findClockifyEntry(apiKey, lost));
     },
@@ -134,7 +137,7 @@ export async function logToClockify(input: {
 }
 
 /** The id of the user's entry; null when the service has none like it. */
-export async function findClockifyEntry(apiKey: string, sought: LostEntry): Promise<string | null> {
+export async function findClockifyEntry(apiKey: string, sought: ListedEntry): Promise<string | null> {
   const start = Date.parse(sought.startedAt ?? "");
   const end = start + sought.minutes * 60_000;
   const entries = await ask(z.array(listedEntrySchema), apiKey, sought.path, undefined, LOOK_LIMIT_MS);

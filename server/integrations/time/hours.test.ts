@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import {
@@ -17,6 +18,7 @@ import { forgetSessions } from "../../boot/maintenance/sessions/forget-sessions.
 import { runMaintenanceTick } from "../../boot/maintenance/tick.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { loadConfig, updateConfig } from "../../store/config.js";
+import { getCardTimesPath } from "../../store/paths.js";
 import { chooseTimeDestination, globalTimeDestination, type TimeDestination } from "./time-settings.js";
 
 const MINUTE = 60_000;
@@ -173,7 +175,9 @@ describe("worked hours of a card that comes into Done, whichever way", () => {
       await sessions.remove(id);
       await board.moveCard(id, "review");
       await toColumn(id, "done");
-      expect(await app.time.openTime({ slug, cardId: id })).toMatchObject({ isWaiting: false });
+      // What was told and not logged still is to be logged.
+      const isWaiting = result.notices !== undefined;
+      expect(await app.time.openTime({ slug, cardId: id })).toMatchObject({ isWaiting });
     }
     expect(await hours()).toEqual(expected);
   });
@@ -360,8 +364,21 @@ it("tells of a comment that waits when the time is logged by itself", async () =
   await toColumn(id, "done");
   expect((await hours()).notices).toEqual(["A comment for SHOP-7 waits. Review it in Log time."]);
   expect(marrowby.comments).toEqual([]);
-  await app.marrowby.addIssueComment({ issueKey: "SHOP-7", body: "It is there.", slug, cardId: id });
+  const comment = { issueKey: "SHOP-7", body: "It is there.", slug, cardId: id };
+  await Promise.all([app.marrowby.addIssueComment(comment), app.marrowby.addIssueComment(comment)]);
+  expect(marrowby.comments).toHaveLength(1);
   expect((await hours()).notices).toEqual([]);
+});
+
+it("says what to do when nobody knows whether a ticket or an entry was made", async () => {
+  await openShop(["marrowby"], { isOn: true });
+  marrowby.replace("POST /api/v1/integration/projects/*/issues", { drop: true });
+  const ticket = { projectKey: "SHOP", summary: "Tax" };
+  await expect(app.marrowby.createIssue(ticket)).rejects.toThrow("look in Marrowby before you try again");
+  const id = await addWorkedCard();
+  writeFileSync(getCardTimesPath(slug), "{");
+  await toColumn(id, "done");
+  expect((await hours()).notices).toEqual([expect.stringContaining("Look in your time tracker first.")]);
 });
 
 it("keeps a waiting comment as long as its notice, and the notice no longer than that", async () => {

@@ -1,6 +1,7 @@
 import type { Card } from "../../../common/records/board.js";
 import type { SessionRecord, TimeLogged } from "../../../common/records/session.js";
 import { teamworkTaskOf } from "../../../common/teamwork-task.js";
+import type { Sending } from "../../../common/time/time-log.js";
 import { errorMessage } from "../../lib/log.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { MarrowbyCredentials } from "../../store/tokens/marrowby.js";
@@ -10,6 +11,8 @@ import { timeEntryDescription, type WorkSpan } from "./work-span.js";
 
 export interface TimeAutoLogNeeds {
   isOn(slug: string): Promise<boolean>;
+  /** Whether the board is the team's. */
+  isShared(slug: string): Promise<boolean>;
   facts(slug: string, signal: AbortSignal): Promise<TimeDestinationFacts>;
   teamworkProjectId(slug: string): Promise<number | null>;
   board(slug: string): Promise<ProjectBoard>;
@@ -20,7 +23,7 @@ export interface TimeAutoLogNeeds {
   marrowby(): Promise<MarrowbyCredentials | null>;
   /** Names who worked on a card. */
   agent(slug: string, cardId: string): Promise<string>;
-  teamwork(input: TimelogInput, signal: AbortSignal): Promise<unknown>;
+  teamwork(input: TimelogInput, sending: Sending): Promise<unknown>;
 }
 
 export interface DoneCard {
@@ -82,12 +85,12 @@ export async function logToMarrowby(
   });
 }
 
-/** Logs a span on the card's task, else on the board's project. `onLost` hears of an answer that got lost. */
+/** Logs a span on the card's task, else on the board's project. `onFailure` hears why it was not. */
 export async function logToTeamwork(
   needs: TimeAutoLogNeeds,
   { slug, card }: DoneCard,
   span: WorkSpan,
-  { signal, onLost }: { signal: AbortSignal; onLost: (error: unknown) => Promise<void> },
+  { onFailure, ...sending }: Sending & { onFailure: (error: unknown) => Promise<void> },
 ): Promise<void> {
   const projectId = await needs.teamworkProjectId(slug);
   const ticketId = teamworkTaskOf(card);
@@ -109,8 +112,8 @@ export async function logToTeamwork(
     isBillable: true,
     markTaskComplete: Boolean(ticketId),
   };
-  await needs.teamwork(entry, signal).catch(async (error: unknown) => {
-    await onLost(error);
+  await needs.teamwork(entry, sending).catch(async (error: unknown) => {
+    await onFailure(error);
     const reason = errorMessage(error).replace(/\.$/, "");
     throw new NotLoggedError(`Time was not logged to Teamwork: ${reason}.`);
   });

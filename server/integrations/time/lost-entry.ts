@@ -1,15 +1,5 @@
+import type { ListedEntry } from "../../../common/time/time-log.js";
 import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
-
-/** An entry whose answer got lost, as its tracker would list it. */
-export interface LostEntry {
-  tracker: "teamwork" | "clockify";
-  /** Where the tracker lists it. */
-  path: string;
-  description: string;
-  minutes: number;
-  /** In UTC to the second; missing for one that belongs to the whole day. */
-  startedAt?: string;
-}
 
 /** The tracker takes the same entry twice, so nobody may send it again without having looked. */
 export class EntryLostError extends RpcError {
@@ -18,7 +8,7 @@ export class EntryLostError extends RpcError {
   constructor(
     code: RpcErrorCode,
     sentence: string,
-    readonly entry: LostEntry,
+    readonly entry: ListedEntry,
     /** It was not there a moment later, but may still come. */
     readonly isMissing: boolean,
   ) {
@@ -32,13 +22,13 @@ export interface LostAnswer {
   /** Why the request failed, for when the entry is not there. */
   reason: string;
   code: RpcErrorCode;
-  entry: LostEntry;
+  entry: ListedEntry;
 }
 
 /** Gives the entry's id when the tracker has it after all, else fails. */
 export async function findOrFail<Id>(
   { tracker, reason, code, entry }: LostAnswer,
-  find: (entry: LostEntry) => Promise<Id | null>,
+  find: (entry: ListedEntry) => Promise<Id | null>,
 ): Promise<Id> {
   const id = await find(entry).catch(() => undefined);
   if (id) return id;
@@ -48,7 +38,7 @@ export async function findOrFail<Id>(
 }
 
 /** Whether the tracker has an entry whose answer got lost. Fails when it does not say. */
-export async function hasEntry(entry: LostEntry): Promise<boolean> {
+export async function hasEntry(entry: ListedEntry): Promise<boolean> {
   if (entry.tracker === "clockify") {
     const [{ findClockifyEntry }, { readTimeConfig }] = await Promise.all([
       import("./clockify.js"),

@@ -1,3 +1,4 @@
+import type { Sending } from "../../../common/time/time-log.js";
 import type { AgentsContext, EntryByHand } from "../../agents/context.js";
 import { slugOf } from "../../agents/session/card-session.js";
 
@@ -11,9 +12,9 @@ export async function sendCardTime<T>(
   ctx: Pick<AgentsContext, "registry" | "timeAutoLog">,
   { slug, cardId, loggedAt }: LoggedCard,
   destination: EntryByHand<T>["destination"],
-  send: (signal?: AbortSignal) => Promise<T>,
+  send: (sending: Sending) => Promise<T>,
 ): Promise<T> {
-  if (!slug || !cardId) return send();
+  if (!slug || !cardId) return send({});
   const project = await slugOf(ctx, slug).catch(() => slug);
   return ctx.timeAutoLog.logByHand(project, cardId, { destination, loggedAt, send });
 }

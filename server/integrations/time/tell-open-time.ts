@@ -1,6 +1,7 @@
 import { DONE_COLUMN } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { formatMinutes } from "../../../common/time/clock.js";
+import { errorMessage } from "../../lib/log.js";
 import { hasNotice, removeNotice, writeNotice } from "../tickets/notices.js";
 import { type CardTimes, changeCardTimes } from "./card-times.js";
 import type { DoneCard } from "./log-done-card.js";
@@ -11,8 +12,23 @@ export function wasTold({ entryId, clockMs }: WorkSpan, { told }: CardTimes): bo
   return told?.entryId === entryId && clockMs - told.clockMs < LEAST_FURTHER_MS;
 }
 
-export function noteTold(slug: string, cardId: string, { entryId, clockMs }: WorkSpan): Promise<CardTimes> {
-  return changeCardTimes(slug, cardId, (times) => ({ ...times, told: { entryId, clockMs } }));
+/** What was told stays open, also when the card goes back and gets another session. */
+export function noteTold(slug: string, cardId: string, span: WorkSpan): Promise<CardTimes> {
+  const { from, entryId, clockMs, since, beganMs } = span;
+  const open = from === "session" && since !== null && { since, throughMs: beganMs };
+  return changeCardTimes(slug, cardId, (times) => ({ ...times, ...open, told: { entryId, clockMs } }));
+}
+
+/** Somebody has dealt with the time: from the next session on it counts no more. */
+export function noteGivenUp(
+  slug: string,
+  cardId: string,
+  { entryId, clockMs }: WorkSpan,
+): Promise<CardTimes> {
+  return changeCardTimes(slug, cardId, ({ since: _, ...times }) => ({
+    ...times,
+    told: { entryId, clockMs },
+  }));
 }
 
 interface OpenTime {
@@ -50,6 +66,13 @@ function openTimeMessage(
   return note ? `${what} ${note}` : null;
 }
 
+/** For a card that took more than trackers take at once. */
+export async function tellRest(slug: string, cardId: string, { seconds, beyondMs }: WorkSpan): Promise<void> {
+  const [logged, left] = [seconds, beyondMs / 1000].map((part) => formatMinutes(Math.round(part / 60)));
+  const message = `Time was logged in part: ${logged}, the most that one entry takes. Log the other ${left} with Log time.`;
+  await writeNotice(slug, cardId, "time", { issueKey: "", message, at: new Date().toISOString() });
+}
+
 export function hasWaitingComment(session: Readonly<SessionRecord>): boolean {
   const { ticketCommentDraft: draft, ticketCommentPosted } = session;
   return Boolean(draft?.text.trim()) && !ticketCommentPosted;
@@ -63,6 +86,13 @@ export async function tellWaitingComment(
   if (!session || !hasWaitingComment(session)) return;
   const message = `A comment for ${issueKey} waits. Review it in Log time.`;
   await writeNotice(slug, id, "comment", { issueKey, message, at: new Date().toISOString() });
+}
+
+/** For a failure on this machine, such as a full disk, before or after an entry was made. */
+export async function tellUnknown(slug: string, cardId: string, error: unknown): Promise<void> {
+  const reason = errorMessage(error).replace(/\.$/, "");
+  const message = `Nobody knows whether this card's time was logged: ${reason}. Look in your time tracker first.`;
+  await writeNotice(slug, cardId, "time", { issueKey: "", message, at: new Date().toISOString() });
 }
 
 /** For an entry that may be there or not, as long as the tracker can't be asked. */

@@ -1,5 +1,11 @@
+import { DONE_COLUMN } from "../../../common/records/columns.js";
 import type { TimeLogged } from "../../../common/records/session.js";
-import { TIME_LOGGED } from "../../../common/time/time-log.js";
+import {
+  type ListedEntry,
+  type Sending,
+  TIME_LOGGED,
+  timeLogEntryId,
+} from "../../../common/time/time-log.js";
 import type { EntryByHand, OpenCardTime, TimeLogger } from "../../agents/context.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -8,8 +14,8 @@ import { withNamedLock } from "../../store/named-lock.js";
 import { CardWork } from "../card-work.js";
 import { noteOnCard } from "../tickets/note-on-card.js";
 import { hasNotice, removeNotice } from "../tickets/notices.js";
-import { markAgentRunLogged, readAgentRun } from "./agent-runs.js";
-import { type CardTimes, changeCardTimes, readCardTimes } from "./card-times.js";
+import { markAgentRunLogged, readAgentRun, takeAgentRun } from "./agent-runs.js";
+import { type CardTimes, changeCardTimes, readCardTimes, unsettledCards } from "./card-times.js";
 import {
   type DoneCard,
   logToMarrowby,
@@ -18,14 +24,24 @@ import {
   type TimeAutoLogNeeds,
 } from "./log-done-card.js";
 import { EntryLostError, hasEntry } from "./lost-entry.js";
-import { noteTold, tellLostAnswer, tellOpenTime, tellWaitingComment, wasTold } from "./tell-open-time.js";
+import { restOrGoOn, takeOffStandstill } from "./own-hours.js";
+import {
+  noteGivenUp,
+  noteTold,
+  tellLostAnswer,
+  tellOpenTime,
+  tellRest,
+  tellUnknown,
+  tellWaitingComment,
+  wasTold,
+} from "./tell-open-time.js";
 import {
   chooseTimeDestination,
   TIME_TRACKERS,
   type TimeDestination,
   type TimeDestinationFacts,
 } from "./time-settings.js";
-import { type KnownWork, type WorkSpan, workSpanOf } from "./work-span.js";
+import { type KnownWork, spanBeganMs, type WorkSpan, workSpanOf } from "./work-span.js";
 
 type Logged = NonNullable<CardTimes["logged"]>;
 
@@ -50,6 +66,10 @@ export class TimeAutoLog implements TimeLogger {
     this.settle(slug, board, cardId, true);
   }
 
+  async goOn(slug: string, board: ProjectBoard): Promise<void> {
+    for (const cardId of await unsettledCards(slug)) this.settle(slug, board, cardId, false);
+  }
+
   idle(limitMs?: number): Promise<void> {
     return this.work.idle(limitMs);
   }
@@ -58,8 +78,8 @@ export class TimeAutoLog implements TimeLogger {
     const { destination, loggedAt, send } = entry;
     return this.alone(slug, cardId, async () => {
       await this.refuseLogged(slug, cardId, loggedAt);
-      const sent = await send(this.work.signal).catch(async (error: unknown) => {
-        await this.noteLost(slug, cardId, error).catch(() => undefined);
+      const sent = await send(this.sending(slug, cardId)).catch(async (error: unknown) => {
+        await this.noteFailed(slug, cardId, error).catch(() => undefined);
         throw error;
       });
       // The entry is there: nothing here makes that a failure.
@@ -90,7 +110,7 @@ export class TimeAutoLog implements TimeLogger {
   givenUp(slug: string, cardId: string): Promise<void> {
     return this.work.run(slug, cardId, async () => {
       const span = await this.spanOfCard(slug, cardId);
-      await noteTold(slug, cardId, span);
+      await noteGivenUp(slug, cardId, span);
       await removeNotice(slug, cardId, TIME_NOTICES);
     });
   }
@@ -101,31 +121,57 @@ export class TimeAutoLog implements TimeLogger {
       if (ms === 0) return;
       try {
         const session = await (await this.needs.sessions(slug)).get(cardId);
-        const { cardTimeMsAtStart = 0 } = session ?? {};
         await changeCardTimes(slug, cardId, (times) => ({
           ...times,
-          throughMs: Math.max(times.throughMs ?? 0, cardTimeMsAtStart) + ms,
+          throughMs: spanBeganMs({ session, times }) + ms,
         }));
       } catch (error) {
-        logWarning(
-          "time-auto-log",
-          `${slug}/${cardId}: Focus's time may count twice: ${errorMessage(error)}`,
-        );
+        logWarning("time-auto-log", `${slug}/${cardId}: some time may count twice: ${errorMessage(error)}`);
       }
     });
   }
 
+  stoodStill(slug: string, cardId: string, since: number): Promise<void> {
+    return this.work.run(slug, cardId, async () => {
+      const board = await this.needs.board(slug);
+      const card = await board.getCard(cardId);
+      if (card) await takeOffStandstill(slug, { card, ...(await this.knownWork(slug, cardId)) }, since);
+    });
+  }
+
+  cardPut(slug: string, board: ProjectBoard, cardId: string, columnId: string): void {
+    const follow = async () => {
+      if (!(await this.needs.isShared(slug))) return;
+      const session = await (await this.needs.sessions(slug)).get(cardId);
+      // Whose hours nobody measures here has none to keep apart.
+      if (session) await restOrGoOn({ slug, board, session }, columnId);
+    };
+    void this.work.run(slug, cardId, follow).catch((error: unknown) => {
+      logWarning("time-auto-log", `${slug}/${cardId}: ${errorMessage(error)}`);
+    });
+  }
+
   async cardMoved(from: CardOfProject, to: CardOfProject): Promise<void> {
-    const { times } = await this.knownWork(from.slug, from.cardId);
-    const { loggedBefore: logged, cardMs } = await this.spanOfCard(from.slug, from.cardId);
-    const throughMs = times.throughMs ?? (logged ? cardMs : undefined);
+    const { times, run } = await this.knownWork(from.slug, from.cardId);
+    const span = await this.spanOfCard(from.slug, from.cardId);
+    const { loggedBefore: logged, cardMs, clockMs, since } = span;
     const { lost } = times;
-    if (throughMs === undefined && !lost) return;
+    if (span.from === "agent run" && run) await takeAgentRun(to.slug, to.cardId, run);
+    const isOpen = span.from === "session" && span.seconds > 0 && since !== null;
+    const throughMs = isOpen ? span.beganMs : (times.throughMs ?? (logged ? cardMs : undefined));
+    if (throughMs === undefined && !lost && !run) return;
+    // Whoever has dismissed the notice is not asked on the other board.
+    const isDealtWith = wasTold(span, times) && !(await hasNotice(from.slug, from.cardId, "time"));
+    const told = since !== null && isDealtWith && { entryId: timeLogEntryId(to.cardId, since), clockMs };
     await changeCardTimes(to.slug, to.cardId, () => ({
       throughMs,
+      ...(isOpen && { since }),
       ...(logged && { logged }),
       ...(lost && { lost }),
+      ...(told && { told }),
     }));
+    const board = await this.needs.board(to.slug);
+    if ((await board.getCard(to.cardId))?.columnId === DONE_COLUMN) this.cardDone(to.slug, board, to.cardId);
   }
 
   /** Whatever logs a card's time does it here, one after another, also in the process of a hook. */
@@ -150,16 +196,25 @@ export class TimeAutoLog implements TimeLogger {
       const card = await board.getCard(cardId);
       if (!card) return;
       const done = { slug, board, card };
-      const isLost = !isFound && (await readCardTimes(slug, cardId)).lost !== undefined;
+      const { lost, isUnsettled } = await readCardTimes(slug, cardId);
+      const isOpen = (await this.openSpan(done, isFound)) !== null;
       // The upkeep comes every few seconds, mostly for nothing.
-      if (!isLost && !(await this.openSpan(done, isFound))) return;
-      await withHoursLock(slug, cardId, async () => {
-        if (!isLost || (await this.lookForLost(slug, cardId))) await this.logOrTell(done, isFound);
-      });
+      if (isOpen || (lost && !isFound)) {
+        await withHoursLock(slug, cardId, async () => {
+          if (isOpen) await changeCardTimes(slug, cardId, (times) => ({ ...times, isUnsettled: true }));
+          if (!lost || (await this.lookForLost(slug, cardId))) await this.logOrTell(done, isFound);
+        });
+      }
+      if (isUnsettled || (await readCardTimes(slug, cardId)).isUnsettled) {
+        await changeCardTimes(slug, cardId, ({ isUnsettled: _, ...times }) => times);
+      }
     };
-    void this.work.run(slug, cardId, settle).catch((error: unknown) => {
+    const tellFailure = async (error: unknown) => {
       logWarning("time-auto-log", `${slug}/${cardId}: ${errorMessage(error)}`);
-    });
+      // The upkeep comes again.
+      if (!isFound) await tellUnknown(slug, cardId, error).catch(() => undefined);
+    };
+    void this.work.run(slug, cardId, () => settle().catch(tellFailure));
   }
 
   /** False when the tracker can't be asked, which the card then says. */
@@ -170,6 +225,7 @@ export class TimeAutoLog implements TimeLogger {
     } catch {
       const { lost } = await readCardTimes(slug, cardId);
       if (lost) await tellLostAnswer(slug, cardId, lost.entry.tracker);
+      await noteTold(slug, cardId, await this.spanOfCard(slug, cardId));
       return false;
     }
   }
@@ -178,21 +234,38 @@ export class TimeAutoLog implements TimeLogger {
   private async findLost(slug: string, cardId: string): Promise<TimeDestination | null> {
     const { lost } = await readCardTimes(slug, cardId);
     if (!lost || !(await hasEntry(lost.entry))) return null;
-    await changeCardTimes(slug, cardId, () => lost.found);
+    await changeCardTimes(slug, cardId, ({ rest }) => ({ ...lost.found, ...(rest && { rest }) }));
     await removeNotice(slug, cardId, TIME_NOTICES);
     return lost.entry.tracker;
   }
 
-  /** After a failure that leaves it open whether the tracker has the entry. */
-  private async noteLost(slug: string, cardId: string, error: unknown): Promise<void> {
-    if (!(error instanceof EntryLostError)) return;
+  /** An entry counts as lost from the moment when it leaves: this process may be killed before the answer comes. */
+  private sending(slug: string, cardId: string): Sending {
+    const onSend = async (entry: ListedEntry) => {
+      const span = await this.spanOfCard(slug, cardId);
+      await this.noteLost(slug, cardId, entry, span);
+    };
+    return { signal: this.work.signal, onSend };
+  }
+
+  private async noteLost(slug: string, cardId: string, entry: ListedEntry, span: WorkSpan): Promise<void> {
+    const logged = { entryId: span.entryId, destination: entry.tracker, at: new Date().toISOString() };
+    const lost = { entry, found: { throughMs: span.cardMs, logged } };
+    await changeCardTimes(slug, cardId, (times) => ({ ...times, lost }));
+  }
+
+  private async noteFailed(slug: string, cardId: string, error: unknown): Promise<void> {
+    if (!(error instanceof EntryLostError)) {
+      // The tracker has refused it.
+      if ((await readCardTimes(slug, cardId)).lost) {
+        await changeCardTimes(slug, cardId, ({ lost: _, ...times }) => times);
+      }
+      return;
+    }
     const { entry, isMissing } = error;
     const span = await this.spanOfCard(slug, cardId);
-    const at = new Date().toISOString();
-    const logged = { entryId: span.entryId, destination: entry.tracker, at };
-    const lost = { entry, found: { throughMs: span.cardMs, logged } };
     if (!isMissing) await this.keepEntry(slug, cardId, span, { destination: entry.tracker, isUnsure: true });
-    await changeCardTimes(slug, cardId, (times) => ({ ...times, lost }));
+    await this.noteLost(slug, cardId, entry, span);
   }
 
   /** Null when there is nothing to log, or nothing to tell that was not told. */
@@ -231,6 +304,7 @@ export class TimeAutoLog implements TimeLogger {
       return;
     }
     await removeNotice(slug, card.id, ["time"]);
+    if (span.beyondMs > 0) await tellRest(slug, card.id, span);
     if (destination === "marrowby") await tellWaitingComment(done, known.session);
   }
 
@@ -245,13 +319,13 @@ export class TimeAutoLog implements TimeLogger {
     if (marrowbyUnknown && destination !== "marrowby") {
       throw new NotLoggedError(`Time was not logged: ${marrowbyUnknown}.`);
     }
-    const { signal } = this.work;
-    if (destination === "marrowby") await logToMarrowby(this.needs, done, span, signal);
+    const { slug, card } = done;
+    if (destination === "marrowby") await logToMarrowby(this.needs, done, span, this.work.signal);
     else if (destination === "teamwork") {
-      const onLost = (error: unknown) => this.noteLost(done.slug, done.card.id, error);
-      await logToTeamwork(this.needs, done, span, { signal, onLost });
+      const onFailure = (error: unknown) => this.noteFailed(slug, card.id, error);
+      await logToTeamwork(this.needs, done, span, { ...this.sending(slug, card.id), onFailure });
     } else return false;
-    await this.keepEntry(done.slug, done.card.id, span, { destination });
+    await this.keepEntry(slug, card.id, span, { destination });
     return true;
   }
 
@@ -285,7 +359,11 @@ export class TimeAutoLog implements TimeLogger {
   ): Promise<void> {
     const at = new Date().toISOString();
     const logged: TimeLogged = { entryId, destination: entry.destination, at };
-    await changeCardTimes(slug, cardId, () => ({ throughMs: cardMs, logged: { ...entry, entryId, at } }));
+    await changeCardTimes(slug, cardId, ({ rest }) => ({
+      throughMs: cardMs,
+      logged: { ...entry, entryId, at },
+      ...(rest && { rest }),
+    }));
     if (from === "session") await (await this.needs.sessions(slug)).setTimeLogged(cardId, logged);
     else if (from === "agent run") await markAgentRunLogged(slug, cardId, logged);
   }

@@ -1,6 +1,11 @@
 import type { Card } from "../../../common/records/board.js";
 import type { SessionRecord, TimeLogDraft, TimeLogged } from "../../../common/records/session.js";
-import { cardWorkedMs, loggableSeconds, timeLogSpanStart } from "../../../common/time/card-time.js";
+import {
+  cardWorkedMs,
+  loggableSeconds,
+  MAX_SPAN_MS,
+  timeLogSpanStart,
+} from "../../../common/time/card-time.js";
 import { sessionTimeStart, timeLogEntryId } from "../../../common/time/time-log.js";
 import { type AgentRunRecord, agentRunWorkedMs } from "./agent-runs.js";
 import type { CardTimes } from "./card-times.js";
@@ -14,10 +19,15 @@ export interface WorkSpan {
   endedAt: string;
   /** What nobody has logged of it. */
   seconds: number;
+  /** Too much for one entry. */
+  beyondMs: number;
   /** All that was measured of it, by which somebody knows whether it has grown. */
   clockMs: number;
   /** How far the card's own clock has run; undefined when the card can't be read. */
   cardMs: number | undefined;
+  /** How far it had run when the span began, and when that was. */
+  beganMs: number;
+  since: string | null;
   /** The entry after which it began. Nothing logs it by itself then, but it is told. */
   loggedBefore: NonNullable<CardTimes["logged"]> | null;
   draft: TimeLogDraft | undefined;
@@ -39,16 +49,15 @@ export const LEAST_FURTHER_MS = 5 * 60_000;
 
 /** The span of the card's own session, else of the agent that worked on the card by itself, else of its clock. */
 export function workSpanOf(card: TimedCard, { session, run, times }: KnownWork, now: Date): WorkSpan {
-  const clockMs = cardWorkedMs(card, 0, now.getTime());
+  const clockMs = ownClockMs(card, { session, times }, now.getTime());
   const cardMs = card.totalTimeMs === undefined ? undefined : clockMs;
-  if (!session?.startedAt && run) return { ...agentRunSpan(card.id, run, times, now), cardMs };
-  const start = session?.startedAt ? sessionTimeStart(session) : null;
+  if (!session?.startedAt && run) return { ...agentRunSpan(card.id, run, times, now), cardMs, beganMs: 0 };
+  const start = times.since ?? (session?.startedAt ? sessionTimeStart(session) : null);
   const logged = (start ? entryOf(card.id, start, session?.timeLogged, times) : times.logged) ?? null;
   const since = logged?.at ?? start;
   const startedAt = timeLogSpanStart(since, now.getTime());
-  const { cardTimeMsAtStart = 0 } = session ?? {};
-  const { throughMs = 0 } = times;
-  const workedMs = clockMs - Math.max(cardTimeMsAtStart, throughMs);
+  const beganMs = spanBeganMs({ session, times });
+  const workedMs = clockMs - beganMs;
   const leastMs = logged ? LEAST_FURTHER_MS : 0;
   // An entry that an older version has noted doesn't say how much was worked since.
   const isKnown = !logged || times.throughMs !== undefined;
@@ -58,9 +67,30 @@ export function workSpanOf(card: TimedCard, { session, run, times }: KnownWork, 
     draft: session?.timeLogDraft,
     clockMs,
     cardMs,
+    beganMs,
+    since,
     loggedBefore: logged,
     ...spanUntil(now, startedAt, isKnown && workedMs >= leastMs ? workedMs : 0),
   };
+}
+
+/** So much of the card's clock is no open time of this machine. */
+export function spanBeganMs({ session, times }: Pick<KnownWork, "session" | "times">): number {
+  const { since, throughMs = 0 } = times;
+  return since ? throughMs : Math.max(session?.cardTimeMsAtStart ?? 0, throughMs);
+}
+
+/** The card's clock, as far as this machine let it run. */
+function ownClockMs(
+  card: TimedCard,
+  { session, times: { rest } }: Pick<KnownWork, "session" | "times">,
+  now: number,
+): number {
+  const clockMs = cardWorkedMs(card, 0, now);
+  // An agent that was started on a card in progress has put it nowhere.
+  const isAtRest =
+    rest && !(Date.parse(session?.lastOutputAt ?? "") > Date.parse(rest.at) + LEAST_FURTHER_MS);
+  return isAtRest ? Math.min(clockMs, rest.clockMs) : clockMs;
 }
 
 function agentRunSpan(
@@ -68,14 +98,14 @@ function agentRunSpan(
   run: AgentRunRecord,
   times: CardTimes,
   now: Date,
-): Omit<WorkSpan, "cardMs"> {
+): Omit<WorkSpan, "cardMs" | "beganMs"> {
   const { startedAt: start, timeLogDraft: draft, agent } = run;
   const end = run.endedAt ? new Date(run.endedAt) : now;
   const startedAt = timeLogSpanStart(start, end.getTime());
   const clockMs = agentRunWorkedMs(run, end);
   const loggedBefore = entryOf(cardId, start, run.timeLogged, times) ?? null;
   const entryId = timeLogEntryId(cardId, loggedBefore?.at ?? start);
-  const span = { from: "agent run", entryId, draft, agent, clockMs, loggedBefore } as const;
+  const span = { from: "agent run", entryId, draft, agent, clockMs, loggedBefore, since: start } as const;
   return { ...span, ...spanUntil(end, startedAt, loggedBefore ? 0 : clockMs) };
 }
 
@@ -92,7 +122,7 @@ function entryOf(
 
 function spanUntil(end: Date, startedAt: string, workedMs: number) {
   const seconds = loggableSeconds(workedMs, end.getTime() - Date.parse(startedAt));
-  return { startedAt, endedAt: end.toISOString(), seconds };
+  return { startedAt, endedAt: end.toISOString(), seconds, beyondMs: Math.max(0, workedMs - MAX_SPAN_MS) };
 }
 
 const MAX_FIRST_LINE = 120;

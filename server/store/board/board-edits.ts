@@ -17,7 +17,7 @@ export function putInColumn(card: Card, columnId: string, now: Date): void {
   const wasInProgress = isInProgress(card.columnId);
   const willBeInProgress = isInProgress(columnId);
   if (wasInProgress && !willBeInProgress && typeof card.inProgressSince === "number") {
-    card.totalTimeMs = (card.totalTimeMs ?? 0) + now.getTime() - card.inProgressSince;
+    card.totalTimeMs = (card.totalTimeMs ?? 0) + Math.max(0, now.getTime() - card.inProgressSince);
     card.inProgressSince = null;
   }
   if (!wasInProgress && willBeInProgress) card.inProgressSince = now.getTime();

@@ -99,10 +99,14 @@ export class BoardManager implements BoardStore {
     const card = newCard(await drawCardId(drawerFor(wish)), input);
     // The project has its board elsewhere, and gets it back some day: without this the card.
     if (await isKeptInCloud(this.slug)) card.awaitsCloud = true;
+    let isTaken = false;
     await this.change(({ cards }) => {
+      isTaken = cards.some(({ id }) => id === card.id);
+      if (isTaken) return UNCHANGED;
       cards.push(card);
     });
-    return card;
+    // The same wish in the same moment: the other one has made it.
+    return isTaken ? this.createCard(input, wish) : card;
   }
 
   private async findMade(wish: string, input: CardInput): Promise<Readonly<Card> | undefined> {

@@ -200,8 +200,8 @@ export class SessionManager {
     await this.edit(taskId, (record) => (record.awaitingFirstTurn ? { awaitingFirstTurn: undefined } : null));
   }
 
-  async markInterrupted(taskId: string): Promise<void> {
-    await this.edit(taskId, (_, now) => ({ interruptedAt: now }));
+  async markInterrupted(taskId: string, at?: string): Promise<void> {
+    await this.edit(taskId, (_, now) => ({ interruptedAt: at ?? now }));
   }
 
   async clearInterrupted(taskId: string): Promise<void> {

@@ -20,6 +20,8 @@ export interface TeamworkEntry extends TeamworkPlace {
   markTaskComplete: boolean;
   /** So that nothing is logged on the card a second time by itself. */
   marksCard: boolean;
+  /** The lines of a Focus session's time sheet that the time is made of. */
+  focusTime?: { sessionId: string; entryIds: string[] } | undefined;
   /** When the card's time was last logged, as far as the user knows. */
   loggedAt?: string | undefined;
 }
@@ -39,6 +41,7 @@ export async function logToTeamwork(entry: TeamworkEntry, onTask?: (taskId: numb
     minutes: minutes % 60,
     description,
     isBillable,
+    focusTime: entry.focusTime,
     ...timeOf(entry),
     ...(ticketId === "none"
       ? { markTaskComplete: false }

@@ -81,12 +81,13 @@ function Columns(props: InboxContentProps & { failure: string | null }) {
 
   const archive = async () => {
     setArchiving(true);
-    const [id = ""] = ids;
+    const [thread] = targets;
     const leave = (gone: string[]) => {
       inbox.dropThreads(gone);
       if (gone.length > 0) focusList(columns.current, gone);
     };
-    await (isSelection ? archiveThreads(ids, leave) : archiveThread(id, leave));
+    if (isSelection) await archiveThreads(targets, leave);
+    else if (thread) await archiveThread(thread, leave);
     setArchiving(false);
   };
   const mark = async (threadIds: readonly string[]) => {

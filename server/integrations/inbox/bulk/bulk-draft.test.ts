@@ -53,10 +53,14 @@ it("answers a client's question and request, and leaves a newsletter and the use
   box.receive("mine", `Me <${google.emailAddress}>`, "Yes", { labels: ["SENT"] });
   box.receive("question", ANN, "When is it done?");
   box.receive("request", ANN, "Please add the tax.");
-  const threads = ["news", "mine", "question", "request"];
+  // Under another address of theirs.
+  box.receive("alias", ANN, "Shall we?");
+  box.receive("alias", "me@studio.example", "Yes", { labels: ["SENT"], headers: { To: ANN } });
+  const threads = ["news", "mine", "alias", "question", "request"];
   expect(await run(threads)).toMatchObject([
     { threadId: "news", skipped: "Automated sender" },
     { threadId: "mine", skipped: "Last message is yours" },
+    { threadId: "alias", skipped: "Last message is yours" },
     { threadId: "question", subject: "About question", draft: { replaced: false, needsConfirm: true } },
     {
       threadId: "request",

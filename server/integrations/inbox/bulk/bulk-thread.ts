@@ -28,9 +28,12 @@ export interface BulkThread {
   triage: TriageEntry | undefined;
 }
 
-/** Whether the account's owner wrote it. */
-export function isOwn({ accountEmail }: Pick<BulkRun, "accountEmail">, { from }: { from: string }): boolean {
-  return parseAddressList(from)[0]?.email === accountEmail;
+/** Whether the account's owner wrote it, maybe under another address of theirs. */
+export function isOwn(
+  { accountEmail }: Pick<BulkRun, "accountEmail">,
+  { from, labels }: Pick<ThreadMessage, "from" | "labels">,
+): boolean {
+  return labels.includes("SENT") || parseAddressList(from)[0]?.email === accountEmail;
 }
 
 /** The messages in their order, where each says when it came. */

@@ -137,6 +137,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
         isBillable,
         markTaskComplete: fromCompletion && isComplete,
         marksCard: false,
+        focusTime: { sessionId: session.id, entryIds: [...offered.unlogged.entryIds] },
       };
       // Should the entry be refused, the next try goes to the same task.
       await logToTeamwork(entry, (task) => draft.change({ place: { ...place, task } }));

@@ -34,8 +34,9 @@ it("archives one thread after the other, and tells which half succeeded", async 
     },
   });
   const gone = vi.fn();
-  await archiveThreads(["a", "b", "c"], gone);
-  await archiveThreads(["d"], gone);
+  const threads = ["a", "b", "c", "d"].map((threadId) => ({ threadId, latestMessageId: `${threadId}-1` }));
+  await archiveThreads(threads.slice(0, 3), gone);
+  await archiveThreads(threads.slice(3), gone);
   expect(gone.mock.calls).toEqual([[["a", "c"]], [["d"]]]);
   expect(told).toEqual(["error: Archived 2 of 3 -- 1 failed: Gmail is busy", "success: Archived 1"]);
 });

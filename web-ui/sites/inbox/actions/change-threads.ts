@@ -1,3 +1,4 @@
+import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { longCall, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
@@ -15,11 +16,20 @@ const MAX_MARKED_AT_ONCE = 100;
 type OnGone = (threadIds: string[]) => void;
 type OnRead = OnGone;
 
-export async function archiveThread(threadId: string, onGone: OnGone): Promise<void> {
+/** As the list shows it: a newer mail stays in sight. */
+type SeenThread = Pick<InboxThread, "threadId" | "latestMessageId">;
+
+function archive({ threadId, latestMessageId }: SeenThread): Promise<unknown> {
+  return server.inbox.archive.mutate({ threadId, latestMessageId: latestMessageId || undefined });
+}
+
+export async function archiveThread(thread: SeenThread, onGone: OnGone): Promise<void> {
+  const { threadId } = thread;
   try {
-    await server.inbox.archive.mutate({ threadId });
+    await archive(thread);
   } catch (error) {
     showToast(errorSentence(error, "Archive failed"), "error");
+    void refreshThreads();
     return;
   }
   hideThreads([threadId]);
@@ -28,13 +38,13 @@ export async function archiveThread(threadId: string, onGone: OnGone): Promise<v
   void refreshThreads();
 }
 
-export async function archiveThreads(threadIds: readonly string[], onGone: OnGone): Promise<void> {
+export async function archiveThreads(threads: readonly SeenThread[], onGone: OnGone): Promise<void> {
   const done: string[] = [];
   const errors: string[] = [];
-  for (const threadId of threadIds) {
+  for (const thread of threads) {
     try {
-      await server.inbox.archive.mutate({ threadId });
-      done.push(threadId);
+      await archive(thread);
+      done.push(thread.threadId);
     } catch (error) {
       errors.push(errorSentence(error, "Archive failed"));
     }
@@ -43,7 +53,7 @@ export async function archiveThreads(threadIds: readonly string[], onGone: OnGon
   onGone(done);
   if (errors.length === 0) showToast(`Archived ${done.length}`, "success");
   else {
-    const outcome = `Archived ${done.length} of ${threadIds.length} -- ${errors.length} failed`;
+    const outcome = `Archived ${done.length} of ${threads.length} -- ${errors.length} failed`;
     showToast(`${outcome}: ${errors[0]}`, "error");
   }
   await refreshThreads();

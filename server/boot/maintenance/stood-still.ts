@@ -1,0 +1,59 @@
+import { isBackgroundWorkLive } from "../../agents/session/hook-events.js";
+import type { ServerContext } from "../../api/context.js";
+import { agentRunsStoodStill } from "../../integrations/time/agent-runs.js";
+import { type FoundSession, findSessions } from "../checkpoint.js";
+
+/*
+ * The clock of a card in progress runs on while this computer sleeps, and while an agent waits a whole night for an
+ * answer. Nobody works then, and the hours are billed.
+ */
+
+/** A look comes every few seconds. After so long without one, this computer was asleep. */
+const SLEEP_MS = 5 * 60_000;
+/** An agent at work writes all the time, and a person who sits there types. */
+const SILENCE_MS = 30 * 60_000;
+
+const lastLooks = new WeakMap<ServerContext, number>();
+
+export async function followSleep(ctx: ServerContext, now = Date.now()): Promise<void> {
+  const last = lastLooks.get(ctx) ?? now;
+  lastLooks.set(ctx, now);
+  if (now - last < SLEEP_MS) return;
+  await Promise.all([
+    agentRunsStoodStill(now - last),
+    ...(await openSessions(ctx)).map(stoodStill(ctx, last)),
+  ]);
+}
+
+export async function followSilence(ctx: ServerContext): Promise<void> {
+  const now = Date.now();
+  const silent = (await openSessions(ctx)).filter(
+    ({ record: { taskId, backgroundWork } }) =>
+      ctx.terminalManager.isAlive(taskId) &&
+      ctx.terminalManager.quietFor(taskId, SILENCE_MS) &&
+      !isBackgroundWorkLive(backgroundWork, now),
+  );
+  await Promise.all(silent.map(stoodStill(ctx, now - SILENCE_MS)));
+}
+
+/** For an agent that went on without a server. Its hooks have noted when it last did something. */
+export async function followSilenceBefore(ctx: ServerContext, found: FoundSession): Promise<void> {
+  const { latestActivity, lastOutputAt } = found.record;
+  const since = Date.parse(lastOutputAt);
+  if (latestActivity && Date.now() - since > SILENCE_MS) await stoodStill(ctx, since)(found);
+}
+
+const stoodStill =
+  (ctx: ServerContext, since: number) =>
+  ({ project, record }: FoundSession) =>
+    ctx.timeAutoLog.stoodStill(project.slug, record.taskId, since);
+
+/** Focus keeps a time sheet of its own, and its whole time on a card is taken from the card's. */
+async function openSessions(ctx: ServerContext): Promise<FoundSession[]> {
+  const tracked = new Set((await (await ctx.getFocusStore()).list()).map(({ cardLink }) => cardLink?.cardId));
+  return findSessions(
+    ctx,
+    ({ state, taskId }) => state !== "completed" && !tracked.has(taskId),
+    () => undefined,
+  );
+}

@@ -1,0 +1,234 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import type { SessionRecord } from "../../../common/records/session.js";
+import {
+  openPlace,
+  openTeamCloud,
+  openTeamwork,
+  TEAMWORK_PROJECT,
+  type TeamworkService,
+} from "../../../test/bench/index.js";
+import { createAppCaller } from "../../api/app-router.js";
+import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
+import { followSilence, followSleep } from "../../boot/maintenance/stood-still.js";
+import { runMaintenanceTick } from "../../boot/maintenance/tick.js";
+import { resumeInterruptedSessions } from "../../boot/recovery.js";
+import { loadConfig, updateConfig } from "../../store/config.js";
+import { getDataDir } from "../../store/paths.js";
+
+const MINUTE = 60_000;
+const slug = "shop";
+const ENTRIES = "POST /projects/api/v3/projects/*/time.json";
+
+let teamwork: TeamworkService;
+let ctx: OpenedContext;
+let app: ReturnType<typeof createAppCaller>;
+
+beforeEach(async () => {
+  openPlace({ apply: true });
+  teamwork = await openTeamwork();
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+});
+
+async function openServer(): Promise<void> {
+  ctx = createServerContext(await loadConfig());
+  app = createAppCaller(ctx);
+}
+
+async function openShop({ isOn = true, cloud = {}, project = {} } = {}): Promise<void> {
+  await updateConfig((config) => {
+    const site = { teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key" };
+    Object.assign(config, defaultConfig(), { timeAutoLog: { [slug]: isOn }, ...site, ...cloud });
+  });
+  await openServer();
+  for (const name of ["Shop", "Shelf"]) {
+    await ctx.registry.add("", name);
+    await ctx.registry.updateMeta(name.toLowerCase(), { teamworkProjectId: TEAMWORK_PROJECT, ...project });
+  }
+}
+
+const ago = (minutes: number) => new Date(Date.now() - minutes * MINUTE).toISOString();
+const board = () => ctx.getBoardManager(slug);
+const put = (cardId: string, toColumnId: string) => app.board.moveCard({ slug, cardId, toColumnId });
+
+async function changeSession(cardId: string, change: Partial<SessionRecord>): Promise<void> {
+  const sessions = await ctx.getSessionManager(slug);
+  const record = (await sessions.get(cardId)) ?? (await sessions.create(cardId, "/nowhere", 0));
+  await sessions.writeSessions({ ...(await sessions.list()), [cardId]: { ...record, ...change } });
+}
+
+async function addCard(workedMinutes: number, sessionMinutes = 60 * 24 * 3): Promise<string> {
+  const input = { title: "Homepage", prompt: "", isolation: "worktree", baseRef: "main" } as const;
+  const { id } = await (await board()).createCard({ ...input, columnId: "review" });
+  await (await board()).updateCard(id, { totalTimeMs: workedMinutes * MINUTE });
+  await changeSession(id, { state: "review", startedAt: ago(sessionMinutes) });
+  return id;
+}
+
+/** What Teamwork got, in minutes, and what the cards say. */
+async function hours(project = slug) {
+  await ctx.timeAutoLog.idle();
+  const notices = Object.values(await app.marrowby.ticketSyncNotices({ slug: project }));
+  return [
+    teamwork.entries.map((entry) => Number(entry.hours) * 60 + Number(entry.minutes)),
+    notices.map(({ message }) => message),
+  ];
+}
+const told = (time: string) => `Time was not logged: ${time} of work. Log time sends it to Teamwork.`;
+
+describe("the hours of a card", () => {
+  it.each([{ silent: true }, { silent: true, isDone: true }])(
+    "are logged once when the server is killed while Teamwork answers %j",
+    async (reply) => {
+      await openShop();
+      const id = await addCard(10);
+      const comeBack = teamwork.replace(ENTRIES, reply);
+      await put(id, "done");
+      await changeSession(id, { state: "completed" });
+      await expect.poll(() => teamwork.requestsTo(ENTRIES).length).toBe(1);
+      comeBack();
+      await rm(join(getDataDir(), "locks"), { recursive: true });
+      // The next one shares no queue with the one that hangs.
+      vi.resetModules();
+      const next = await import("../../boot/create-server-context.js");
+      const { runMaintenanceTick: tick } = await import("../../boot/maintenance/tick.js");
+      ctx = next.createServerContext(await loadConfig());
+      await tick(ctx, undefined, { longestMs: 60_000 });
+      expect(await hours()).toEqual([[10], []]);
+    },
+  );
+
+  it("stay open when it goes back from Done and is started anew", async () => {
+    await openShop({ isOn: false });
+    const id = await addCard(30);
+    await put(id, "done");
+    await changeSession(id, { state: "completed" });
+    expect(await hours()).toEqual([[], [told("30 min")]]);
+    await put(id, "review");
+    await (await ctx.getSessionManager(slug)).create(id, "/nowhere", 30 * MINUTE);
+    await changeSession(id, { startedAt: ago(20) });
+    await (await board()).updateCard(id, { totalTimeMs: 40 * MINUTE });
+    await put(id, "done");
+    expect(await hours()).toEqual([[], [told("40 min")]]);
+  });
+
+  it("go with it to another board", async () => {
+    await openShop();
+    const { moved } = await app.board.moveCards({
+      sourceSlug: slug,
+      destSlug: "shelf",
+      cardIds: [await addCard(30)],
+    });
+    await app.board.moveCard({ slug: "shelf", cardId: moved[0]?.newId ?? "", toColumnId: "done" });
+    expect(await hours("shelf")).toEqual([[], [told("30 min")]]);
+  });
+
+  it("are told where they are more than one entry takes", async () => {
+    await openShop();
+    await put(await addCard(20 * 60), "done");
+    const rest =
+      "Time was logged in part: 16 h, the most that one entry takes. Log the other 4 h with Log time.";
+    expect(await hours()).toEqual([[16 * 60], [rest]]);
+  });
+
+  it.each<[string, (cardId: string) => Promise<void>]>([
+    [
+      "asleep",
+      async () => {
+        await followSleep(ctx, Date.now() - 11 * 60 * MINUTE);
+        await followSleep(ctx);
+        await followSleep(ctx);
+      },
+    ],
+    [
+      "on, while its agent waited for an answer",
+      async (id) => {
+        const manager = ctx.terminalManager;
+        vi.spyOn(manager, "isAlive").mockReturnValue(true);
+        vi.spyOn(manager, "quietFor").mockReturnValue(true);
+        const now = Date.now();
+        for (let minutes = 11 * 60 - 30; minutes >= 0; minutes -= 30) {
+          vi.spyOn(Date, "now").mockReturnValue(now - minutes * MINUTE);
+          await followSilence(ctx);
+        }
+        vi.mocked(Date.now).mockRestore();
+        await changeSession(id, { state: "review" });
+      },
+    ],
+    [
+      "off",
+      async (id) => {
+        await changeSession(id, { state: "running", interruptedAt: ago(11 * 60) });
+        await resumeInterruptedSessions(ctx);
+      },
+    ],
+  ])("don't hold the night in which this computer was %s", async (_, sleep) => {
+    await openShop();
+    const id = await addCard(0);
+    await put(id, "in-progress");
+    await (await board()).updateCard(id, { inProgressSince: Date.now() - (11 * 60 + 58) * MINUTE });
+    await sleep(id);
+    await put(id, "done");
+    expect(await hours()).toEqual([[60], []]);
+  });
+
+  it("don't hold what a colleague has worked on it", async () => {
+    const team = await openTeamCloud();
+    const shop = team.addProject(slug);
+    team.addProject("shelf");
+    vi.stubEnv("VOXBURY_API_TOKEN", team.token);
+    const cloud = { enabled: true, workersUrl: team.url, mcpTransport: "http" };
+    await openShop({ cloud: { cloud }, project: { cloudSynced: true, cloudBrain: team.url } });
+    const id = await addCard(0);
+    /** The cloud's clock, which all machines share. */
+    const run = (minutes: number) => {
+      const [card = {}] = shop.cards;
+      card.total_time_ms = Number(card.total_time_ms) + minutes * MINUTE;
+    };
+    const work = async (minutes: number) => {
+      await put(id, "in-progress");
+      await ctx.timeAutoLog.idle();
+      run(minutes);
+      await put(id, "review");
+      await ctx.timeAutoLog.idle();
+    };
+    await work(9);
+    Object.assign(shop.cards[0] ?? {}, {
+      column_id: "in-progress",
+      in_progress_since: Date.now() - 60 * MINUTE,
+    });
+    await ctx.timeAutoLog.stoodStill(slug, id, Date.now() - 60 * MINUTE);
+    Object.assign(shop.cards[0] ?? {}, { column_id: "review", in_progress_since: null });
+    run(60);
+    await work(9);
+    run(60);
+    Object.assign(shop.cards[0] ?? {}, { column_id: "done" });
+    await runMaintenanceTick(ctx, undefined, { longestMs: 60_000 });
+    expect(await hours()).toEqual([[20], []]);
+  });
+});
+
+it("hours of Focus are logged and marked once, though the page closes and answers get lost", async () => {
+  await openShop();
+  const { id: sessionId } = await app.focus.create();
+  const { timeEntries } = await app.focus.addTimeEntry({
+    sessionId,
+    date: "2026-03-10",
+    durationMs: 60 * MINUTE,
+  });
+  const focusTime = { sessionId, entryIds: timeEntries.map(({ id }) => id) };
+  const time = { date: "20260310", hours: 1, minutes: 0, description: "Research", focusTime };
+  const press = () => app.teamwork.logTime({ ...time, projectId: TEAMWORK_PROJECT });
+  const comeBack = [
+    teamwork.replace(ENTRIES, { drop: true, isDone: true }),
+    teamwork.replace("GET /projects/api/v3/projects/*/time.json", { status: 503 }),
+  ];
+  await expect(press()).rejects.toThrow("may be there already");
+  for (const back of comeBack) back();
+  await press();
+  expect(teamwork.entries).toHaveLength(1);
+  const { session } = await app.focus.get({ sessionId });
+  expect(session?.timeEntries).toMatchObject([{ loggedAt: expect.any(String) }]);
+});

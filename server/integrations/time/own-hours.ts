@@ -1,0 +1,53 @@
+import { isInProgress } from "../../../common/records/columns.js";
+import type { SessionRecord } from "../../../common/records/session.js";
+import { cardWorkedMs } from "../../../common/time/card-time.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
+import { changeCardTimes, readCardTimes } from "./card-times.js";
+import { type KnownWork, spanBeganMs, type TimedCard } from "./work-span.js";
+
+interface SharedCard {
+  slug: string;
+  board: ProjectBoard;
+  session: Readonly<SessionRecord>;
+}
+
+/**
+ * A card on a shared board has one clock for everybody. What it runs between the moment when this machine puts the card
+ * to rest and the one when it takes it up again is a colleague's work, which their machine logs.
+ */
+export async function restOrGoOn({ slug, board, session }: SharedCard, columnId: string): Promise<void> {
+  const { taskId: cardId } = session;
+  const { rest } = await readCardTimes(slug, cardId);
+  const isTakenUp = isInProgress(columnId);
+  if (isTakenUp ? !rest : rest) return;
+  const card = await board.getCard(cardId);
+  if (!card) return;
+  await changeCardTimes(slug, cardId, (times) => {
+    if (!isTakenUp) {
+      const clockMs = cardWorkedMs(card, 0, Date.now());
+      return { ...times, rest: { clockMs, at: new Date().toISOString() } };
+    }
+    const beganMs = spanBeganMs({ session, times });
+    const openMs = Math.max(0, (times.rest?.clockMs ?? 0) - beganMs);
+    return { ...times, rest: undefined, throughMs: Math.max(beganMs, (card.totalTimeMs ?? 0) - openMs) };
+  });
+}
+
+/** Nobody worked on a card in progress since then, though its clock ran. What was taken off before counts once. */
+export async function takeOffStandstill(
+  slug: string,
+  { card, session }: Pick<KnownWork, "session"> & { card: TimedCard },
+  since: number,
+): Promise<void> {
+  const { inProgressSince, id: cardId } = card;
+  if (!inProgressSince) return;
+  const now = Date.now();
+  await changeCardTimes(slug, cardId, (times) => {
+    const { stoodUntil = 0, logged, rest } = times;
+    // What runs now is a colleague's.
+    if (rest) return times;
+    const from = Math.max(since, inProgressSince, stoodUntil, logged ? Date.parse(logged.at) : 0);
+    const throughMs = spanBeganMs({ session, times }) + Math.max(0, now - from);
+    return { ...times, stoodUntil: now, throughMs: Math.min(throughMs, cardWorkedMs(card, 0, now)) };
+  });
+}
