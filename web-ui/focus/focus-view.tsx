@@ -3,6 +3,7 @@ import { Button } from "../kit/button.js";
 import { Icon } from "../kit/icon.js";
 import { Modal } from "../kit/modal.js";
 import { rpc } from "../kit/rpc.js";
+import { ScreenHeader } from "../kit/screen-header.js";
 import { useAction } from "../kit/use-action.js";
 import { onDemand } from "../shell/on-demand.js";
 import { pageCache } from "../shell/page-cache.js";
@@ -47,32 +48,39 @@ export function FocusView() {
       {sessionId ? (
         <FocusSessionPage key={sessionId} sessionId={sessionId} onExit={exit} />
       ) : (
-        <div className="min-h-0 flex-1 overflow-y-auto p-6">
-          <div className="mb-6 flex items-center gap-2">
-            <Button
-              type="button"
-              variant="primary"
-              size="sm"
-              data-tour="new-session"
-              data-help="focus#sessions"
-              disabled={creation.isBusy}
-              onClick={create}
-            >
-              {creation.isBusy ? "Creating…" : "New session"}
-            </Button>
-            <Button
-              type="button"
-              variant="ghost"
-              size="sm"
-              data-help="focus#sessions"
-              onClick={() => setTourOpen(true)}
-            >
-              <Icon name="sparkles" />
-              Take a tour
-            </Button>
-          </div>
-          <div data-tour="sessions-grid">
-            <SessionsGrid onOpen={open} />
+        <div className="flex min-h-0 flex-1 flex-col">
+          <ScreenHeader
+            title="Focus"
+            action={
+              <div className="flex items-center gap-2">
+                <Button
+                  type="button"
+                  variant="primary"
+                  size="sm"
+                  data-tour="new-session"
+                  data-help="focus#sessions"
+                  disabled={creation.isBusy}
+                  onClick={create}
+                >
+                  {creation.isBusy ? "Creating…" : "New session"}
+                </Button>
+                <Button
+                  type="button"
+                  variant="ghost"
+                  size="sm"
+                  data-help="focus#sessions"
+                  onClick={() => setTourOpen(true)}
+                >
+                  <Icon name="sparkles" />
+                  Take a tour
+                </Button>
+              </div>
+            }
+          />
+          <div className="min-h-0 flex-1 overflow-y-auto px-4 pt-4 pb-12">
+            <div data-tour="sessions-grid">
+              <SessionsGrid onOpen={open} />
+            </div>
           </div>
         </div>
       )}

@@ -2,6 +2,7 @@ import { type ReactNode, useState } from "react";
 import { Spinner } from "../kit/loading.js";
 import { emptyListText } from "../kit/read-failure.js";
 import { cloudRead, rpc } from "../kit/rpc.js";
+import { TextWithPlaces } from "../kit/text-with-places.js";
 import { orgPageUrl } from "../shell/app-modes.js";
 import { useWhoami } from "../shell/cloud-user.js";
 import { useResolvedThemeId } from "../theme/appearance-store.js";
@@ -35,7 +36,11 @@ export function OrgPageView({ pageId, label }: OrgPageViewProps) {
   if (pages.isPending || note.isPending || user.isPending) return <Waiting>Loading…</Waiting>;
   if (!pages.data?.base) return <Message>This organization's pages are not set up on this computer.</Message>;
   if (!note.data?.note) {
-    return <Message>{emptyListText(note, NO_SIGN_IN)}</Message>;
+    return (
+      <Message>
+        <TextWithPlaces>{emptyListText(note, NO_SIGN_IN)}</TextWithPlaces>
+      </Message>
+    );
   }
   const { name }: { name?: unknown } = Object(user.data?.mainDepartment);
   const department = typeof name === "string" ? name : null;

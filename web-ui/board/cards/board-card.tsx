@@ -135,7 +135,7 @@ function Line({ line }: { line: StatusLine }) {
     <p
       className={classNames(
         "flex min-w-0 items-center gap-1 text-label",
-        isPlace && "grow basis-20",
+        isPlace && "grow basis-26",
         toneTextClasses[tone],
       )}
     >

@@ -27,7 +27,7 @@ function ToolRow({ row, tools, wrapped, className }: ToolRowProps) {
           size="sm"
           data-entry={label}
           title={title}
-          className={classNames("focus-inset px-2!", wrapped.has(label) && "invisible")}
+          className={classNames("focus-inset max-w-none! px-2!", wrapped.has(label) && "invisible")}
           onClick={onPress}
         >
           {icon && <Icon name={icon} className="size-3.5!" />}

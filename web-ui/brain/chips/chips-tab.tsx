@@ -5,6 +5,7 @@ import { counted } from "../../kit/counted.js";
 import { Spinner } from "../../kit/loading.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useWhoami } from "../../shell/cloud-user.js";
 import { ReadState } from "../../shell/read-state.js";
 import { ChipEditor } from "./chip-editor.js";
@@ -59,7 +60,9 @@ export function ChipsTab() {
         {() =>
           rows.length === 0 && (
             <p className="text-muted">
-              No chips in this family. If that is unexpected, check Settings → Connections → Voxbury.
+              <TextWithPlaces>
+                No chips in this family. If that is unexpected, check Settings → Connections → Voxbury.
+              </TextWithPlaces>
             </p>
           )
         }

@@ -8,6 +8,7 @@ import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { ScreenColumn } from "../../kit/screen-column.js";
 import { HeaderSearch, ScreenHeader } from "../../kit/screen-header.js";
 import { SearchInput } from "../../kit/search-input.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { useSettled } from "../../shell/use-settled.js";
@@ -124,7 +125,7 @@ export function MemoryView({ slug, onBack }: MemoryViewProps) {
         {active.error && <Failure>Couldn't load memory — is the cloud backend reachable?</Failure>}
         {kept.length === 0 && !isLoading && !active.error && (
           <p className="py-8 text-center text-muted">
-            {memoryEmptyText(syncState, backlog?.pending ?? 0, isSearching)}
+            <TextWithPlaces>{memoryEmptyText(syncState, backlog?.pending ?? 0, isSearching)}</TextWithPlaces>
           </p>
         )}
       </ScreenColumn>

@@ -5,6 +5,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { cloudRead, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { ScreenColumn } from "../../kit/screen-column.js";
 import { ScreenHeader } from "../../kit/screen-header.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { showToast } from "../../kit/toast-store.js";
 import { dayTimeText } from "../../shell/dates.js";
 import { pageCache } from "../../shell/page-cache.js";
@@ -32,7 +33,9 @@ export function SuggestionsView() {
         <ReadState query={query}>
           {(data) =>
             data.cloudDisabled ? (
-              <p className="text-muted">{NO_CLOUD}</p>
+              <p className="text-muted">
+                <TextWithPlaces>{NO_CLOUD}</TextWithPlaces>
+              </p>
             ) : (
               <Findings data={data} showDismissed={showDismissed} dismissedToggle={dismissedToggle} />
             )

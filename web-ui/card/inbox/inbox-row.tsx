@@ -51,7 +51,7 @@ export function InboxRow({ card, isWaiting, onOpen }: InboxRowProps) {
           </span>
         )}
         <Badge tone={tone}>{inboxColumnLabel(columnId)}</Badge>
-        <span className="ml-auto text-right @2xl:w-18">
+        <span className="ml-auto text-right whitespace-nowrap @2xl:min-w-22">
           <CommentAge iso={updatedAt} withTime={false} />
         </span>
       </span>

@@ -1,3 +1,4 @@
+import { appearLate } from "../../kit/appear-late.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { isFeatureEnabled } from "../../kit/feature-enabled.js";
@@ -15,10 +16,10 @@ const FRESH = { ...cloudRead, staleTime: 60_000, retry: false };
 
 /** A button for each workflow that the organization offers. */
 export function WorkflowPicker({ onPick, className }: WorkflowPickerProps) {
-  const offer = useWorkflowOffer();
+  const { isKnown, ...offer } = useWorkflowOffer();
   const offered = workflows.filter(({ isOffered }) => isOffered(offer));
   return (
-    <div className={classNames("gap-2", className)}>
+    <div className={classNames("gap-2", className, !isKnown && appearLate)}>
       {offered.map(({ key, label, icon }) => (
         <Button key={key} type="button" className="min-w-0" onClick={() => onPick(key)}>
           <Icon name={icon} />
@@ -29,19 +30,21 @@ export function WorkflowPicker({ onPick, className }: WorkflowPickerProps) {
   );
 }
 
-function useWorkflowOffer(): WorkflowOffer {
-  const features = rpc.capabilities.features.useQuery(undefined, FRESH).data?.features;
-  const marketing = rpc.capabilities.catalog.useQuery({ family: "marketing" }, FRESH).data;
-  const proposals = rpc.capabilities.catalog.useQuery({ family: "proposals" }, FRESH).data;
-  const department = rpc.capabilities.catalog.useQuery({ family: "department" }, FRESH).data;
+/** `isKnown`: no answer is still to come that adds a button or takes one away. */
+function useWorkflowOffer(): WorkflowOffer & { isKnown: boolean } {
+  const features = rpc.capabilities.features.useQuery(undefined, FRESH);
+  const marketing = rpc.capabilities.catalog.useQuery({ family: "marketing" }, FRESH);
+  const proposals = rpc.capabilities.catalog.useQuery({ family: "proposals" }, FRESH);
+  const department = rpc.capabilities.catalog.useQuery({ family: "department" }, FRESH);
   const isRirorazReady = useIsRirorazReady();
-  const projects = rpc.project.list.useQuery().data ?? [];
+  const projects = rpc.project.list.useQuery();
   return {
-    hasFeature: (id) => isFeatureEnabled(features, id),
-    marketing,
-    proposals,
-    department,
+    isKnown: [features, proposals, department, projects].every(({ status }) => status !== "pending"),
+    hasFeature: (id) => isFeatureEnabled(features.data?.features, id),
+    marketing: marketing.data,
+    proposals: proposals.data,
+    department: department.data,
     isRirorazReady,
-    hasSharedProject: projects.some(({ cloudSynced }) => cloudSynced),
+    hasSharedProject: projects.data?.some(({ cloudSynced }) => cloudSynced) ?? false,
   };
 }

@@ -27,7 +27,7 @@ const NO_PROJECTS: NonNullable<ReturnType<typeof useCoworkProjects>["data"]> = [
 export function useRecentWork({ scope, search, filter }: Wanted) {
   const query = useCoworkItems({ pollMs: COWORK_POLL_MS });
   const items = query.data ?? NO_ITEMS;
-  const projects = useCoworkProjects().data ?? NO_PROJECTS;
+  const { data: projects = NO_PROJECTS, status: projectsStatus } = useCoworkProjects();
   const cards = useCardStatuses(items, COWORK_POLL_MS);
   const requests = useRequestStatuses(items);
 
@@ -43,8 +43,11 @@ export function useRecentWork({ scope, search, filter }: Wanted) {
     return { count: visible.length, groups: groupRecentWork(visible, projects, scope) };
   }, [found, statuses, projects, scope, filter]);
 
+  const { data, status, error, errorUpdateCount, refetch } = query;
+  const read = { data, status, error, errorUpdateCount, refetch };
   return {
-    query,
+    // Without the projects, all work would stand in one group and then jump.
+    query: projectsStatus === "pending" ? { ...read, data: undefined, status: projectsStatus } : read,
     projects: active,
     selected: active.find(({ id }) => id === scope),
     scopeCount: inScope.length,

@@ -9,6 +9,7 @@ import { Modal } from "../../kit/modal.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
 import type { ItemViewProps } from "../item-views.js";
@@ -96,7 +97,9 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
               : null}
           </Failure>
           {sites.data?.length === 0 && (
-            <p className="text-muted">No sites yet — add one in Settings → Connections → WordPress.</p>
+            <p className="text-muted">
+              <TextWithPlaces>No sites yet — add one in Settings → Connections → WordPress.</TextWithPlaces>
+            </p>
           )}
         </div>
         <Field label="Mode">

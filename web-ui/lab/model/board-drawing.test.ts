@@ -119,8 +119,21 @@ describe("a board on the canvas", () => {
   });
 });
 
-it("puts a new node into the middle, and none onto another", () => {
-  const { nodes } = toCanvasElements({ nodes: [nodeOf("a", { x: 4, y: 68 })], edges: [] }, {}, []);
-  expect(freePlaceAt({ x: 100, y: 100 }, [])).toEqual({ x: 4, y: 68 });
-  expect(freePlaceAt({ x: 100, y: 100 }, nodes)).toEqual({ x: 36, y: 100 });
+it("puts a new node into the middle, and none where it covers another", () => {
+  const placesOf = (nodes: ReturnType<typeof nodeOf>[]) =>
+    toCanvasElements({ nodes, edges: [] }, {}, []).nodes;
+  const nodes: ReturnType<typeof nodeOf>[] = [];
+  for (const id of ["a", "b", "c", "d"]) {
+    nodes.push(nodeOf(id, freePlaceAt({ x: 100, y: 100 }, placesOf(nodes))));
+  }
+  expect(nodes.map(({ x, y }) => [x, y])).toEqual([
+    [4, 68],
+    [4, 164],
+    [4, -28],
+    [228, 164],
+  ]);
+  // One that is as large as the view.
+  const [large] = placesOf([nodeOf("large", { x: -300, y: -300 })]);
+  const measured = { width: 800, height: 600 };
+  expect(freePlaceAt({ x: 100, y: 100 }, large ? [{ ...large, measured }] : [])).toEqual({ x: 4, y: 356 });
 });

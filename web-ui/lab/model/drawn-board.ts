@@ -100,14 +100,36 @@ function keepList<One>(before: One[], after: One[]): One[] {
 
 /** Of most nodes, in canvas pixels. */
 const USUAL_SIZE = { width: 192, height: 64 };
-const STEP = 32;
+const GAP = 32;
 
-/** Where a new node stands around a point, and covers none that was put there before. */
+/** Where a new node stands: as near to a point as it covers no other. */
 export function freePlaceAt({ x, y }: Point, nodes: readonly CanvasNode[]): Point {
-  const place = { x: x - USUAL_SIZE.width / 2, y: y - USUAL_SIZE.height / 2 };
-  while (nodes.some(({ position }) => position.x === place.x && position.y === place.y)) {
-    place.x += STEP;
-    place.y += STEP;
+  const { width, height } = USUAL_SIZE;
+  const isFree = (place: Point) =>
+    nodes.every(({ position, measured }) => {
+      const other = { ...USUAL_SIZE, ...measured };
+      return (
+        place.x >= position.x + other.width ||
+        place.x + width <= position.x ||
+        place.y >= position.y + other.height ||
+        place.y + height <= position.y
+      );
+    });
+  for (let ring = 0; ; ring++) {
+    const places = ringAround(ring).map(([column, row]) => ({
+      x: x - width / 2 + column * (width + GAP),
+      y: y - height / 2 + row * (height + GAP),
+    }));
+    const free = places.find(isFree);
+    if (free) return free;
   }
-  return place;
+}
+
+/** The fields of a grid that lie so many steps from its middle, those below it first. */
+function ringAround(distance: number): [column: number, row: number][] {
+  const steps = Array.from({ length: 2 * distance + 1 }, (_, index) => index - distance);
+  return steps
+    .flatMap((row) => steps.map((column): [number, number] => [column, row]))
+    .filter(([column, row]) => Math.max(Math.abs(column), Math.abs(row)) === distance)
+    .sort(([a, below], [b, above]) => Math.abs(a) - Math.abs(b) || above - below || b - a);
 }

@@ -4,6 +4,7 @@ import { normalizeTemplate, type TaskTemplate } from "../../../common/task-templ
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { rpc } from "../../kit/rpc.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useWhoami } from "../../shell/cloud-user.js";
@@ -64,8 +65,10 @@ export function TeamTemplatesSection({ config }: { config: ConfigView }) {
         </ReadState>
       ) : (
         <p className="note-width text-muted">
-          Voxbury sync is off. Enable it in Settings → Connections → Voxbury to use the shared team template
-          library. Built-in templates still show up in New Task as a fallback.
+          <TextWithPlaces>
+            Voxbury sync is off. Enable it in Settings → Connections → Voxbury to use the shared team template
+            library. Built-in templates still show up in New Task as a fallback.
+          </TextWithPlaces>
         </p>
       )}
       {edited && (

@@ -23,3 +23,12 @@ it("sends nobody to a place that the settings don't have", () => {
   const wrong = named.filter(({ text }) => !splitAtPlaces(text).some(({ place }) => place?.tab));
   expect(wrong).toEqual([]);
 });
+
+it("leads to the places that a screen's own sentences name", () => {
+  const dead = filesOf("web-ui").flatMap((file) =>
+    [...readFileSync(file, "utf8").matchAll(/<(\w+)[^<>]*>[^<>{}]*Settings → [^<>{}]*<\//g)]
+      .filter(([, element]) => element !== "TextWithPlaces")
+      .map(([text]) => ({ file, text })),
+  );
+  expect(dead).toEqual([]);
+});

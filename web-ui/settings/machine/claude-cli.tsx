@@ -17,6 +17,9 @@ type Prefs = RpcInputs["claudeUpdate"]["setPrefs"];
 /** While the first check of this machine runs, the server has only a placeholder. */
 const FIRST_CHECK_POLL_MS = 2000;
 
+/** As the server's sentences call this pane: the choice that they send people to stands below them. */
+const HERE = "in Settings → About → Version";
+
 const methods: { value: NonNullable<Prefs["installMethodOverride"]>; label: string }[] = [
   { value: "auto", label: "Auto-detect (recommended)" },
   { value: "brew", label: "brew upgrade claude-code" },
@@ -65,7 +68,9 @@ function LoadedSettings({ status }: { status: Status }) {
           </Fact>
           <Fact name="Last checked">{isChecked(status) ? dayTimeText(status.checkedAt) : "—"}</Fact>
         </dl>
-        {status.errorMessage && <p className="mt-2 text-warn wrap-anywhere">{status.errorMessage}</p>}
+        {status.errorMessage && (
+          <p className="mt-2 text-warn wrap-anywhere">{status.errorMessage.replace(HERE, "below")}</p>
+        )}
         <Button
           type="button"
           size="sm"

@@ -6,6 +6,7 @@ import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { type RpcOutputs, rpc, server } from "../../kit/rpc.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { MarrowbyProjectPicker } from "../../shell/marrowby-project-picker.js";
 import { type MarrowbyProject, marrowbyProjectLabel } from "../../shell/marrowby-projects.js";
 import { ReadState } from "../../shell/read-state.js";
@@ -27,8 +28,10 @@ export function MarrowbyLinkTab({ slug }: { slug: string }) {
         if (!data.connected) {
           return (
             <p className="text-muted">
-              Marrowby is not connected on this computer. Connect it in Settings → Connections → Integrations,
-              then come back here to link this project.
+              <TextWithPlaces>
+                Marrowby is not connected on this computer. Connect it in Settings → Connections →
+                Integrations, then come back here to link this project.
+              </TextWithPlaces>
             </p>
           );
         }

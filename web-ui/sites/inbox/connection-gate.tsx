@@ -4,6 +4,7 @@ import { ExternalLink } from "../../kit/external-link.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { ScreenColumn } from "../../kit/screen-column.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useGoogleSignIn } from "../../shell/google-sign-in.js";
 import { changeConfig } from "../../shell/save-config.js";
 
@@ -44,9 +45,11 @@ export function ConnectionGate({ isReading, onConnected }: ConnectionGateProps) 
   return (
     <GateBox title={again ? "Gmail needs signing in again" : "Connect your Gmail"}>
       <p className="text-muted">
-        {again
-          ? "Your saved access expired or was revoked. Signing in again restores it."
-          : "Your inbox reads from your own Google account. Nobody else's mail is involved, and you can disconnect at any time in Settings → Connections → Integrations."}
+        <TextWithPlaces>
+          {again
+            ? "Your saved access expired or was revoked. Signing in again restores it."
+            : "Your inbox reads from your own Google account. Nobody else's mail is involved, and you can disconnect at any time in Settings → Connections → Integrations."}
+        </TextWithPlaces>
       </p>
       <Button
         type="button"
@@ -133,8 +136,10 @@ function SetUpSteps() {
           <small className="text-label text-faint">It has to match byte for byte, including the port.</small>
         </li>
         <li>
-          Paste the client ID and secret into Settings → Connections → Integrations, under Gmail, then come
-          back and press Connect.
+          <TextWithPlaces>
+            Paste the client ID and secret into Settings → Connections → Integrations, under Gmail, then come
+            back and press Connect.
+          </TextWithPlaces>
         </li>
       </ol>
       <p className="text-label text-faint">

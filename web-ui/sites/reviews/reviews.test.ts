@@ -127,6 +127,7 @@ it("puts review links under the websites that they belong to", () => {
 it.each([
   ["shop.example", "shop"],
   [" HTTPS://www.shop.example/a ", "shop"],
+  ["https://Bäckerei-Müller.example:8080", "bäckerei-müller"],
   ["", ""],
   ["a b", ""],
 ])("proposes for %j the project name %j", (address, name) => {

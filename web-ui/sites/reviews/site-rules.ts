@@ -4,8 +4,11 @@ import type { ReviewThread } from "../../../common/reviews/threads.js";
 
 /** What a link is called at first: the first word of the site's address. Empty for no address. */
 export function projectNameOf(address: string): string {
-  const host = hostOf(/^https?:\/\//i.test(address.trim()) ? address.trim() : `https://${address.trim()}`);
-  return host.split(".")[0] ?? "";
+  const typed = address.trim().replace(/^https?:\/\//i, "");
+  if (!hostOf(`https://${typed}`)) return "";
+  // As it was typed, since a parsed address has "xn--mller-kva" for "müller".
+  const host = typed.split(/[/?#]/)[0]?.split("@").at(-1) ?? "";
+  return bareHost(host).split(/[.:]/)[0] ?? "";
 }
 
 /** Lower case and without "www."; empty for what is no address. */

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { Button } from "../../kit/button.js";
 import { longCall, type RpcOutputs, rpc } from "../../kit/rpc.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { StudioScreen } from "./studio-screen.js";
 
 export interface StudioHostProps {
@@ -49,17 +50,18 @@ export function StudioHost(props: StudioHostProps) {
   if (!base) {
     return (
       <Notice>
-        No studio on this machine. This build carries no bundled studio, and no local studio is set. Either
-        rebuild with the studio bundle, or run one from a Fennick checkout ({START}) and set the Fennick base
-        URL in Settings → Connections → Fennick to {LOCAL_STUDIO}.
+        <TextWithPlaces>
+          {`No studio on this machine. This build carries no bundled studio, and no local studio is set. Either rebuild with the studio bundle, or run one from a Fennick checkout (${START}) and set the Fennick base URL in Settings → Connections → Fennick to ${LOCAL_STUDIO}.`}
+        </TextWithPlaces>
       </Notice>
     );
   }
   if (isSilent(data)) {
     return (
       <Notice>
-        The studio set in Settings → Connections → Fennick, {base}, is not answering. Start it from a Fennick
-        checkout ({START}), or clear the base URL there to use the studio built into this app.
+        <TextWithPlaces>
+          {`The studio set in Settings → Connections → Fennick, ${base}, is not answering. Start it from a Fennick checkout (${START}), or clear the base URL there to use the studio built into this app.`}
+        </TextWithPlaces>
       </Notice>
     );
   }

@@ -4,6 +4,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { longCall, server } from "../../kit/rpc.js";
+import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { type DriveFile, DriveFolder } from "../../shell/pickers/drive-folder.js";
 import { ExportBar } from "./export-bar.js";
 import type { StudioHostProps } from "./studio-host.js";
@@ -58,8 +59,9 @@ export function StudioScreen({ base, isOwn, openDesignId, onDesignOpened }: Stud
         </Button>
         {isOwn && (
           <p className="min-w-0 text-muted wrap-anywhere">
-            Studio from {base}, set in Settings → Connections → Fennick; clear it to use the studio built into
-            this app.
+            <TextWithPlaces>
+              {`Studio from ${base}, set in Settings → Connections → Fennick; clear it to use the studio built into this app.`}
+            </TextWithPlaces>
           </p>
         )}
       </div>

@@ -12,6 +12,7 @@ import { classNames } from "../../../kit/class-names.js";
 import { confirmDialog } from "../../../kit/dialog-queue.js";
 import { Icon } from "../../../kit/icon.js";
 import { rpc } from "../../../kit/rpc.js";
+import { TextWithPlaces } from "../../../kit/text-with-places.js";
 import { useAction } from "../../../kit/use-action.js";
 import { KeptState, useKeptState } from "../../../shell/kept-state.js";
 import { dropUnsentTexts, hasUnsentText } from "../../../shell/unsent-text.js";
@@ -117,7 +118,11 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
             Log to Teamwork
           </Button>
         ) : (
-          <p className="text-muted">Connect Teamwork in Settings → Connections → Integrations to log time.</p>
+          <p className="text-muted">
+            <TextWithPlaces>
+              Connect Teamwork in Settings → Connections → Integrations to log time.
+            </TextWithPlaces>
+          </p>
         )}
       </footer>
       {isLogging && (

@@ -3,6 +3,7 @@ import { Badge } from "../../../kit/badge.js";
 import { Button } from "../../../kit/button.js";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { rpc } from "../../../kit/rpc.js";
+import { TextWithPlaces } from "../../../kit/text-with-places.js";
 import { useWhoami } from "../../../shell/cloud-user.js";
 import { refusalCode } from "../../../shell/refusal.js";
 import type { ProjectGroupProps } from "../groups.js";
@@ -26,7 +27,9 @@ export default function ProjectCloud({ project }: ProjectGroupProps) {
   if (isOff) {
     return (
       <p className="text-muted">
-        Voxbury sync is off — enable it in Settings → Connections → Voxbury to push or pull projects.
+        <TextWithPlaces>
+          Voxbury sync is off — enable it in Settings → Connections → Voxbury to push or pull projects.
+        </TextWithPlaces>
       </p>
     );
   }

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { Button } from "../../../kit/button.js";
 import { CopyButton } from "../../../kit/copy-button.js";
 import { Modal } from "../../../kit/modal.js";
+import { TextWithPlaces } from "../../../kit/text-with-places.js";
 import { commandsIn, type DependencyBannerState } from "./dependency-banner-state.js";
 
 interface DependencyDetailsProps {
@@ -34,7 +35,11 @@ export function DependencyDetails(props: DependencyDetailsProps) {
           <li key={id} className="flex flex-col gap-1.5 wrap-anywhere">
             <h3 className="font-medium">{label}</h3>
             {consequence && <p className="text-muted">{consequence}</p>}
-            {remedy && !commandsIn(remedy).includes(remedy) && <p>{`Fix: ${remedy}`}</p>}
+            {remedy && !commandsIn(remedy).includes(remedy) && (
+              <p>
+                <TextWithPlaces>{`Fix: ${remedy}`}</TextWithPlaces>
+              </p>
+            )}
             {remedy &&
               commandsIn(remedy).map((command) => (
                 <div key={command} className="flex items-center gap-2">
