@@ -2,7 +2,7 @@ import { decodeReferences } from "./references.js";
 
 /** What could be read as a mark of Markdown in the middle of a line, and addresses, which have none. */
 const MARKS =
-  /\b(?:https?:\/\/|www\.)\S+|&#?\w+;|\\(?=[!-/:-@[-`{-~])|[*`[]|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|~(?=~)|(?<=~)~/giu;
+  /\b(?:https?:\/\/|www\.)\S+|&#?\w+;|\\(?=[!-/:-@[-`{-~])|[*`[]|<(?=[a-z/!?])|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|~(?=~)|(?<=~)~/giu;
 /** And at its beginning: entries, headings, quotes, and the lines below a heading or the first row of a table. */
 const BEGINNING = /^(\s*)(?=(?:[-+]|#{1,6})(?:\s|$)|>|=+\s*$|[-|:][-|:\s]*$)/;
 const NUMBER = /^(\s*\d{1,9})(?=[.)](?:\s|$))/;

@@ -4,6 +4,7 @@ import { expect, it } from "vitest";
 import {
   agentEvent,
   agentLog,
+  apiOf,
   openPage,
   openPlace,
   type PageOptions,
@@ -119,6 +120,24 @@ it("starts a chat whose first start was refused, and says nothing of other machi
   expect(
     agentLog(place.agentDir).filter(({ event, terminal }) => event === "start" && terminal),
   ).toHaveLength(1);
+});
+
+it("offers nobody to resume a chat whose card was deleted for good", async () => {
+  const place = openPlace();
+  const server = await startServer(place);
+  const { board, coworker } = apiOf(server);
+  const { slug, cardId } = await coworker.continueWithClaude.mutate({ title: "Bread", prompt: "reply: Rye" });
+  await agentEvent(place.agentDir, "turn-end", undefined, AGENT_LIMIT);
+  await board.trashCard.mutate({ slug, cardId });
+  await board.emptyTrash.mutate({ slug });
+  const page = await openCowork(server.url);
+  // It neither works nor waits.
+  await button(page, "Active 0").waitFor(LIMIT);
+  await button(page, "All 1").click();
+  await chat(page, "Bread").click();
+  await page.getByText("This chat's card was deleted from its board").waitFor(LIMIT);
+  await talk(page).getByText("reply: Rye").waitFor(LIMIT);
+  expect(await button(page, "Resume chat").count()).toBe(0);
 });
 
 it("is used by keys alone, at 200 % zoom, also when it has gone on for weeks", async () => {

@@ -83,6 +83,11 @@ it("lets people type on and go elsewhere while a chat starts, and gives back wha
   expect(await field.inputValue()).toBe("And a budget\n\nMore of it");
   await page.reload();
   expect(await field.inputValue()).toBe("And a budget\n\nMore of it");
+  // A reload before the start has been heard of.
+  start = held();
+  await field.press("Enter");
+  await page.reload();
+  await expect.poll(() => field.inputValue()).toBe("And a budget\n\nMore of it");
 });
 
 it("shows how each of hundreds fares, and finds them by title, result and project", async () => {

@@ -1,3 +1,5 @@
+import { textOf } from "../../common/json.js";
+import { Drawer } from "../kit/forms/drawer.js";
 import { KeptState, useKeptState } from "../shell/kept-state.js";
 import { keepUnsentText, unsentText, useUnsentText } from "../shell/unsent-text.js";
 
@@ -8,6 +10,12 @@ import { keepUnsentText, unsentText, useUnsentText } from "../shell/unsent-text.
 
 /** By place. */
 const inFlight = new KeptState<Record<string, string | undefined>>({});
+const cutOff = new Drawer("in flight", () =>
+  Object.entries(inFlight.get()).flatMap(([name, value]) => (value ? [{ name, value, isOfTab: true }] : [])),
+);
+
+/** What was being sent when the page was loaded anew. It may have arrived all the same. */
+export const takeCutOff = (place: string) => textOf(cutOff.take(place));
 
 export interface Draft {
   text: string;

@@ -1,5 +1,6 @@
 import Markdown, { type Components } from "react-markdown";
 import remarkGfm from "remark-gfm";
+import { markdownBreaks } from "../../common/html/markdown-breaks.js";
 import { ExternalLink } from "./external-link.js";
 import { RemotePicture } from "./remote-picture.js";
 
@@ -32,7 +33,7 @@ const components: Components = {
     ),
 };
 
-const PLUGINS = [remarkGfm];
+const PLUGINS = [remarkGfm, markdownBreaks];
 
 const BLOCK_CLASSES = [
   "flex flex-col gap-3 [&>*:first-child]:mt-0 [&_li>p+p]:mt-2 [&_blockquote>*+*]:mt-2",
@@ -50,7 +51,7 @@ const BLOCK_CLASSES = [
   "[&_img]:max-w-full [&_img]:rounded-control",
 ].join(" ");
 
-/** Raw HTML in the text stays text. */
+/** Raw HTML in the text stays text, but for line breaks. */
 export function MarkdownContent({ text }: { text: string }) {
   return (
     <div className={BLOCK_CLASSES}>

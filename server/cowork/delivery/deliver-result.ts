@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { RESULT_FILE_MAX_BYTES } from "../../../common/cowork/chip-package.js";
 import {
   RESULT_DESTINATIONS,
   RESULT_FORMATS,
@@ -51,7 +52,7 @@ export interface DeliveryPorts {
 
 type Outcome = DeliveryResult | { error: string };
 
-const RESULT_READ_CAP_BYTES = 1_000_000;
+const TABLE_READ_CAP_BYTES = 1_000_000;
 const PDF_ATTACHMENT_CAP_BYTES = 20 * 1024 * 1024;
 const PDF = "output/result.pdf";
 
@@ -65,7 +66,9 @@ export async function deliverChipResult(delivery: Delivery, ports: DeliveryPorts
     return { error: "Connect Gmail in Settings → Connections → Integrations to save drafts." };
   }
   const file = resultFilePath(format);
-  const bytes = await unlessMissing(read(file, RESULT_READ_CAP_BYTES));
+  // A page holds its pictures.
+  const cap = format === "google-sheet" ? TABLE_READ_CAP_BYTES : RESULT_FILE_MAX_BYTES;
+  const bytes = await unlessMissing(read(file, cap));
   if (!bytes) return { error: `The run hasn't written ${file} yet.` };
   const text = bytes.toString("utf8");
 
@@ -82,7 +85,7 @@ export async function deliverChipResult(delivery: Delivery, ports: DeliveryPorts
   if (format === "google-doc") return deliverDoc(named, isMail, ports);
   if (format === "pdf") return deliverPdf(delivery, named.title, text, ports);
   if (format === "page" && isMail) {
-    const plain = await unlessMissing(read("output/result.txt", RESULT_READ_CAP_BYTES));
+    const plain = await unlessMissing(read("output/result.txt", RESULT_FILE_MAX_BYTES));
     const body = plain?.toString("utf8") ?? readHtml(text, { isSpaced: true }).text;
     return draft(ports, { subject: named.title, body, bodyHtml: text });
   }

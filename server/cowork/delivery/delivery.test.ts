@@ -19,6 +19,13 @@ it("makes a Word file in which each entry of a list has a line of its own", asyn
   expect(await docxText(bytes)).toBe("Plan\none\ntwo <b>\nfour\n#tag\nnext page\nEnd");
 });
 
+it("breaks lines in a Word file where an agent wrote tags for that, and leaves out its notes", async () => {
+  const body = "<!-- draft -->\n\n| a | b |\n|---|---|\n| one<br>two | c <!-- ? --> |\n\nend<br/>here";
+  expect(await docxText(await buildWordDocument({ title: "Plan", body }))).toBe(
+    "Plan\na\nb\none\ntwo\nc\nend\nhere",
+  );
+});
+
 describe("a PDF", () => {
   const chrome = (script: string) => {
     const path = join(place.binDir, "google-chrome");
@@ -60,6 +67,8 @@ describe("a delivery", () => {
       "<h1>Angebot f&uuml;r Gr&ouml;&szlig;e &amp; Licht</h1><p>Guten Tag &ndash; <b>hier</b> sind sie:</p>",
       "<table><tr><th>Leistung<th>Preis<tr><td>Planung<td>1.200&nbsp;&euro;</table>",
       "<dl><dt>Lieferzeit<dd>Zwei Wochen</dl>",
+      // Agents are told to put pictures into the page.
+      `<img src="data:image/png;base64,${"A".repeat(2_000_000)}">`,
       "<p>* zzgl. USt., Ma&szlig;e 90*200*20 cm, [1] siehe preis_liste_</p><p>1. Januar 2027",
     ].join("\n");
     const words =
@@ -75,7 +84,10 @@ describe("a delivery", () => {
       deliverChipResult(
         {
           ...{ choice: { format, destination }, title: "Run", workspacePath: place.home },
-          read: async (path) => (path.endsWith(".html") ? Buffer.from(page) : missing()),
+          read: async (path, maxBytes) => {
+            expect(maxBytes).toBeGreaterThan(page.length);
+            return path.endsWith(".html") ? Buffer.from(page) : missing();
+          },
         },
         ports({
           exportDoc: async ({ title, body }) => {

@@ -35,6 +35,7 @@ describe("htmlToMarkdown", () => {
       "<p>* 2*3 a_b _c_ [1]: `d` ~~e~~<br>- f<br>#1<br># g<br>---<ul><li>1. May</ul><pre>+ h</pre>&amp;amp; https://a.test/_b*",
       "\\* 2\\*3 a_b \\_c\\_ \\[1]: \\`d\\` \\~\\~e\\~\\~\n\\- f\n#1\n\\# g\n\\---\n\n- 1\\. May\n\n\\+ h\n\n\\&amp; https://a.test/_b*",
     ],
+    ["words that look like tags", "<p>Use &lt;br&gt; here, 3 &lt; 4", "Use \\<br> here, 3 < 4"],
     ["plain characters", "1 < 2 &#228;&#0;&nbsp;&unknown; <", "1 < 2 ä\ufffd &unknown; <"],
   ])("turns %s into Markdown", (_, html, body) => {
     expect(htmlToMarkdown(html).body).toBe(body);

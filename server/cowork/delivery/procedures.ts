@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { basename, extname, join } from "node:path";
+import { RESULT_FILE_MAX_BYTES } from "../../../common/cowork/chip-package.js";
 import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { type ResultChoice, resultChoiceOf, resultFilePath } from "../../../common/cowork/results.js";
 import { writtenText } from "../../../common/cowork/written-text.js";
@@ -19,7 +20,7 @@ import { htmlToMarkdown } from "./html-to-markdown.js";
 import { isGmailConnected, saveDraft } from "./mail-drafts.js";
 import { printHtmlToPdf } from "./print-pdf.js";
 
-const MAX_DOCUMENT_BYTES = 1_000_000;
+const MAX_TEXT_BYTES = 1_000_000;
 
 function joined<T>(running: Map<string, Promise<T>>, key: string, start: () => Promise<T>): Promise<T> {
   const known = running.get(key);
@@ -143,12 +144,13 @@ export async function saveRunFileToDocs(
   if (extension !== ".md" && extension !== ".html") {
     throw new RpcError("BAD_REQUEST", "Only .md and .html files can be saved to Google Docs.");
   }
-  const bytes = await readRunFile(workspacePath, file, MAX_DOCUMENT_BYTES, "Google Docs");
+  // A page holds its pictures, which stay behind.
+  const cap = extension === ".html" ? RESULT_FILE_MAX_BYTES : MAX_TEXT_BYTES;
+  const bytes = await readRunFile(workspacePath, file, cap, "Google Docs");
   const text = bytes.toString("utf8");
-  const { title, body } =
-    extension === ".html" ? htmlToMarkdown(text) : { title: headingOf(text), body: text };
+  const { title, body } = extension === ".html" ? htmlToMarkdown(text) : { title: null, body: text };
   if (!body.trim()) throw new RpcError("BAD_REQUEST", "That file has nothing to save.");
-  const document = { title: title || basename(file, extname(file)), body };
+  const document = { title: title || headingOf(body) || basename(file, extname(file)), body };
   const content = createHash("sha256").update(text).digest("hex");
   return joined(savedFiles, `${itemId} ${file} ${content}`, async () => {
     const made = await exportToGoogleDoc(document, workspacePath);

@@ -28,7 +28,8 @@ it("reads a team's board as one list, and what left it once a minute", async () 
   const [one] = cards;
   if (one) one.column_id = "done";
   later(5_000);
-  expect((await columns.of(board, ["c0", "c1", "gone"])).get("c0")).toBe("done");
+  const left = await columns.of(board, ["c0", "c1", "gone"]);
+  expect([left.get("c0"), left.get("gone")]).toEqual(["done", "trash"]);
   expect(asked().sort()).toEqual(["", "/c0", "/gone"]);
 
   later(5_000);
@@ -36,6 +37,7 @@ it("reads a team's board as one list, and what left it once a minute", async () 
   expect([...(await columns.of(board, ["c0", "c1", "gone"]))]).toEqual([
     ["c0", "done"],
     ["c1", "backlog"],
+    ["gone", "trash"],
   ]);
   expect(asked()).toEqual([""]);
   restore();

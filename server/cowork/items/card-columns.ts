@@ -25,7 +25,7 @@ export class CardColumns {
   private active: ReadonlyMap<string, string> = new Map();
   private readonly elsewhere = new Map<string, Known>();
 
-  /** Without those that are nowhere, or were never read. */
+  /** Without those that were never read. */
   async of(board: ProjectBoard, cardIds: readonly string[]): Promise<Map<string, string>> {
     await Promise.race([this.look(board, cardIds), wait(PATIENCE_MS, { unref: true })]);
     return new Map(
@@ -61,6 +61,7 @@ export class CardColumns {
     const asked: Known = { askedAtMs: Date.now(), column: known?.column };
     this.elsewhere.set(cardId, asked);
     const card = await board.getCard(cardId).catch(() => undefined);
-    if (card !== undefined) asked.column = card?.columnId;
+    // One that was deleted for good lies nowhere. Without a column its item would be at work for ever.
+    if (card !== undefined) asked.column = card?.columnId ?? TRASH_COLUMN;
   }
 }

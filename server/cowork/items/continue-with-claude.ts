@@ -1,4 +1,5 @@
 import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
+import { cutText } from "../../../common/truncate-text.js";
 import { type ItemCard, startItemCard } from "../../agents/session/start-item-card.js";
 import type { CoworkContext } from "../context.js";
 import { ensureCoworkProject } from "./cowork-project.js";
@@ -10,7 +11,7 @@ export async function continueWithClaude(
   ctx: CoworkContext,
   { itemId, title, prompt }: { itemId?: string; title: string; prompt: string },
 ): Promise<ItemCard> {
-  const shortTitle = title.slice(0, MAX_TITLE_CHARACTERS);
+  const shortTitle = cutText(title, MAX_TITLE_CHARACTERS);
   if (itemId && !(await (await ctx.getCoworkerStore()).get(itemId))) {
     throw new Error(`CoworkerItem not found: ${itemId}`);
   }

@@ -9,7 +9,7 @@ import { archivedCopy } from "./archived-copy.js";
 import { exportCorrected, runAudit, storedMap } from "./map-procedures.js";
 import { makeDecision } from "./redirects/decisions.js";
 import { inMapThread } from "./redirects/in-map-thread.js";
-import { withScheme } from "./redirects/normalise-url.js";
+import { typedDestination } from "./redirects/normalise-url.js";
 import { RedirectDecisionStore, RedirectMapStore } from "./redirects/stores.js";
 import * as runs from "./runs.js";
 import { runGscParse } from "./scripts/scripts.js";
@@ -94,13 +94,13 @@ export const seoRouter = router({
     .mutation(async ({ ctx, input }) => {
       const { findingId, source, action, custom } = input;
       const typed = input.destination.trim();
-      const destination = custom ? withScheme(typed) : typed;
+      const destination = custom ? typedDestination(typed) : typed;
       if (action === "redirect" && destination === "")
         throw new RpcError("BAD_REQUEST", "A redirect needs somewhere to point.");
-      if (custom && /\s/.test(destination))
+      if (destination === null)
         throw new RpcError(
           "BAD_REQUEST",
-          "An address has no blanks. Write it as /help or https://shop.example/help.",
+          "That is not the address of a page. Write it as /help or https://shop.example/help.",
         );
       const { slug } = await requireProjectWithSlug(ctx, input.slug);
       const now = new Date().toISOString();

@@ -15,11 +15,12 @@ import {
   TextRun,
   WidthType,
 } from "docx";
-import type { List, PhrasingContent, RootContent, Table as TableText } from "mdast";
+import type { Html, List, PhrasingContent, RootContent, Table as TableText } from "mdast";
 import { toString as plainText } from "mdast-util-to-string";
 import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
 import { unified } from "unified";
+import { markdownBreaks } from "../../../common/html/markdown-breaks.js";
 
 export interface WordText {
   title: string;
@@ -51,12 +52,14 @@ const GRID = {
   insideVertical: LINE,
 };
 
-const markdown = unified().use(remarkParse).use(remarkGfm, { singleTilde: false });
+const markdown = unified().use(remarkParse).use(remarkGfm, { singleTilde: false }).use(markdownBreaks);
 
 /** Stops the caller for as long as it takes. Gets the text as JSON, and gives the file as base64. */
 export async function packWordHere(bytes: Uint8Array): Promise<string> {
   const { title, body = "", description }: WordText = JSON.parse(Buffer.from(bytes).toString("utf8"));
-  const blocks = markdown.parse(body).children;
+  const text = markdown.parse(body);
+  markdown.runSync(text);
+  const blocks = text.children;
   const [first] = blocks;
   // A text often begins with its own title.
   const hasTitle = first?.type === "heading" && first.depth === 1 && plainText(first).trim() === title.trim();
@@ -109,8 +112,8 @@ class WordWriter {
       case "thematicBreak":
         return [new Paragraph({ border: { bottom: LINE } })];
       case "html":
-        // Written out, such as a price "<b>"; nothing here ever was a tag.
-        return [new Paragraph({ ...look, children: linesOf(block.value) })];
+        // Written out, such as a price "<b>".
+        return isNote(block) ? [] : [new Paragraph({ ...look, children: linesOf(block.value) })];
       default: {
         const text = plainText(block);
         return text ? [new Paragraph({ ...look, children: linesOf(text) })] : [];
@@ -149,6 +152,8 @@ function runsOf(contents: readonly PhrasingContent[], look: RunLook = {}): Parag
       case "delete":
         return runsOf(content.children, { ...look, strike: true });
       case "link": {
+        // All others lead nowhere from a document.
+        if (!/^(?:https?:\/\/|mailto:)[^\s<>"]+$/i.test(content.url)) return runsOf(content.children, look);
         const children = runsOf(content.children, { ...look, style: "Hyperlink" });
         return [new ExternalHyperlink({ link: content.url, children })];
       }
@@ -156,8 +161,9 @@ function runsOf(contents: readonly PhrasingContent[], look: RunLook = {}): Parag
         return linesOf(content.value, { ...look, font: "Consolas" });
       case "break":
         return [new TextRun({ break: 1 })];
-      case "text":
       case "html":
+        return isNote(content) ? [] : linesOf(content.value, look);
+      case "text":
         return linesOf(content.value, look);
       case "image":
         return linesOf(content.alt ?? "", look);
@@ -166,6 +172,9 @@ function runsOf(contents: readonly PhrasingContent[], look: RunLook = {}): Parag
     }
   });
 }
+
+/** What its writer left for nobody to see. */
+const isNote = ({ value }: Html) => /^<!--.*-->$/s.test(value.trim());
 
 /** A line feed alone would show as a blank. */
 function linesOf(text: string, look: RunLook = {}): TextRun[] {

@@ -1,8 +1,10 @@
-import { type RefObject, useRef } from "react";
+import { type RefObject, useEffect, useRef } from "react";
+import { cutText } from "../../../common/truncate-text.js";
 import { longCall, server } from "../../kit/rpc.js";
+import { readCoworkItems } from "../../shell/cowork/cowork-items.js";
 import { EnhancePromptButton } from "../../shell/enhance-prompt-button.js";
 import { forgetRewriting, useIsRewriting } from "../../shell/rewriting.js";
-import { settleInFlight, takeInFlight, useDraft } from "../draft.js";
+import { putBack, settleInFlight, takeCutOff, takeInFlight, useDraft } from "../draft.js";
 import { MessageBox } from "../message-box.js";
 import { startItem, useStartPlace } from "../start-item.js";
 
@@ -20,6 +22,7 @@ export function ChatComposer({ field, onStarted }: ChatComposerProps) {
   const { text, inFlight, type } = useDraft(NEW_CHAT);
   const isEnhancing = useIsRewriting(NEW_CHAT);
   useStartPlace(NEW_CHAT, box, onStarted);
+  useEffect(() => void bringBackCutOff(), []);
   const isBlank = !text.trim();
   const isBusy = inFlight !== null;
   const send = () => {
@@ -51,11 +54,19 @@ export function ChatComposer({ field, onStarted }: ChatComposerProps) {
   );
 }
 
+/** Of a chat that the reload of the page has kept from starting, nothing but its words is left. */
+async function bringBackCutOff(): Promise<void> {
+  const prompt = takeCutOff(NEW_CHAT);
+  if (!prompt) return;
+  const items = await readCoworkItems().catch(() => []);
+  if (!items.some((item) => item.kind === "chat" && item.input.prompt === prompt)) putBack(NEW_CHAT, prompt);
+}
+
 async function startChat(): Promise<void> {
   const prompt = takeInFlight(NEW_CHAT);
   if (prompt === null) return;
   forgetRewriting(NEW_CHAT);
-  const request = { title: prompt.slice(0, MAX_TITLE_CHARACTERS), prompt };
+  const request = { title: cutText(prompt, MAX_TITLE_CHARACTERS), prompt };
   const isStarted = await startItem({
     place: NEW_CHAT,
     begin: () => server.coworker.continueWithClaude.mutate(request, longCall),

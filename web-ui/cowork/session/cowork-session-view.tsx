@@ -56,7 +56,7 @@ function LinkedSession({
       <div className="flex min-h-0 min-w-0 flex-1 flex-col">
         <SessionHeader title={item.title} onClose={onClose}>
           {onOpenWorkflow && <SessionWorkflowsMenu onPick={onOpenWorkflow} />}
-          <StatusPill status={status} />
+          {!session.isDeleted && <StatusPill status={status} />}
           <Pills
             label="View"
             isLabelHidden

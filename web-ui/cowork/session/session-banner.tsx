@@ -18,6 +18,9 @@ interface SessionBannerProps {
 export function SessionBanner({ session, onShowTerminal }: SessionBannerProps) {
   const { card, status, reader } = session;
   const isResuming = useIsResumingChat(card.cardId);
+  if (session.isDeleted) {
+    return <Notice>This chat's card was deleted from its board, and the conversation with it.</Notice>;
+  }
   if (isPaused(status) && !isResuming) {
     return (
       <Notice

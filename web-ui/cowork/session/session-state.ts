@@ -26,6 +26,7 @@ export interface Pill {
 
 /** As a card's state is called on its board. */
 const words: Readonly<Record<string, Pill>> = {
+  none: { text: "Not started", tone: "neutral" },
   idle: { text: "Idle", tone: "neutral" },
   paused: { text: "Paused", tone: "neutral" },
   waiting: { text: "Waiting", tone: "neutral" },

@@ -18,6 +18,8 @@ export interface CoworkSession {
   /** Of the card; empty for the agent's own choice. */
   model: string;
   baseRef: string | null;
+  /** Its card was deleted, and the conversation with it: nobody can go on with it. */
+  isDeleted: boolean;
   reader: TranscriptReader;
 }
 
@@ -56,7 +58,12 @@ export function useCoworkSession({ slug, cardId }: CardOf, prompt: string): Cowo
     return () => clearInterval(timer);
   }, [hasSent, card, reader]);
 
-  return { card, status, model: data?.model ?? "", baseRef: data?.baseRef ?? null, reader };
+  return {
+    ...{ card, status, reader },
+    model: data?.model ?? "",
+    baseRef: data?.baseRef ?? null,
+    isDeleted: data === null && status?.status === "none",
+  };
 }
 
 /** Whether there is work to be seen: an agent that waits for an answer does nothing. */

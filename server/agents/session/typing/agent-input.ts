@@ -102,9 +102,12 @@ function isAnswerLabel(label = "", answer = ""): boolean {
 }
 
 /**
- * A text without what a terminal may change in it: white space, where it wraps lines, and marks that it can't draw
- * by themselves.
+ * A text without what a terminal may change in it: white space, where it wraps lines, marks that it can't draw by
+ * themselves, and all but the last of the pictures that make up one, such as a family. tmux draws the first one twice.
  */
 export function squeezed(text: string): string {
-  return text.replace(/[\s\p{Cf}\p{M}]+/gu, "");
+  return text.replace(/[\s\p{Cf}\p{M}]+/gu, "").replace(SEVERAL_PICTURES, "");
 }
+
+const SEVERAL_PICTURES =
+  /[\p{Extended_Pictographic}\p{Emoji_Modifier}]+(?=[\p{Extended_Pictographic}\p{Emoji_Modifier}])/gu;

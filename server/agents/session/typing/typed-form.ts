@@ -10,6 +10,8 @@ export function cleanPrompt(prompt: string): string {
 export function typedForm(cleaned: string): string {
   // In an empty box that sign begins a line for the shell, also in a pasted text.
   if (cleaned.startsWith("!")) return typedForm(` ${cleaned}`);
+  // Behind that sign, Enter would begin a new line.
+  if (cleaned.endsWith("\\")) return typedForm(`${cleaned} `);
   if (!cleaned.startsWith("/") || cleaned.includes("\n")) return PASTE_BEGINS + cleaned + PASTE_ENDS;
   // Typed, a tab would ask the agent to complete the word.
   return cleaned.replaceAll("\t", " ");

@@ -42,6 +42,20 @@ describe("the audit", () => {
     );
   const audit = (...rows: Row[]) => auditConversions(actionsOf(rows));
 
+  it.each([
+    ["1,234.5", 1234.5],
+    ["1.234,50", 1234.5],
+    ["1.234.567", 1_234_567],
+    ["12,5", 12.5],
+    ["1,234", 1234],
+    [0.5, 0.5],
+    ["–", 0],
+  ])("reads the figure %s, whatever language the page has", (figure, conversions) => {
+    expect(actionsOf([["Kauf", "Primär", "Purchase", figure]])).toMatchObject([
+      { primary: true, conversions },
+    ]);
+  });
+
   it("finds what is counted twice, and fractions last", () => {
     const findings = audit(
       ["Purchase", "Primary action", "Purchase", "1,120.50"],

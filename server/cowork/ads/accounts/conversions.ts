@@ -43,14 +43,21 @@ export function parseConversionRows(rows: readonly unknown[]): ConversionAction[
   return rows.flatMap((row) => {
     const { text } = looseRecord(row, "name");
     const name = text("name").trim();
-    const conversions = Number(text("conversions").replace(/[^\d.]/g, ""));
+    const conversions = figureOf(text("conversions"));
     const action: ConversionAction = {
       name,
-      primary: /primary/i.test(text("primaryOrSecondary")),
+      primary: /prim/i.test(text("primaryOrSecondary")),
       category: text("category").trim(),
       conversions: Number.isFinite(conversions) ? conversions : 0,
       source: "google-ads",
     };
     return name ? [action] : [];
   });
+}
+
+/** Agents copy "1.234,50" from a German page, though they are asked for plain numbers. */
+function figureOf(text: string): number {
+  const digits = text.replace(/[^\d.,]/g, "");
+  const hasCommaForPoint = /,\d{1,2}$|\..*\./.test(digits);
+  return Number(hasCommaForPoint ? digits.replaceAll(".", "").replace(",", ".") : digits.replaceAll(",", ""));
 }

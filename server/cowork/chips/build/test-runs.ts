@@ -18,7 +18,8 @@ export async function listTestRuns(
   itemId: string,
   currentHash: string | null,
 ): Promise<TestRunOfItem[]> {
-  const tests = (await store.list())
+  // Archived ones too: whoever tidies their list has still tried the chip.
+  const tests = (await store.list({ includeArchived: true }))
     .flatMap((item) => (item.kind === "chip-run" && item.input.testOf === itemId ? [item] : []))
     .reverse();
   return Promise.all(

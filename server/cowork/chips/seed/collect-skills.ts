@@ -67,10 +67,9 @@ export interface StagedCatalog {
 /** The skills of proposals are installed with the first text that an agent writes. Until then, the app's own counts. */
 export async function stageProposals(): Promise<StagedCatalog> {
   const installed = getCoworkerSkillsDir();
-  const { folder, dispose } =
-    (await skillNames(installed)).length > 0
-      ? { folder: installed, dispose: async () => {} }
-      : await stageSkill(getBundledSkillsDir(), PROPOSAL_SKILL);
+  const { folder, dispose } = (await skillNames(installed)).includes(PROPOSAL_SKILL)
+    ? { folder: installed, dispose: async () => {} }
+    : await stageSkill(getBundledSkillsDir(), PROPOSAL_SKILL);
   const entries = PROPOSALS_CATALOG.flatMap(({ id: groupId, deliverables }) =>
     deliverables.map(({ id, label }) => ({ id, label, groupId })),
   );

@@ -36,14 +36,28 @@ export function withScheme(address: string, { mayBeHostAlone = true } = {}): str
   return host && (mayBeHostAlone || host[1]) ? `https://${address}` : address;
 }
 
+/** What somebody types as a page: "help" leads to /help from everywhere. Null for what is no page. */
+export function typedDestination(typed: string): string | null {
+  if (typed === "") return "";
+  const address = withScheme(typed);
+  const isWhole = /^(?:\/|https?:\/\/)/i.test(address);
+  if (!parse(address) || (!isWhole && /^(?:[?#.]|[^/]*:)/.test(address))) return null;
+  return isWhole ? address : `/${address}`;
+}
+
 /** The page behind an address, written so that two ways to name it compare equal; empty where there is none. */
 export function normaliseRedirectUrl(text: string, siteUrl?: string): string {
   const url = parse(text, URL.canParse(siteUrl ?? "") ? siteUrl : undefined);
   return url ? pageOf(url) : "";
 }
 
-function pageOf({ pathname, searchParams, search }: URL): string {
-  const path = pathname.replace(/\/+$/, "") || "/";
+/** "%c3%bc" and "%C3%BC" are one letter, and each program writes it in its own way. */
+const pathOf = ({ pathname }: URL) =>
+  pathname.replace(/%[0-9a-f]{2}/g, (byte) => byte.toUpperCase()).replace(/\/+$/, "") || "/";
+
+function pageOf(url: URL): string {
+  const { searchParams, search } = url;
+  const path = pathOf(url);
   if (search === "") return path;
   const kept = [...searchParams].filter(([key]) => !isTracking(key));
   if (kept.length === 0) return path;
@@ -69,7 +83,7 @@ export function normaliseDestination(text: string, siteHost: string | null): str
 export function exactDestination(text: string, siteHost: string | null): string {
   const url = parse(text);
   if (!url) return text.trim();
-  return siteOf(url, siteHost) + (url.pathname.replace(/\/+$/, "") || "/") + url.search + url.hash;
+  return siteOf(url, siteHost) + pathOf(url) + url.search + url.hash;
 }
 
 const siteOf = ({ origin, host }: URL, siteHost: string | null) =>

@@ -1,4 +1,4 @@
-import { parseCsv } from "../../../../common/csv.js";
+import { parseCsv, readCells } from "../../../../common/csv.js";
 import { normaliseDestination, normaliseRedirectUrl, withScheme } from "./normalise-url.js";
 import { isGone, type ReadRules, type RedirectRule, type UnreadableLine } from "./rule.js";
 import { siteHostOf } from "./site-host.js";
@@ -39,7 +39,8 @@ export function detectRedirectFormat(text: string): RedirectFormat {
   // Some shops call their columns "Redirect from" and "Redirect to", like a directive.
   const { from, to } = columnsOf(parseCsv(line).headers);
   if (from !== undefined && to !== undefined) return "csv";
-  if (/^[ \t]*(?:Redirect|RewriteRule|RewriteEngine|RedirectMatch)/im.test(start)) return "htaccess";
+  if (/^[ \t]*(?:Redirect(?:Match|Permanent|Temp)?|Rewrite(?:Rule|Engine))[ \t]/im.test(start))
+    return "htaccess";
   const [field = "", ...others] = fieldsOf(line);
   const isAddress = field.includes("/") || /^[a-z0-9-]+(?:\.[a-z0-9-]+)+$/i.test(field);
   return isAddress && others.length > 0 ? "cloudflare" : "csv";
@@ -52,9 +53,8 @@ function columnsOf(headers: readonly string[]) {
 }
 
 /** Copied from a spreadsheet, a list has tabs. */
-const fieldsOf = (line: string) => line.split(line.includes("\t") ? "\t" : ",", 3).map(unquoted);
-
-const unquoted = (field: string) => field.trim().replace(/^"/, "").replace(/"$/, "");
+const fieldsOf = (line: string) =>
+  (readCells(line, line.includes("\t") ? "\t" : ",")[0] ?? []).slice(0, 3).map((field) => field.trim());
 
 /** A rule with its addresses as the file has them. */
 interface WrittenRule extends RedirectRule {

@@ -5,7 +5,7 @@ import { classifyHeaders } from "./classify-headers.js";
 import { applyDecisions, makeDecision } from "./decisions.js";
 import { exportRedirects } from "./exports.js";
 import { applyRedirectFixes } from "./fixes.js";
-import { normaliseRedirectUrl } from "./normalise-url.js";
+import { normaliseRedirectUrl, typedDestination } from "./normalise-url.js";
 import { readMapFile } from "./read-map.js";
 import type { RedirectRule } from "./rule.js";
 import { scriptMap } from "./script-map.js";
@@ -23,8 +23,19 @@ it.each([
   ["a page", ""],
   ["mailto:a@b.example", ""],
   ["/?ref=1", "/"],
+  ["/m%c3%b6bel", "/m%C3%B6bel"],
 ])("normalises %s", (url, expected) => {
   expect(normaliseRedirectUrl(url)).toBe(expected);
+});
+
+it.each([
+  ["lamps/blue", "/lamps/blue"],
+  ["old.php?a=1#top", "/old.php?a=1#top"],
+  ["shop.example/help", "https://shop.example/help"],
+  ["/a:b", "/a:b"],
+  ...["help us", "javascript:alert(1)", "mailto:a@b.example", "#top", "../up"].map((typed) => [typed, null]),
+])("takes %s as a destination that somebody typed", (typed, expected) => {
+  expect(typedDestination(String(typed))).toBe(expected);
 });
 
 const read = (text: string, siteUrl?: string) => {
@@ -83,6 +94,10 @@ it("reads lists and exports", () => {
       format: "cloudflare",
       rules: ["/old-lamp /lamps/blue 301", "/a.pdf /b 301"],
     });
+  expect(read('"/old,1","/new,2",302\nredirects/old,/b')).toMatchObject({
+    format: "cloudflare",
+    rules: ["/old,1 /new,2 302", "/redirects/old /b 301"],
+  });
   expect(read("Redirect from,Redirect to\n/a,/b")).toMatchObject({ format: "csv", rules: ["/a /b 301"] });
   expect(read("source_url,target_url\nshop.example/a,/b").rules).toEqual(["/a /b 301"]);
   const head = "id,source,matching,destination,type,category,status,ignore";

@@ -158,7 +158,7 @@ it("recovers the names that numbered pages had", async () => {
 });
 
 it("sums up a Performance export, whatever its sheets are called", async () => {
-  const days = Array.from({ length: 14 }, (_, day) => [46_027 + day, day < 7 ? 20 : 10, 1_000, 0.01, 4]);
+  const days = Array.from({ length: 14 }, (_, day) => [46_027 + day, day < 7 ? 20 : 10, 1_000, 0.01, "4,0"]);
   const sheets = [
     [
       ["Häufigste Suchanfragen", "Klicks"],

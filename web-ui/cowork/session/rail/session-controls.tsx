@@ -36,6 +36,7 @@ export function SessionControls({ session, itemType, children }: SessionControls
     onDone: () => pageCache.coworker.sessionStatus.invalidate(card),
   });
   if (!status) return null;
+  if (session.isDeleted) return <div className="flex flex-wrap gap-2">{children}</div>;
   // What a deploy leaves behind are notes about somebody's WordPress.
   const isMerged = baseRef !== COWORK_BASE_REF && itemType !== "wpdeploy";
   return (

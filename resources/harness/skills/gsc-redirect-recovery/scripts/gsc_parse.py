@@ -68,8 +68,11 @@ def date_of(text):
 
 def number_of(text):
     share = text.endswith("%")
+    figure = re.sub(r"\s", "", text.rstrip("%"))
+    if re.search(r",\d{1,2}$", figure):
+        figure = figure.replace(".", "").replace(",", ".")
     try:
-        value = float(text.rstrip("%").replace(",", "").replace("\u00a0", "").strip())
+        value = float(figure.replace(",", ""))
     except ValueError:
         return 0.0
     return value / 100 if share else value

@@ -1,0 +1,14 @@
+import type { Nodes } from "mdast";
+
+const LINE_BREAK = /^<br\s*\/?>$/i;
+
+/** For a reader of Markdown: a cell of a table has two lines only by "<br>". All other tags stay text. */
+export const markdownBreaks = () => resolveBreaks;
+
+function resolveBreaks(node: Nodes): void {
+  if (!("children" in node)) return;
+  for (const [at, child] of node.children.entries()) {
+    if (child.type === "html" && LINE_BREAK.test(child.value.trim())) node.children[at] = { type: "break" };
+    else resolveBreaks(child);
+  }
+}
