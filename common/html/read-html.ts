@@ -25,6 +25,9 @@ const BLOCKS = new Set(
 /** What only begins a new line. */
 const LINES = new Set(["dt", "dd", "caption", "figcaption", "summary", "legend", "option"]);
 const DEEPEST_HEADING = 3;
+const STRUCK = new Set(["del", "s", "strike"]);
+const PLACES = new Set(["br", "li", "tr", "td", "th"]);
+const endsLine = (name: string) => BLOCKS.has(name) || LINES.has(name) || PLACES.has(name);
 const LINK = /^(?:https?:|mailto:)[^\s()<>[\]]+$/i;
 
 /** The words of a page or a mail as its reader sees them: paragraphs, lists, the rows of tables, where links lead. */
@@ -50,8 +53,21 @@ export function* readHtmlInSteps(
   let verbatim = 0;
   let pieces = 0;
 
+  /** Where the words begin that a line goes through, such as a former price. In Markdown it ends with their line. */
+  let struckFrom: number | null = null;
+  const closeStrike = () => {
+    if (struckFrom !== null && out.length > struckFrom) out.append("~~");
+    out.opening = out.opening.replace("~~", "");
+    struckFrom = null;
+  };
+  const beginStrike = () => {
+    closeStrike();
+    struckFrom = out.length;
+    out.opening += "~~";
+  };
+
   const closeLink = () => {
-    out.opening = "";
+    out.opening = out.opening.replace("[", "");
     if (link && out.length > link.from) {
       const { url, from } = link;
       if (markdown) out.append(`](${url})`);
@@ -78,8 +94,16 @@ export function* readHtmlInSteps(
       const url = isClosing ? "" : decodeReferences(attributeOf(attributes, "href") ?? "").trim();
       if (!LINK.test(url)) continue;
       link = { url, from: out.length };
-      if (markdown) out.opening = "[";
-    } else if (name === "br") {
+      if (markdown) out.opening += "[";
+      continue;
+    }
+    if (markdown && STRUCK.has(name)) {
+      if (isClosing) closeStrike();
+      else beginStrike();
+      continue;
+    }
+    if (struckFrom !== null && endsLine(name)) beginStrike();
+    if (name === "br") {
       out.endLine();
     } else if (name === "li") {
       out.beginEntry(isClosing ? "" : markerIn(markdown ? lists.at(-1) : undefined));

@@ -27,6 +27,11 @@ describe("htmlToMarkdown", () => {
       `<a href='https://x.test/?a=1&amp;b'>x</a> <a href="javascript:1">y</a>`,
       "[x](https://x.test/?a=1&b) y",
     ],
+    [
+      "former prices",
+      "<p>Now <s>100 €</s> 80 €<del><p>a<ul><li>b <a href='https://x.test'>c</a></ul></del><s></s>d",
+      "Now ~~100 €~~ 80 €\n\n~~a~~\n\n- ~~b [c](https://x.test)~~\n\nd",
+    ],
     ["values with brackets", `<p title="a > b">c</p>`, "c"],
     ["quotes that don't add up", `<p title="a>b</p><p>c</p>`, "b\n\nc"],
     ["scripts, comments and declarations", "<!doctype html><script>a<b</script><!-- x > -->a<?x?>", "a"],
