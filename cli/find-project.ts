@@ -3,6 +3,7 @@ import { entryExists } from "../server/lib/file-there.js";
 import { isInside } from "../server/lib/paths-inside.js";
 import { RpcError } from "../server/lib/rpc-error.js";
 import { getDefaultWorktreeDir } from "../server/store/paths.js";
+import { findDamage } from "../server/store/projects/project-metas.js";
 import { folders as machineFolders } from "./claude/folders.js";
 import type { Folders } from "./claude/project.js";
 import { oneLine } from "./output.js";
@@ -26,6 +27,8 @@ export async function findProject<Project extends PlacedProject>(
 ): Promise<Project> {
   const named = findByName(words, projects);
   if (named.length > 0) return theOnly(named, words, projects);
+  const damage = await findDamage(words);
+  if (damage) throw new Error(damage.sentence);
   return theOnly(await projectsOfFolder(resolve(words), projects, folders), words, projects);
 }
 

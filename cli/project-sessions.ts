@@ -1,4 +1,5 @@
 import type { SessionRecord } from "../common/records/session.js";
+import { damagedProjects } from "../server/store/projects/project-metas.js";
 import { ProjectRegistry } from "../server/store/projects/project-registry.js";
 import { SessionManager } from "../server/store/sessions/session-manager.js";
 import { fail } from "./output.js";
@@ -14,7 +15,11 @@ export interface ProjectSessions {
 export async function readProjectSessions(): Promise<ProjectSessions[]> {
   // Without the rest of the context, which takes longer to load than these commands need to answer.
   const projects = await new ProjectRegistry().listWithSlugs();
-  return Promise.all(
+  const damaged = (await damagedProjects()).map(({ slug, sentence }) => {
+    fail(sentence);
+    return { name: slug, repoPath: "", sessions: null };
+  });
+  const readable = await Promise.all(
     projects.map(async ({ slug, name, repoPath }) => {
       try {
         const sessions = await new SessionManager(slug).list();
@@ -25,4 +30,5 @@ export async function readProjectSessions(): Promise<ProjectSessions[]> {
       }
     }),
   );
+  return [...readable, ...damaged];
 }

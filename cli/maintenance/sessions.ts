@@ -4,10 +4,11 @@ import type { ServerContext } from "../../server/api/context.js";
 import { entryExists } from "../../server/lib/file-there.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { readOwnCards } from "../../server/store/board/read-own-cards.js";
+import { damagedProjects } from "../../server/store/projects/project-metas.js";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-by-side.js";
 import { openContext } from "../open-context.js";
-import { oneLine, print } from "../output.js";
+import { fail, oneLine, print } from "../output.js";
 import {
   type AuditedSession,
   classifySessionRecord,
@@ -22,6 +23,8 @@ const TITLE_SHOWN = 44;
 export async function sessionsAudit({ apply, all }: { apply?: boolean; all?: boolean }): Promise<void> {
   const context = await openContext();
   const records = await auditSessions(context);
+  // They could not be read, which was said then.
+  if (records.length === 0 && process.exitCode) return;
   const closable = closableRecords(records);
 
   const shown = all ? records : closable;
@@ -41,6 +44,7 @@ function printRecord({ verdict, projectSlug, taskId, cardTitle, reason }: Audite
 
 async function auditSessions(context: ServerContext): Promise<AuditedSession[]> {
   const projects = await context.registry.listWithSlugs();
+  for (const { sentence } of await damagedProjects()) fail(sentence);
   const sessions = (await Promise.all(projects.map(({ slug }) => readSessions(context, slug)))).flat();
   const open = sessions.filter(({ record }) => record.state !== "completed");
   const living = await findLivingSessions(open.flatMap(({ record }) => record.tmuxSocket ?? []));
@@ -70,11 +74,16 @@ interface SessionOnBoard {
 
 /** None where they can't be read: then nobody can say anything about them. */
 async function readSessions(context: ServerContext, slug: string): Promise<SessionOnBoard[]> {
-  const records = Object.values(await new SessionManager(slug).list().catch(() => ({})));
+  const records = Object.values(await new SessionManager(slug).list().catch(noneButTold));
   if (records.length === 0) return [];
   const found = await readOwnCards(context, slug).catch(() => null);
   const cards = found && new Map(found.map((card) => [card.id, card]));
   return records.map((record) => ({ slug, record, cards }));
+}
+
+function noneButTold(error: unknown): Record<string, never> {
+  fail(error);
+  return {};
 }
 
 async function closeRecords(records: readonly AuditedSession[]): Promise<void> {

@@ -6,11 +6,12 @@ import { listWorktrees } from "../../server/agents/git/refs.js";
 import { findHold, removeWorktree } from "../../server/agents/git/remove-worktree.js";
 import { conflictsDir } from "../../server/agents/memory/clear-synced-files.js";
 import { isSharedFolder } from "../../server/boot/maintenance/worktrees/find-strays.js";
+import { errorMessage } from "../../server/lib/log.js";
 import { getDefaultWorktreeDir } from "../../server/store/paths.js";
 import { ProjectRegistry } from "../../server/store/projects/project-registry.js";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-by-side.js";
-import { oneLine, print } from "../output.js";
+import { fail, oneLine, print } from "../output.js";
 import { inspectWorktrees } from "./inspect-worktrees.js";
 import { isActiveSession, reasonToKeep } from "./worktree-verdicts.js";
 
@@ -55,7 +56,10 @@ async function findTaskWorktrees(registry: ProjectRegistry): Promise<TaskWorktre
   const root = await realpath(getDefaultWorktreeDir()).catch(() => null);
   const projects = (await registry.listWithSlugs()).filter(({ repoPath }) => repoPath);
   const lists = await mapSideBySide(projects, GIT_CALLS_AT_ONCE, async ({ repoPath }) => {
-    const worktrees = await listWorktrees(repoPath).catch(() => []);
+    const worktrees = await listWorktrees(repoPath).catch((error: unknown) => {
+      fail(`The worktrees of ${repoPath} are left alone: ${errorMessage(error)}`);
+      return [];
+    });
     const paths = await Promise.all(worktrees.map(({ path }) => realpath(path).catch(() => "")));
     return paths
       .filter((path) => path && dirname(path) === root)

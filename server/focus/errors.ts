@@ -1,3 +1,4 @@
+import { errorMessage } from "../lib/log.js";
 import { type RpcCause, RpcError, type RpcErrorCode } from "../lib/rpc-error.js";
 
 /** An agent works on the file, or in the folder when there is no path. */
@@ -95,7 +96,7 @@ const FILE_OP_CODES: Partial<Record<FileOpError["code"], RpcErrorCode>> = {
 /** An error that says what to answer already, such as a folder that nobody trusted yet, stays as it is. */
 export function toFocusRpcError(error: unknown): RpcError {
   if (error instanceof RpcError) return error;
-  const message = error instanceof Error ? error.message : "File operation failed";
+  const message = error instanceof Error ? errorMessage(error) : "File operation failed";
   for (const answerTo of ANSWERS) {
     const answer = answerTo(error);
     if (answer) return new RpcError(answer.code, message, answer.cause);

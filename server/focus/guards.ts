@@ -1,4 +1,5 @@
 import type { FocusSession } from "../../common/records/focus-session.js";
+import { errorMessage } from "../lib/log.js";
 import { RpcError } from "../lib/rpc-error.js";
 import type { FocusContext } from "./context.js";
 import { toFocusRpcError } from "./errors.js";
@@ -65,7 +66,7 @@ export async function asRefusal<T>(
     return await operation();
   } catch (error) {
     if (error instanceof RpcError) throw error;
-    throw new RpcError("BAD_REQUEST", (error instanceof Error && error.message) || otherwise);
+    throw new RpcError("BAD_REQUEST", (error instanceof Error && errorMessage(error)) || otherwise);
   }
 }
 

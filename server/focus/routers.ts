@@ -57,6 +57,7 @@ export const focusRouter = router({
   ...materialProcedures,
 
   list: procedure.query(({ ctx }) => listSessionSummaries(ctx)),
+  damaged: procedure.query(async ({ ctx }) => (await ctx.getFocusStore()).damaged()),
   cardStates: procedure
     .input(z.object({ sessionIds: z.array(sessionId).max(MAX_CARD_STATES) }))
     .query(({ ctx, input }) => cardStates(ctx, input)),

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { ServerContext } from "../api/context.js";
 import { type Callers, STRANGER_SENTENCE } from "../lib/callers/callers.js";
+import { errorMessage } from "../lib/log.js";
 import type { PreviewServer } from "./preview-server.js";
 import type { ProcedureHandlers } from "./procedures.js";
 
@@ -56,7 +57,7 @@ export function sendNotFound(response: ServerResponse): void {
 
 /** The words of an error as the JSON routes give them. */
 export function sentenceOf(error: unknown, otherwise = "Unknown error"): string {
-  return (error instanceof Error && error.message) || otherwise;
+  return (error instanceof Error && errorMessage(error)) || otherwise;
 }
 
 /** An answer that has begun can't be taken back, so its connection is cut. */

@@ -1,3 +1,5 @@
+import { systemRefusal } from "./file-error.js";
+
 type Level = "info" | "warn" | "error";
 
 let isServer = false;
@@ -24,6 +26,7 @@ export function logFailure(tag: string, what: string, error: unknown): void {
   log(tag, `${what}: ${errorMessage(error)}`, "error");
 }
 
+/** As people can read it. */
 export function errorMessage(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+  return systemRefusal(error) ?? (error instanceof Error ? error.message : String(error));
 }

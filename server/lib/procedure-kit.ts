@@ -1,6 +1,6 @@
 import { initTRPC, TRPCError } from "@trpc/server";
 import { z } from "zod";
-import { isDiskFull } from "./file-error.js";
+import { systemRefusal } from "./file-error.js";
 import "./refused-input.js";
 import { RpcError, type RpcErrorCode } from "./rpc-error.js";
 
@@ -48,8 +48,7 @@ function withCodeOf(error: RpcError): TRPCError {
 /** A refused input is told with the first problem's own sentence instead of the schema library's list. */
 function sentenceOf(error: TRPCError): string {
   if (error.cause instanceof z.ZodError) return error.cause.issues[0]?.message ?? "Invalid input";
-  if (isDiskFull(error.cause)) return "The disk is full. Make room, then try again.";
-  return error.message;
+  return systemRefusal(error.cause) ?? error.message;
 }
 
 /** Only causes of our own making travel. */

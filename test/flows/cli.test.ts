@@ -113,6 +113,13 @@ describe("sessions", () => {
     const quiet = `  quiet (${join(place.home, "quiet")}) — running: 0, review: 0\n`;
     expect(await plenara("list")).toMatchObject({ code: 1, stdout: quiet, stderr });
     expect(await plenara("status")).toMatchObject({ code: 1, stdout: "", stderr });
+    expect(await plenara("sessions")).toMatchObject({ code: 1, stdout: "", stderr });
+
+    const meta = join(place.dataDir, "projects/site/meta.json");
+    writeFileSync(meta, "{");
+    const damage = expect.stringContaining(`The project "site" can't be shown: ${meta} can't be read.`);
+    expect(await plenara("list")).toMatchObject({ code: 1, stdout: quiet, stderr: damage });
+    expect(await plenara("task", "site", "Fix it")).toMatchObject({ code: 1, stderr: damage });
   });
 });
 

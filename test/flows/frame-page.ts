@@ -23,6 +23,7 @@ const nobody = {
 /** What the frame asks by itself, answered as by a server where nothing is set up. */
 const answers: Record<string, ProcedureAnswer> = {
   "project.list": () => frameProjects,
+  "project.damaged": () => [],
   "project.listFolders": () => [],
   "project.stats": () => ({}),
   "project.releaseVersions": () => ({}),

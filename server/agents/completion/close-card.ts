@@ -26,6 +26,8 @@ export interface Closing {
   merged: readonly { branch: string }[];
 }
 
+const fullSentence = (error: unknown) => errorMessage(error).replace(/[^.?!]$/, "$&.");
+
 /** Ends the card's session, moves the card to Done, and clears away what the session left on this machine. */
 export async function closeCard(
   ctx: AgentsContext,
@@ -44,7 +46,7 @@ export async function closeCard(
     const branches = [...new Set(merged.map(({ branch }) => branch))].join(", ");
     throw new RpcError(
       "INTERNAL_SERVER_ERROR",
-      `Merged into ${branches}, but the card could not be moved to Done. Press Complete again.`,
+      `Merged into ${branches}, but the card could not be moved to Done. ${fullSentence(error)} Press Complete again.`,
     );
   });
   await sessions.setState(cardId, "completed").catch((error: unknown) => {

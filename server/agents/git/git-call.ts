@@ -1,3 +1,5 @@
+import { saysDiskFull } from "../../lib/file-error.js";
+import { GIT_MISSING, saysNoGit } from "../../lib/git-missing.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
 import { RpcError } from "../../lib/rpc-error.js";
 
@@ -58,7 +60,9 @@ export class GitCommandError extends Error {
 
   constructor(args: readonly string[], result: ProcessResult, { prompt = false } = {}) {
     const ending = result.timedOut ? "timed out" : `exited ${result.code}`;
-    super(`git ${args.join(" ")} ${ending}${detailOf(result, prompt)}`);
+    super(
+      saysNoGit(result.stderr) ? GIT_MISSING : `git ${args.join(" ")} ${ending}${detailOf(result, prompt)}`,
+    );
     this.code = result.code;
     this.stdout = result.stdout;
     this.stderr = result.stderr;
@@ -68,7 +72,8 @@ export class GitCommandError extends Error {
   /** Git's own words, for the end of a sentence. */
   get reason(): string {
     if (this.timedOut) return "it did not answer in time";
-    return this.stderr.trim().replace(/^fatal: /, "") || "it failed";
+    if (saysDiskFull(this.stderr)) return "the disk is full";
+    return this.stderr.trim().replace(/^(?:Preparing worktree .*\n)?fatal: /, "") || "it failed";
   }
 }
 

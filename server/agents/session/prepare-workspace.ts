@@ -7,6 +7,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
+import { GitCommandError } from "../git/git-call.js";
 import {
   createMultiRepoWorktree,
   isolationBlocker,
@@ -87,11 +88,14 @@ async function makeWorkspace(
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
     logFailure("session.start", `worktree creation failed for ${card.id}`, error);
-    const reason = errorMessage(error).trim().slice(0, MAX_REASON_CHARACTERS);
+    const said = error instanceof GitCommandError ? error.reason : errorMessage(error);
+    const reason = said.trim().replace(/\.$/, "").slice(0, MAX_REASON_CHARACTERS);
+    const wayOn = /disk is full/.test(reason)
+      ? "Make room, then start it again."
+      : "Fix the base branch or the repository, or set the card to Direct to run in the checkout as it is.";
     throw new RpcError(
       "PRECONDITION_FAILED",
-      `Could not make an isolated worktree for this card: ${reason}. Nothing was started. Fix the base branch or the ` +
-        "repository, or set the card to Direct to run in the checkout as it is.",
+      `Could not make an isolated worktree for this card: ${reason}. Nothing was started. ${wayOn}`,
     );
   }
 }

@@ -52,6 +52,8 @@ interface Skip {
   isFinal?: true;
 }
 
+const UNKNOWN_PERSON = "Teamwork did not say whether it is assigned to you; start it by itself";
+
 /** Starts the cards of a project's Backlog, as far as they may start, and says why the others were left. */
 export async function startAllSessions(ctx: AgentsContext, input: { slug: string }): Promise<StartAllResult> {
   const { slug, project } = await requireProjectWithSlug(ctx, input.slug);
@@ -118,7 +120,8 @@ async function startOne(
   if (await board.hasUnmetDependencies(cardId)) return { reason: "unmet dependencies" };
   if (designToRevise(project, card))
     return { reason: "a client's comment is applied by its design's own card; start it by itself" };
-  if (!isAssignedTo(card, batch.person)) return { reason: "not assigned to you" };
+  if (!isAssignedTo(card, batch.person))
+    return { reason: batch.person ? "not assigned to you" : UNKNOWN_PERSON };
   if (batch.freeSlots === 0) return { reason: "concurrency limit reached" };
   const problem = (await findAgentProblem(card)) ?? (await findFocusSession(ctx, cardId));
   if (problem) return problem;

@@ -140,6 +140,10 @@ describe("a card that may not start", () => {
       count: 0,
       skipped: [{ cardId, title: "Login", reason: "not assigned to you" }],
     });
+    const silent = { ...ctx, teamwork: { ...teamwork, me: async () => null } };
+    expect((await startAllSessions(silent, { slug: "site" })).skipped).toMatchObject([
+      { reason: expect.stringMatching(/^Teamwork did not say/) },
+    ]);
     expect(await (await ctx.getBoardManager("site")).getCard(cardId)).toMatchObject(primary);
   });
 });

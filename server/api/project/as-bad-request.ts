@@ -1,3 +1,4 @@
+import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 
@@ -9,6 +10,6 @@ export async function asBadRequest<T>(otherwise: string, task: () => Promise<T>)
     if (error instanceof FolderNotTrustedError) throw error;
     // The page acts on a cause.
     if (error instanceof RpcError && error.cause) throw error;
-    throw new RpcError("BAD_REQUEST", (error instanceof Error && error.message) || otherwise);
+    throw new RpcError("BAD_REQUEST", (error instanceof Error && errorMessage(error)) || otherwise);
   }
 }

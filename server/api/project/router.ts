@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { runProcedures } from "../../agents/dev-server/run-procedures.js";
 import { beganSchema } from "../../lib/edits/began.js";
+import { damagedProjects } from "../../store/projects/project-metas.js";
 import { procedure, router } from "../procedures.js";
 import { browseFolder, checkLocalRepo, createFolderOnDisk } from "./browse.js";
 import { reclaimBrainConflicts, scanBrainConflicts } from "./clean-up/brain-conflicts.js";
@@ -33,6 +34,7 @@ const age = z.object({ minAgeDays: z.number().int().min(1).default(7) }).prefaul
 
 export const projectRouter = router({
   list: procedure.query(({ ctx }) => ctx.registry.listWithSlugs()),
+  damaged: procedure.query(() => damagedProjects()),
   get: procedure.input(project).query(({ ctx, input }) => projects.getProject(ctx, input)),
   localStatus: procedure.input(project).query(({ ctx, input }) => projects.localStatus(ctx, input)),
   history: procedure.input(project).query(({ ctx, input }) => projects.projectHistory(ctx, input)),

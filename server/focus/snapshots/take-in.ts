@@ -1,5 +1,6 @@
 import { access, constants, lstat, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { saysDiskFull } from "../../lib/file-error.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { type GitPath, onDisk, terminated } from "../git-path.js";
@@ -18,7 +19,7 @@ export async function takeIn(git: StoreGit, index: IndexName): Promise<void> {
   const limits = () => ({ index, timeoutMs: Math.max(1, deadline - Date.now()) });
   let result = await git.run(["add", "-A", "--ignore-errors"], limits());
   for (let tries = 1; !isAllTakenIn(result); tries++) {
-    const isDiskFull = /No space left|quota exceeded/i.test(result.stderr);
+    const isDiskFull = saysDiskFull(result.stderr);
     // What was stored for nothing may be what filled it.
     if (isDiskFull) await git.run(["prune", "--expire=now"], { timeoutMs: ADD_MS });
     if (isDiskFull || result.timedOut || tries === MAX_TRIES) {

@@ -65,6 +65,7 @@ describe("the sessions on disk", () => {
     const damaged = await create();
     writeFileSync(getFocusSessionPath(damaged), "{");
     expect(await names()).toEqual(["second", "first"]);
+    expect(await store.damaged()).toEqual([getFocusSessionPath(damaged)]);
     await store.setSaved(first);
     expect(await names()).toEqual(["first", "second"]);
     await expect(store.setSaved(damaged)).rejects.toThrow("refusing to overwrite");

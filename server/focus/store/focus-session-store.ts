@@ -63,6 +63,10 @@ export class FocusSessionStore {
     return sessions.sort((a, b) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));
   }
 
+  damaged(): Promise<string[]> {
+    return this.files.damaged();
+  }
+
   create(): Promise<FocusSession> {
     return this.createFromFields({});
   }

@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { FOCUS_SESSION_ID_PATTERN, type FocusSession } from "../../../common/records/focus-session.js";
 import { isMissing } from "../../lib/file-error.js";
+import { entryExists } from "../../lib/file-there.js";
 import { type FileState, updateJsonFile, writeJsonFile } from "../../store/json-file.js";
 import { getFocusDir, getFocusSessionPath } from "../../store/paths.js";
 import { frozen, StateCache } from "../../store/state-cache.js";
@@ -21,13 +22,17 @@ export class SessionFiles {
   }
 
   async readAll(): Promise<FocusSession[]> {
-    const names = await readdir(getFocusDir()).catch((error: unknown) => {
-      if (isMissing(error)) return [];
-      throw error;
-    });
-    const ids = names.filter((name) => FOCUS_SESSION_ID_PATTERN.test(name));
-    const sessions = await Promise.all(ids.map((id) => this.read(id)));
+    const sessions = await Promise.all((await sessionIds()).map((id) => this.read(id)));
     return sessions.filter((session) => session !== null);
+  }
+
+  /** The files of sessions that are in no list, since they can't be read. */
+  async damaged(): Promise<string[]> {
+    const paths = (await sessionIds()).map(async (id) => {
+      const path = getFocusSessionPath(id);
+      return (await entryExists(path)) && !(await this.read(id)) ? path : null;
+    });
+    return (await Promise.all(paths)).filter((path) => path !== null);
   }
 
   async create(session: FocusSession): Promise<FocusSession> {
@@ -72,6 +77,14 @@ export class SessionFiles {
     this.caches.set(id, cache);
     return cache;
   }
+}
+
+async function sessionIds(): Promise<string[]> {
+  const names = await readdir(getFocusDir()).catch((error: unknown) => {
+    if (isMissing(error)) return [];
+    throw error;
+  });
+  return names.filter((name) => FOCUS_SESSION_ID_PATTERN.test(name));
 }
 
 class SessionNotFoundError extends Error {

@@ -71,10 +71,9 @@ async function findMade(
   title: string,
   since: number,
 ): Promise<number | null> {
-  const answer = await readTeamwork(site, `${path}?pageSize=250`).catch(() => {
-    throw new Error(
-      "Teamwork did not answer, so the task may be there already. Look there before you try again.",
-    );
+  const answer = await readTeamwork(site, `${path}?pageSize=250`).catch((error: unknown) => {
+    const reason = errorMessage(error).replace(/\.$/, "");
+    throw new Error(`${reason}. The task may be there already: look in Teamwork before you try again.`);
   });
   const tasks = isObject(answer) && Array.isArray(answer["todo-items"]) ? answer["todo-items"] : [];
   const made = tasks

@@ -4,6 +4,7 @@ import { NoAnswerError, type ServiceAnswer } from "../../lib/ask-service.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { untilAborted } from "../card-work.js";
+import { refusalWords, withWayOn } from "../refusal-words.js";
 import { findOrFail } from "../time/lost-entry.js";
 import { changeTask, setTeamworkTaskAssignees } from "./task-changes.js";
 import {
@@ -173,12 +174,11 @@ async function send(
   const { ok, status, text } = answer;
   if (!ok) {
     logWarning("teamwork", `logTime failed: ${status} body=${text.slice(0, 500)}`);
-    const reason = `Failed to log time: ${status} ${text.slice(0, 300)}`.trim();
+    const reason = `Failed to log time: ${status} ${refusalWords(text, 300)}`.trim();
     if (status >= 500) return lookForIt(reason);
-    throw new RpcError("BAD_REQUEST", reason);
+    throw new RpcError("BAD_REQUEST", withWayOn(reason, "Teamwork", status));
   }
   const body = parseJson(text);
-  // Such as the sign-in page of some network.
   if (!isObject(body)) return lookForIt("Teamwork's answer could not be read");
   const timelog = isObject(body.timelog) ? body.timelog : {};
   return { ...timelog, id: timelog.id ?? body.id ?? body.timeLogId };

@@ -4,6 +4,7 @@ import { askService, NoAnswerError, type ServiceAnswer } from "../../lib/ask-ser
 import { wait } from "../../lib/wait.js";
 import { readJsonFile } from "../../store/json-file.js";
 import { getConfigPath } from "../../store/paths.js";
+import { refusalWords, withWayOn } from "../refusal-words.js";
 
 /** The user's site and key. */
 export interface TeamworkSite {
@@ -33,7 +34,7 @@ export interface TeamworkRequest {
   waitsForQuota?: boolean | undefined;
 }
 
-/** Gives refusals, too. Fails with a `NoAnswerError` when there is no answer. */
+/** Gives refusals, too. Fails with a `NoAnswerError` when there is no answer, or somebody else's. */
 export async function askTeamwork(
   { siteUrl, apiKey }: TeamworkSite,
   path: string,
@@ -41,11 +42,19 @@ export async function askTeamwork(
 ): Promise<ServiceAnswer> {
   const credentials = Buffer.from(`${apiKey}:${NO_PASSWORD}`).toString("base64");
   const headers = { authorization: `Basic ${credentials}`, "content-type": "application/json" };
-  const send = () => askService(`${siteUrl}/${path}`, { ...request, headers, limitMs });
+  const send = async () =>
+    ownAnswer(await askService(`${siteUrl}/${path}`, { ...request, headers, limitMs }));
   const answer = await send();
   if (answer.status !== 429 || !waitsForQuota) return answer;
   await wait(quotaPauseMs(answer.headers.get("x-rate-limit-reset"), Date.now()));
   return send();
+}
+
+/** Some networks answer every request with their own sign-in page, and status 200. */
+function ownAnswer(answer: ServiceAnswer): ServiceAnswer {
+  const { ok, text } = answer;
+  if (!ok || !text.trim() || isObject(parseJson(text))) return answer;
+  throw new NoAnswerError("another page answered in its place, such as the sign-in of your network", true);
 }
 
 /** The service names the second from which it takes requests again, a minute away at most. */
@@ -60,11 +69,10 @@ export async function readTeamwork(
   request: Omit<TeamworkRequest, "method" | "json"> = {},
 ): Promise<unknown> {
   const { ok, status, text } = await withoutSilence(askTeamwork(site, path, request));
-  if (!ok) throw new Error(`Teamwork API error: ${status}`);
+  if (!ok) throw new Error(withWayOn(`Teamwork API error: ${status}`, "Teamwork", status));
   return readableAnswer(text);
 }
 
-/** A sign-in page of some network comes with the status of a good answer. */
 export function readableAnswer(text: string): Record<string, unknown> {
   const answer = parseJson(text);
   if (!isObject(answer)) throw new Error("Teamwork's answer could not be read");
@@ -89,7 +97,8 @@ export async function postTeamwork(
     askTeamwork(site, path, { ...request, method: "POST", json }),
   );
   if (!ok) {
-    const message = `Teamwork POST ${path} failed: ${status} ${text.slice(0, 300)}`;
+    const refusal = `Teamwork POST ${path} failed: ${status} ${refusalWords(text, 300)}`;
+    const message = withWayOn(refusal, "Teamwork", status);
     throw status >= 500 ? new MayBeDoneError(message) : new Error(message);
   }
   const answer = parseJson(text);

@@ -2,8 +2,10 @@ import { isObject, textOf } from "../../../common/json.js";
 import { outsideHtml } from "../../../common/outside/html.js";
 import { outsideLine } from "../../../common/outside/words.js";
 import type { AgentsContext } from "../../agents/context.js";
+import { NoAnswerError } from "../../lib/ask-service.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
-import { RpcError } from "../../lib/rpc-error.js";
+import { RpcError, tellMore } from "../../lib/rpc-error.js";
+import { refusalWords, withWayOn } from "../refusal-words.js";
 import { type LoggedCard, sendCardTime } from "../time/send-card-time.js";
 import { type CreatedTask, createTeamworkTask, type NewTeamworkTask } from "./create-task.js";
 import { type LoggedToTeamwork, postTeamworkTimelog, type TimelogInput } from "./log-time.js";
@@ -233,7 +235,16 @@ export async function postTaskComment({
   const site = await connectedSite();
   const comment = { body, "content-type": "TEXT", notify: notify ? "all" : "" };
   const path = `tasks/${ticketId}/comments.json`;
-  const { ok, status, text } = await askTeamwork(site, path, { method: "POST", json: { comment } });
+  const { ok, status, text } = await askTeamwork(site, path, { method: "POST", json: { comment } }).catch(
+    (error: unknown) => {
+      if (!(error instanceof NoAnswerError)) throw error;
+      const failure = new RpcError("BAD_GATEWAY", `Could not reach Teamwork: ${error.message}`);
+      throw error.mayHaveArrived
+        ? tellMore(failure, "Look whether the comment is there before you send it again.")
+        : failure;
+    },
+  );
   if (ok) return { ok };
-  throw new RpcError("BAD_REQUEST", `Failed to post comment: ${status} ${text.slice(0, 200)}`.trim());
+  const refusal = `Failed to post comment: ${status} ${refusalWords(text, 200)}`;
+  throw new RpcError("BAD_REQUEST", withWayOn(refusal, "Teamwork", status));
 }

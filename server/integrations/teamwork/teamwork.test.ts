@@ -11,6 +11,7 @@ import {
   ensureInboxTasklist,
   listProjects,
   listTasksInTasklist,
+  postTaskComment,
   searchTickets,
 } from "./teamwork-procedures.js";
 
@@ -142,11 +143,26 @@ it("estimates what a person would have needed, and always answers", async () => 
   expect(await estimateHumanTime(work)).toMatchObject({ hours: 0, minutes: 50 });
 });
 
-it.each<[string, () => Promise<unknown>]>([
-  ["a search", () => searchTickets({ query: "login" })],
-  ["the projects", () => listProjects()],
-  ["the tasks of a list", () => listTasksInTasklist({ tasklistId: 50 })],
-])("never passes %s for empty when the key is refused", async (_, read) => {
-  teamwork.replace("* /**", { status: 401, json: {} });
-  await expect(read()).rejects.toThrow("Teamwork API error: 401");
+describe.each([
+  [
+    "the key is refused",
+    { status: 401, json: {} },
+    /401.* Check it in Settings → Connections → Integrations\.$/,
+  ],
+  [
+    "a network wants a sign-in",
+    { text: "<html>Airport Wi-Fi</html>" },
+    /^Could not reach Teamwork: another page/,
+  ],
+])("while %s", (_, reply, sentence) => {
+  it.each<[string, () => Promise<unknown>]>([
+    ["a search", () => searchTickets({ query: "login" })],
+    ["the projects", () => listProjects()],
+    ["the tasks of a list", () => listTasksInTasklist({ tasklistId: 50 })],
+    ["a comment", () => postTaskComment({ ticketId: 700, body: "Done", notify: true })],
+    ["a new task", () => createTask({ tasklistId: 50, title: "A" })],
+  ])("never passes %s for done or empty", async (_name, ask) => {
+    teamwork.replace("* /**", reply);
+    await expect(ask()).rejects.toThrow(sentence);
+  });
 });

@@ -3,6 +3,7 @@ import { parseJson } from "../../../common/json.js";
 import type { ListedEntry, Sending } from "../../../common/time/time-log.js";
 import { askService, NoAnswerError } from "../../lib/ask-service.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
+import { refusalWords, withWayOn } from "../refusal-words.js";
 import { findOrFail } from "./lost-entry.js";
 
 const LIMIT_MS = 10_000;
@@ -72,8 +73,8 @@ async function ask<T>(
     throw error.mayHaveArrived ? new ClockifyRefusal(reason, 0) : new Error(reason);
   });
   if (!ok) {
-    const reason = text.trim() && ` ${text.slice(0, 200)}`;
-    throw new ClockifyRefusal(`Clockify ${method} ${path} failed: ${status}${reason}`, status);
+    const refusal = `Clockify ${method} ${path} failed: ${status} ${refusalWords(text, 200)}`;
+    throw new ClockifyRefusal(withWayOn(refusal, "Clockify", status), status);
   }
   const answer = schema.safeParse(parseJson(text));
   if (!answer.success) throw new ClockifyRefusal("Clockify's answer could not be read", 0);

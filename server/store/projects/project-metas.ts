@@ -22,6 +22,26 @@ export async function readProjects(): Promise<ProjectWithSlug[]> {
   return projects.filter((project) => project !== null);
 }
 
+export interface DamagedProject {
+  slug: string;
+  /** Says so, with a way on. */
+  sentence: string;
+}
+
+/** Those that are passed over: whoever shows or names projects says so, or they would seem to be gone. */
+export async function damagedProjects(): Promise<DamagedProject[]> {
+  const found = await Promise.all(projectFolders().map(findDamage));
+  return found.filter((project) => project !== null);
+}
+
+export async function findDamage(slug: string): Promise<DamagedProject | null> {
+  if (!(await hasMeta(slug)) || (await readProject(slug).catch(passOverUnlessBusy))) return null;
+  const sentence =
+    `The project "${slug}" can't be shown: ${getProjectMetaPath(slug)} can't be read. ` +
+    "Put back an earlier copy of that file; the project's cards are still there.";
+  return { slug, sentence };
+}
+
 export function projectFolders(): string[] {
   try {
     const folders = readdirSync(getProjectsDir(), { withFileTypes: true });

@@ -1,13 +1,14 @@
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { StoreContext } from "../context.js";
+import { findDamage } from "./project-metas.js";
 
 type Context = Pick<StoreContext, "registry">;
 
 /** The project behind a slug or an id, for a caller who can't do without. */
 export async function requireProject({ registry }: Context, key: string): Promise<ProjectMeta> {
   const project = await registry.get(key);
-  if (!project) throw unknownProject(key);
+  if (!project) throw await whyMissing(key);
   return project;
 }
 
@@ -17,8 +18,13 @@ export async function requireProjectWithSlug(
 ): Promise<{ slug: string; project: ProjectMeta }> {
   const slug = await ctx.registry.resolveSlug(key);
   const project = slug === null ? null : await ctx.registry.get(slug);
-  if (slug === null || !project) throw unknownProject(key);
+  if (slug === null || !project) throw await whyMissing(key);
   return { slug, project };
+}
+
+async function whyMissing(key: string): Promise<RpcError> {
+  const damage = await findDamage(key).catch(() => null);
+  return damage ? new RpcError("INTERNAL_SERVER_ERROR", damage.sentence) : unknownProject(key);
 }
 
 export function unknownProject(key: string): RpcError {

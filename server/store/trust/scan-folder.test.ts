@@ -43,6 +43,19 @@ describe("scanFolder", () => {
     expect(await scanFolder(`${folder}/none`)).toMatchObject({ key: `${folder}/none`, fingerprint: "" });
   });
 
+  it.each([
+    ["no git", null],
+    ["Apple's stand-in alone", "#!/bin/sh\necho 'xcrun: error: invalid active developer path' >&2; exit 1\n"],
+  ])("blames no folder where there is %s, and looks again once git is there", async (_, standIn) => {
+    const repo = await makeRepo();
+    const bin = await makeFolder();
+    if (standIn) await writeProgram(join(bin, "git"), standIn);
+    vi.stubEnv("PATH", bin);
+    await expect(scanFolder(repo)).rejects.toThrow(/^Git can't be run on this computer\. Install it/);
+    vi.unstubAllEnvs();
+    expect((await scanFolder(repo)).entries).toEqual([]);
+  });
+
   it.each<[string, (repo: string) => Promise<unknown>, boolean]>([
     ["nothing", async () => undefined, true],
     ["a file of the work tree", (repo) => writeFile(join(repo, "README.md"), "x"), true],

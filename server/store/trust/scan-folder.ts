@@ -25,7 +25,7 @@ const FAILED_SCAN_MS = 30_000;
 const cache = new Map<string, { scan: FolderTrustScan; expires: number }>();
 const scanning = new KeyedQueue();
 
-/** What a folder's own settings would make git and the agent run. Never throws. */
+/** What a folder's own settings would make git and the agent run. Fails only where there is no git. */
 export async function scanFolder(
   path: string,
   { fresh = false }: ScanOptions = {},

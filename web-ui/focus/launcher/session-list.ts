@@ -12,6 +12,13 @@ export function useSessionRows() {
   return rpc.focus.list.useQuery(undefined, { refetchInterval: POLL_MS });
 }
 
+/** Why sessions are missing in the list; null where none is. */
+export function useDamagedSessions(): string | null {
+  const paths = rpc.focus.damaged.useQuery(undefined, { refetchInterval: STATES_POLL_MS }).data ?? [];
+  if (paths.length === 0) return null;
+  return `Some sessions can't be shown, since their files can't be read. Put back earlier copies of ${paths.join(", ")}.`;
+}
+
 export function useCardStates(ids: readonly string[]) {
   const sessionIds = ids.slice(0, MAX_STATES);
   const options = { enabled: sessionIds.length > 0, refetchInterval: STATES_POLL_MS };

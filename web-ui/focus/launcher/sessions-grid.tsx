@@ -12,7 +12,13 @@ import { groupByProject, type SessionRow, splitSessionsAndTemplates } from "../m
 import { storeSetup } from "../session/setup-changes.js";
 import { DeleteSessionDialog } from "./delete-session-dialog.js";
 import { SectionHeading } from "./section-heading.js";
-import { useBoardProjects, useCardStates, useSessionRows, useTeamTemplates } from "./session-list.js";
+import {
+  useBoardProjects,
+  useCardStates,
+  useDamagedSessions,
+  useSessionRows,
+  useTeamTemplates,
+} from "./session-list.js";
 import { PlayButton, SessionTile, type TileAction } from "./session-tile.js";
 import { ShareTemplateDialog } from "./share-template-dialog.js";
 import { duplicateSession, spawnFromTemplate, useSpawningTemplate } from "./start-session.js";
@@ -32,6 +38,7 @@ interface SessionsGridProps {
 export function SessionsGrid({ onOpen }: SessionsGridProps) {
   const list = useSessionRows();
   const failure = useReadFailure(list);
+  const damage = useDamagedSessions();
   const [isGrouped, setGrouped] = useState(() => readStored(GROUP_KEY) === "project");
   const [deletedId, setDeletedId] = useState<string | null>(null);
   const [shared, setShared] = useState<SessionRow | null>(null);
@@ -95,6 +102,7 @@ export function SessionsGrid({ onOpen }: SessionsGridProps) {
   );
   return (
     <div className="flex flex-col gap-8">
+      <Failure>{damage}</Failure>
       <section>
         <SectionHeading title="Saved Sessions" count={sessions.length}>
           {sessions.length > 0 && (

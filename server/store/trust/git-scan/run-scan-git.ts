@@ -1,5 +1,8 @@
+import { targetExists } from "../../../lib/file-there.js";
 import { inspectionEnvironment } from "../../../lib/git-environment.js";
+import { GIT_MISSING, saysNoGit } from "../../../lib/git-missing.js";
 import { runProcess } from "../../../lib/process/run-process.js";
+import { RpcError } from "../../../lib/rpc-error.js";
 
 export interface ScanGitOptions {
   /** The moment when the whole scan ends; a call that would begin later is not made. */
@@ -19,7 +22,10 @@ const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 /** Every file of a repository has a line in a listing of its index. */
 export const MAX_INDEX_BYTES = 256 * 1024 * 1024;
 
-/** Runs git so that it looks at a repository without running any of the repository's programs. */
+/**
+ * Runs git so that it looks at a repository without running any of the repository's programs. Fails where there is no
+ * git: that says nothing of the folder, and nobody should be asked to allow it.
+ */
 export async function runScanGit(
   folder: string,
   args: readonly string[],
@@ -33,6 +39,8 @@ export async function runScanGit(
     timeoutMs,
     maxBytes,
   });
+  if (code !== 0 && saysNoGit(stderr) && (await targetExists(folder)))
+    throw new RpcError("PRECONDITION_FAILED", GIT_MISSING);
   return { code, stdout, stderr };
 }
 

@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { rpc } from "../../../kit/rpc.js";
 import { anyCardMatchesMe, ownerNames } from "../../card-owner.js";
+import { useDamagedProjects } from "../../damaged-projects.js";
 import { useWaitingCards } from "../../sessions/active-sessions.js";
 import { useMe } from "../../use-me.js";
 import type { Level } from "./levels.js";
@@ -24,6 +25,7 @@ export interface ProjectLists {
 export function useProjectLists(): ProjectLists {
   const projects = rpc.project.list.useQuery(undefined, { refetchInterval: LISTS_POLL_MS });
   const groups = rpc.project.listFolders.useQuery(undefined, { refetchInterval: LISTS_POLL_MS });
+  const damaged = useDamagedProjects();
   const projectsFailure = useReadFailure(projects);
   const groupsFailure = useReadFailure(groups);
   // One without the other would show all projects outside their groups for a moment.
@@ -40,8 +42,8 @@ export function useProjectLists(): ProjectLists {
   return {
     all,
     isLoading,
-    failure: projectsFailure ?? groupsFailure,
-    tryAgain: () => void Promise.all([readProjects(), readGroups()]),
+    failure: projectsFailure ?? groupsFailure ?? damaged.text,
+    tryAgain: () => void Promise.all([readProjects(), readGroups(), damaged.readAgain()]),
   };
 }
 

@@ -1,0 +1,7 @@
+/** What a start of git says where there is none. On macOS a stand-in of the system answers in its place. */
+const NO_GIT = /^(?:spawn git ENOENT|xcode-select: |xcrun: error: )|Xcode license/m;
+
+export const GIT_MISSING =
+  "Git can't be run on this computer. Install it, then try again (on macOS with: xcode-select --install).";
+
+export const saysNoGit = (stderr: string) => NO_GIT.test(stderr);
