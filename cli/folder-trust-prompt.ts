@@ -25,8 +25,12 @@ const MOST_QUESTIONS = 2;
 /** Shows what the folder's own settings would run, and asks whether they may. False when the agent must not start. */
 export async function confirmFolderTrust(folder: string, prompter: Prompter): Promise<boolean> {
   const scan = await scanFolder(folder, { fresh: true });
-  const { state, displayName, entries } = await trustStateOfScan(scan, "all");
+  const { state, displayName, entries, silence } = await trustStateOfScan(scan, "all");
   if (state === "nothing-found" || state === "allowed") return true;
+  if (silence) {
+    prompter.log(`${silence}, so nothing is known about ${displayText(displayName)}.`);
+    return false;
+  }
 
   prompter.log(`${displayText(displayName)}'s settings run programs:`);
   const rare = entries.filter(({ isRare }) => isRare);

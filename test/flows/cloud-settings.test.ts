@@ -1,14 +1,22 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { makeRepo, openPage, openPlace, openTeamCloud, runProgram, startServer } from "../bench/index.js";
+import {
+  expectPageError,
+  makeRepo,
+  openPage,
+  openPlace,
+  openTeamCloud,
+  runProgram,
+  startServer,
+} from "../bench/index.js";
 
 const dialog = (page: Page, name = "Settings") => page.getByRole("dialog", { name, exact: true });
 const button = (page: Page, name: string) => dialog(page).getByRole("button", { name, exact: true });
 
-/** A machine with one project of its own, and a team cloud that it doesn't know yet. */
-async function openSite() {
+/** A machine with one project of its own, and a team cloud that it mostly doesn't know yet. */
+async function openSite({ isConnected = false } = {}) {
   const place = openPlace();
   const repo = await makeRepo({ place, at: join(place.home, "shop"), files: { "CLAUDE.md": "Be brief." } });
   await runProgram(place, ["add", repo]);
@@ -18,6 +26,8 @@ async function openSite() {
     return isTaken ? { status: 422, json: { error: "Project already exists" } } : undefined;
   });
   cloud.documents.set("/api/whoami", { name: "Ann", isAdmin: true });
+  const access = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  if (isConnected) await runProgram(place, ["config", "set", "cloud", JSON.stringify(access)]);
   const { url } = await startServer(place);
   const stored = async () => JSON.parse(await readFile(join(place.dataDir, "config.json"), "utf8"));
   return { cloud, url, stored };
@@ -115,4 +125,23 @@ it("keeps the keys that two windows type one right after the other", async () =>
   await expect.poll(keys).toEqual(both);
   await second.getByRole("button", { name: "Remove OpenAI API key" }).click();
   await expect.poll(keys).toEqual({ ...both, openai: {} });
+});
+
+it("says why it knows nothing while the team cloud refuses, and takes no place away", async () => {
+  const { url, cloud } = await openSite({ isConnected: true });
+  cloud.replace("* /**", { status: 403, json: { error: "Come back on Monday" } });
+  const page = await openPage(url);
+  expectPageError(page, /403|500/);
+  const reason = (part: Page | Locator) => part.getByText("Come back on Monday").first().waitFor();
+  await page.getByRole("button", { name: "Comments", exact: true }).click();
+  await reason(page);
+  expect(await page.getByRole("button", { name: /^(All time|Everyone) *0/ }).count()).toBe(0);
+
+  await page.keyboard.press("Control+Shift+S");
+  await reason(dialog(page));
+  await button(page, "Brain").click();
+  for (const tab of ["Client brains", "Brain log"]) {
+    await button(page, tab).click();
+    await reason(dialog(page));
+  }
 });

@@ -20,8 +20,3 @@ export function useMyIdentitySub(): string | null {
 export function useCloudWhoamiLoading(): boolean {
   return useWhoami().isLoading;
 }
-
-export function useMyProfile(): { name: string; picture: string | null; color: string | null } {
-  const { data } = useWhoami();
-  return { name: data?.name.trim() ?? "", picture: data?.picture ?? null, color: data?.color ?? null };
-}

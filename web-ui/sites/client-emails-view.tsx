@@ -28,7 +28,11 @@ export function ClientEmailsView() {
           Sending email: {gate.reason}
         </p>
       )}
-      <ReadState query={queue} waiting="Loading…" failure={() => "Could not load the email queue."}>
+      <ReadState
+        query={queue}
+        waiting="Loading…"
+        failure={(sentence) => `Could not load the email queue. ${sentence}`}
+      >
         {(emails) =>
           emails.length === 0 ? (
             <p className="text-muted">

@@ -191,7 +191,11 @@ function toRpcError(error: unknown): unknown {
   const { status, body, trouble, message } = error;
   if (trouble === "unreadable") {
     logFailure("sow", "sow: unreadable Worker response", error);
-    const sentence = "Voxbury returned a scope this version cannot read. Update Plenara and try again.";
+    // What is no JSON, such as the sign-in page of some network, is not of the cloud.
+    const sentence =
+      body === null
+        ? message
+        : "Voxbury returned a scope this version cannot read. Update Plenara and try again.";
     return new RpcError("INTERNAL_SERVER_ERROR", sentence);
   }
   if (trouble === "silent" || status >= 500)

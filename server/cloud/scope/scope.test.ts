@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { ScopeDocument } from "../../../common/records/scope.js";
 import {
@@ -211,5 +211,17 @@ describe("a card that starts", () => {
     // The summary, the match and one question for all three badges.
     expect(cloud.requestsTo("GET /api/projects/*/sow")).toHaveLength(4);
     await expect(app.sow.get({ slug })).rejects.toMatchObject(silence);
+  });
+
+  it.each([
+    [
+      "the sign-in page of a network",
+      { text: "<html>Sign in" },
+      "The team cloud's answer could not be read.",
+    ],
+    ["a newer cloud", { json: { sow: 7 } }, /^Voxbury returned a scope this version cannot read/],
+  ])("says of %s what it is", async (_, reply, sentence) => {
+    onTestFinished(cloud.replace("GET /api/projects/*/sow", reply));
+    await expect(app.sow.get({ slug })).rejects.toThrow(sentence);
   });
 });

@@ -106,6 +106,16 @@ it("keeps the last good list, and says why there is no newer one", async () => {
   expect(reply.error).toMatch(/^No Google account is signed in/);
 });
 
+it.each([
+  ["the browser's own, without a connection", ["This site can't be reached", "ERR_CONNECTION_REFUSED"]],
+  ["the sign-in page of a network", ["Airport Wi-Fi", "Sign in to go on"]],
+])("takes another page for no empty list: %s", async (_, lines) => {
+  steerAgent(place.agentDir, { printAnswers: [{ answer: { lines } }] });
+  const expected = { signedOut: false, error: expect.stringMatching(/^Could not read the Google /) };
+  expect(await ads.identities({ refresh: true })).toMatchObject(expected);
+  expect(await ads.accounts({ authUser: 3, refresh: true })).toMatchObject({ accounts: [], ...expected });
+});
+
 it("audits an account of the second Google account, and keeps what it found", async () => {
   steerAgent(place.agentDir, { printAnswers: [adsAnswers.conversions] });
   const { itemId, findings, summary } = await ads.auditConversions({

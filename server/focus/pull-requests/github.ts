@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { ENDPOINTS } from "../../lib/endpoints.js";
+import { isGhSignedIn } from "../../lib/process/repo-tools.js";
 import { askGit, askRepo } from "../git/ask-git.js";
 import { repoLocation } from "../git/repo-location.js";
 import { runGh } from "./run-gh.js";
@@ -7,6 +8,8 @@ import { runGh } from "./run-gh.js";
 export interface GitHubAuth {
   installed: boolean;
   user: string | null;
+  /** Nobody could be asked whether somebody is signed in. */
+  isSilent: boolean;
 }
 
 export interface GitHubRemote {
@@ -18,14 +21,23 @@ export interface GitHubRemote {
 }
 
 const KEPT_MS = 60_000;
+const LIMIT_MS = 8_000;
 let kept: { at: number; value: GitHubAuth } | null = null;
 
 /** Who is signed in to GitHub on this machine; kept for a minute. */
 export async function ghAuthStatus(now = Date.now()): Promise<GitHubAuth> {
   if (kept && now - kept.at < KEPT_MS) return kept.value;
   const args = ["auth", "status", "--hostname", ENDPOINTS.githubHost];
-  const run = await runGh(args, homedir(), { timeoutMs: 8_000 });
-  const value = { installed: run.code !== "ENOENT", user: activeAccount(`${run.stdout}\n${run.stderr}`) };
+  const run = await runGh(args, homedir(), { timeoutMs: LIMIT_MS });
+  const installed = run.code !== "ENOENT";
+  const user = activeAccount(`${run.stdout}\n${run.stderr}`);
+  const isUnknown = async () =>
+    run.exitCode === -1 ||
+    isGhSignedIn("gh", LIMIT_MS).then(
+      () => false,
+      () => true,
+    );
+  const value = { installed, user, isSilent: installed && user === null && (await isUnknown()) };
   kept = { at: now, value };
   return value;
 }

@@ -2,6 +2,7 @@ import { parseJson } from "../../../common/json.js";
 import type { DriveFileMeta, DriveOptions, GoogleServices } from "../../agents/google-services.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
 import { AnswerTooLongError, fetchOutside, type OutsideAnswer } from "../../lib/outside-fetch.js";
+import { refusalWords } from "../../lib/refusal-words.js";
 import { isRateLimit } from "../gmail/gmail-fetch.js";
 import { dropAccessToken } from "../mail/google-token.js";
 
@@ -11,7 +12,8 @@ export class DriveApiError extends Error {
   readonly rateLimited: boolean;
 
   constructor(status: number, text: string) {
-    super(`Drive answered ${status}: ${text.slice(0, 200)}`);
+    const reason = refusalWords(text);
+    super(`Drive answered ${status}${reason && `: ${reason}`}`);
     this.status = status;
     this.rateLimited = isRateLimit(status, parseJson(text));
   }

@@ -2,9 +2,9 @@ import { isObject, parseJson, textOf } from "../../../common/json.js";
 import type { ListedEntry, Sending } from "../../../common/time/time-log.js";
 import { NoAnswerError, type ServiceAnswer } from "../../lib/ask-service.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
+import { refusalWords, withWayOn } from "../../lib/refusal-words.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { untilAborted } from "../card-work.js";
-import { refusalWords, withWayOn } from "../refusal-words.js";
 import { findOrFail } from "../time/lost-entry.js";
 import { changeTask, setTeamworkTaskAssignees } from "./task-changes.js";
 import {
@@ -174,7 +174,7 @@ async function send(
   const { ok, status, text } = answer;
   if (!ok) {
     logWarning("teamwork", `logTime failed: ${status} body=${text.slice(0, 500)}`);
-    const reason = `Failed to log time: ${status} ${refusalWords(text, 300)}`.trim();
+    const reason = `Failed to log time: ${status} ${refusalWords(text)}`.trim();
     if (status >= 500) return lookForIt(reason);
     throw new RpcError("BAD_REQUEST", withWayOn(reason, "Teamwork", status));
   }

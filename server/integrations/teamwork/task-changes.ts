@@ -1,6 +1,7 @@
 import { isObject } from "../../../common/json.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
+import { refusalWords } from "../../lib/refusal-words.js";
 import {
   askTeamwork,
   getTeamworkConfig,
@@ -120,5 +121,6 @@ export async function setTeamworkTaskAssignees({
   if (!site) return;
   const json = { "todo-item": { "responsible-party-id": assigneeUserIds.join(",") } };
   const { ok, status, text } = await askTeamwork(site, `tasks/${taskId}.json`, { method: "PUT", json });
-  if (!ok) throw new Error(`Failed to reassign Teamwork task ${taskId}: ${status} ${text.slice(0, 200)}`);
+  if (!ok)
+    throw new Error(`Failed to reassign Teamwork task ${taskId}: ${status} ${refusalWords(text)}`.trim());
 }

@@ -1,10 +1,10 @@
 import { isObject, parseJson } from "../../../common/json.js";
 import type { TeamworkPerson } from "../../agents/context.js";
 import { askService, NoAnswerError, type ServiceAnswer } from "../../lib/ask-service.js";
+import { refusalWords, withWayOn } from "../../lib/refusal-words.js";
 import { wait } from "../../lib/wait.js";
 import { readJsonFile } from "../../store/json-file.js";
 import { getConfigPath } from "../../store/paths.js";
-import { refusalWords, withWayOn } from "../refusal-words.js";
 
 /** The user's site and key. */
 export interface TeamworkSite {
@@ -97,7 +97,7 @@ export async function postTeamwork(
     askTeamwork(site, path, { ...request, method: "POST", json }),
   );
   if (!ok) {
-    const refusal = `Teamwork POST ${path} failed: ${status} ${refusalWords(text, 300)}`;
+    const refusal = `Teamwork POST ${path} failed: ${status} ${refusalWords(text)}`;
     const message = withWayOn(refusal, "Teamwork", status);
     throw status >= 500 ? new MayBeDoneError(message) : new Error(message);
   }

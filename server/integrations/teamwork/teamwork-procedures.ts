@@ -4,8 +4,8 @@ import { outsideLine } from "../../../common/outside/words.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { NoAnswerError } from "../../lib/ask-service.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
+import { refusalWords, withWayOn } from "../../lib/refusal-words.js";
 import { RpcError, tellMore } from "../../lib/rpc-error.js";
-import { refusalWords, withWayOn } from "../refusal-words.js";
 import { type LoggedCard, sendCardTime } from "../time/send-card-time.js";
 import { type CreatedTask, createTeamworkTask, type NewTeamworkTask } from "./create-task.js";
 import { type LoggedToTeamwork, postTeamworkTimelog, type TimelogInput } from "./log-time.js";
@@ -245,6 +245,6 @@ export async function postTaskComment({
     },
   );
   if (ok) return { ok };
-  const refusal = `Failed to post comment: ${status} ${refusalWords(text, 200)}`;
+  const refusal = `Failed to post comment: ${status} ${refusalWords(text)}`;
   throw new RpcError("BAD_REQUEST", withWayOn(refusal, "Teamwork", status));
 }

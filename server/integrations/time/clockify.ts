@@ -3,7 +3,7 @@ import { parseJson } from "../../../common/json.js";
 import type { ListedEntry, Sending } from "../../../common/time/time-log.js";
 import { askService, NoAnswerError } from "../../lib/ask-service.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
-import { refusalWords, withWayOn } from "../refusal-words.js";
+import { refusalWords, withWayOn } from "../../lib/refusal-words.js";
 import { findOrFail } from "./lost-entry.js";
 
 const LIMIT_MS = 10_000;
@@ -73,7 +73,8 @@ async function ask<T>(
     throw error.mayHaveArrived ? new ClockifyRefusal(reason, 0) : new Error(reason);
   });
   if (!ok) {
-    const refusal = `Clockify ${method} ${path} failed: ${status} ${refusalWords(text, 200)}`;
+    const reason = refusalWords(text);
+    const refusal = `Clockify answered ${status}${reason && `: ${reason}`}`;
     throw new ClockifyRefusal(withWayOn(refusal, "Clockify", status), status);
   }
   const answer = schema.safeParse(parseJson(text));

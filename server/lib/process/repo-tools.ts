@@ -1,4 +1,4 @@
-import { runProcess } from "./run-process.js";
+import { type ProcessResult, runProcess } from "./run-process.js";
 
 /** The command-line tools of the services that keep repositories, with the user's own sign-in. */
 export type RepoTool = "gh" | "glab";
@@ -11,8 +11,21 @@ export function isRepoToolInstalled(tool: RepoTool): Promise<boolean> {
   return succeeds(tool, ["--version"], VERSION_LIMIT_MS);
 }
 
-export function isGhSignedIn(program = "gh", timeoutMs = SIGN_IN_LIMIT_MS): Promise<boolean> {
-  return succeeds(program, ["auth", "status"], timeoutMs);
+/** Fails when GitHub is silent: `gh auth status` then calls a good sign-in invalid, so it is asked another way, too. */
+export async function isGhSignedIn(program = "gh", timeoutMs = SIGN_IN_LIMIT_MS): Promise<boolean> {
+  if (await succeeds(program, ["auth", "status"], timeoutMs)) return true;
+  const answer = await runProcess(program, ["api", "user", "--silent"], { timeoutMs });
+  if (isGitHubSilent(answer)) throw new Error(GITHUB_SILENT);
+  return answer.code === 0;
+}
+
+export const GITHUB_SILENT = "GitHub did not answer.";
+const SILENCE =
+  /error connecting to|check your internet connection|dial tcp|x509:|timed? ?out|\bHTTP 5\d\d\b/i;
+
+/** Whether `gh` failed without a word of GitHub's. */
+export function isGitHubSilent({ code, timedOut, stderr }: ProcessResult): boolean {
+  return timedOut || (code !== 0 && SILENCE.test(stderr));
 }
 
 async function succeeds(program: string, args: readonly string[], timeoutMs: number): Promise<boolean> {

@@ -2,7 +2,13 @@ import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isMissing } from "../../lib/file-error.js";
 import { entryExists } from "../../lib/file-there.js";
-import { isGhSignedIn, isRepoToolInstalled } from "../../lib/process/repo-tools.js";
+import { errorMessage } from "../../lib/log.js";
+import {
+  GITHUB_SILENT,
+  isGhSignedIn,
+  isGitHubSilent,
+  isRepoToolInstalled,
+} from "../../lib/process/repo-tools.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { networkFailure, TRANSFER_LIMIT_MS } from "./clone-git.js";
 import { DnaGitError } from "./dna-git-error.js";
@@ -18,13 +24,17 @@ const CLONE_SETTINGS = [
   ["http.lowSpeedTime", "60"],
 ];
 
-export const ghAvailable = (): Promise<boolean> => isRepoToolInstalled("gh").catch(() => false);
-export const ghAuthed = (): Promise<boolean> => isGhSignedIn().catch(() => false);
+const couldNotAsk = (error: unknown): never => {
+  throw new DnaGitError("git-failed", errorMessage(error));
+};
+export const ghAvailable = (): Promise<boolean> => isRepoToolInstalled("gh").catch(couldNotAsk);
+export const ghAuthed = (): Promise<boolean> => isGhSignedIn().catch(couldNotAsk);
 
 export async function ghRepoExists(repo: string): Promise<boolean> {
   if (repo.startsWith("-")) return false;
   const args = ["repo", "view", repo, "--json", "name"];
-  return (await runProcess("gh", args, { timeoutMs: VIEW_LIMIT_MS })).code === 0;
+  const answer = await runProcess("gh", args, { timeoutMs: VIEW_LIMIT_MS });
+  return isGitHubSilent(answer) ? couldNotAsk(GITHUB_SILENT) : answer.code === 0;
 }
 
 let wasReadyAt = Number.NEGATIVE_INFINITY;

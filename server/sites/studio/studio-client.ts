@@ -4,6 +4,7 @@ import type { AppConfig } from "../../../common/records/config.js";
 import { followStudioJob, type StudioJob } from "../../../common/studio/follow-job.js";
 import { errorMessage } from "../../lib/log.js";
 import { fetchOutside } from "../../lib/outside-fetch.js";
+import { refusalWords } from "../../lib/refusal-words.js";
 import { RpcError, type RpcErrorCode, tellMore } from "../../lib/rpc-error.js";
 import { wait } from "../../lib/wait.js";
 import { ANYTHING } from "../../store/cloud/answer-shapes.js";
@@ -23,7 +24,6 @@ export const STUDIO_UNAVAILABLE =
 
 const ANSWER_LIMIT_MS = 60_000;
 const POLL_MS = 5_000;
-const SHOWN_OF_REFUSAL = 300;
 
 /** Something that the design studio makes: an image, a video, a model. */
 const cartridgeSchema = z.looseObject({
@@ -159,8 +159,7 @@ async function askDirectly(
   const text = answer.body.toString("utf8");
   const json = parseJson(text);
   if (!answer.ok) {
-    const reason = textOf(isObject(json) ? json.error : "") || text.slice(0, SHOWN_OF_REFUSAL);
-    throw new RpcError(codeOf(answer.status), refusalOf(answer.status, reason));
+    throw new RpcError(codeOf(answer.status), refusalOf(answer.status, refusalWords(text)));
   }
   if (!text.trim()) return {};
   if (json === undefined) throw new RpcError("BAD_GATEWAY", UNREADABLE);

@@ -143,7 +143,7 @@ async function askOnce<T>(
   }
   const json = text ? parseJson(text) : undefined;
   const read = text && json === undefined ? null : wanted.safeParse(json);
-  if (!read?.success) throw unreadableAnswer(isChange);
+  if (!read?.success) throw unreadableAnswer(isChange, status, json);
   return read.data;
 }
 

@@ -98,9 +98,9 @@ export function silenceOf(limitMs: number, isChange = false): CloudError {
   return new CloudError("silent", sentence, { mayHaveHappened: isChange, code: "TIMEOUT" });
 }
 
-export function unreadableAnswer(isChange = false, status = 200): CloudError {
+export function unreadableAnswer(isChange = false, status = 200, body?: unknown): CloudError {
   const sentence = "The team cloud's answer could not be read.";
-  return new CloudError("unreadable", sentence, { status, mayHaveHappened: isChange });
+  return new CloudError("unreadable", sentence, { status, body, mayHaveHappened: isChange });
 }
 
 /** Whether the cloud itself said no with this status. */

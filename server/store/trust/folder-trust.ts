@@ -69,7 +69,7 @@ export async function expectNoAnswers(path: string): Promise<void> {
   if (look && !look.isOver) await saveLook(key, { ...look, isOver: true });
 }
 
-function isTrusted({ state }: FolderTrustStatus): boolean {
+function isTrusted({ state }: Pick<FolderTrustStatus, "state">): boolean {
   return state === "nothing-found" || state === "allowed";
 }
 
@@ -98,8 +98,10 @@ async function compareWithApproval(scan: FolderTrustScan, scope: TrustScope): Pr
     return { ...entry, mark: settings.has(settingOf(entry)) ? "changed" : "new" };
   });
   const inScope = marked.filter(({ group }) => scope === "cursor" || group !== "cursor-settings");
+  const status = { key, root, displayName, entries: marked, fingerprint: fingerprintOf(entries) };
   const state = stateOf(inScope, approved !== null);
-  return { state, key, root, displayName, entries: marked, fingerprint: fingerprintOf(entries) };
+  const silence = scan.git?.silence;
+  return silence && !isTrusted({ state }) ? { ...status, state: "unread", silence } : { ...status, state };
 }
 
 /** The same for a setting whatever its value. */

@@ -1,6 +1,8 @@
 import { RpcError } from "../../lib/rpc-error.js";
 import { displayText } from "./display-text.js";
-import type { TrustScope } from "./types.js";
+import type { FolderTrustStatus, TrustScope } from "./types.js";
+
+type Refused = Pick<FolderTrustStatus, "root" | "displayName" | "silence">;
 
 const PURPOSES: Record<TrustScope, string> = {
   git: "running this git command",
@@ -17,12 +19,14 @@ export class FolderNotTrustedError extends RpcError {
   readonly folder: string;
   readonly displayName: string;
 
-  constructor({ root, displayName }: { root: string; displayName: string }, scope: TrustScope) {
-    const purpose = PURPOSES[scope];
+  constructor({ root, displayName, silence }: Refused, scope: TrustScope) {
+    const name = displayText(displayName);
     super(
       "PRECONDITION_FAILED",
-      `${displayText(displayName)}'s settings run programs. Allow the folder before ${purpose} in it.`,
-      { type: "FOLDER_NOT_TRUSTED", folder: root, displayName },
+      silence
+        ? `${silence}, so nothing is known about ${name}.`
+        : `${name}'s settings run programs. Allow the folder before ${PURPOSES[scope]} in it.`,
+      silence ? undefined : { type: "FOLDER_NOT_TRUSTED", folder: root, displayName },
     );
     this.folder = root;
     this.displayName = displayName;

@@ -36,6 +36,8 @@ export interface GitPart {
   readonly watched: readonly WatchedFile[];
   /** Something could not be read this time; the next scan may do better. */
   readonly failed: boolean;
+  /** Why git itself gave no answer. */
+  readonly silence?: string;
 }
 
 export interface FolderTrustScan {
@@ -51,7 +53,8 @@ export interface FolderTrustScan {
   readonly watched: readonly WatchedFile[];
 }
 
-export type FolderTrustState = "nothing-found" | "allowed" | "changed" | "not-allowed";
+/** "unread": git gave no answer, so there is nothing that somebody could allow. */
+export type FolderTrustState = "nothing-found" | "allowed" | "changed" | "not-allowed" | "unread";
 
 export interface MarkedTrustEntry extends FolderTrustEntry {
   /** Null when approved as it is. */
@@ -65,4 +68,6 @@ export interface FolderTrustStatus {
   displayName: string;
   entries: MarkedTrustEntry[];
   fingerprint: string;
+  /** Why the state is "unread". */
+  silence?: string;
 }

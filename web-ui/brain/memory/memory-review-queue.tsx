@@ -5,6 +5,7 @@ import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
+import { readFailureText } from "../../kit/read-failure.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import { dayText } from "../../shell/dates.js";
 import { pageCache } from "../../shell/page-cache.js";
@@ -37,7 +38,9 @@ export function MemoryReviewQueue({ hasTitle = true }: { hasTitle?: boolean }) {
   return (
     <section aria-label="Waiting for review" className="flex flex-col gap-3">
       {hasTitle && <h3 className="font-semibold">Waiting for review</h3>}
-      {error && <Failure>Could not load submissions waiting for review.</Failure>}
+      {error && (
+        <Failure>{`Could not load submissions waiting for review. ${readFailureText(error)}`}</Failure>
+      )}
       <Failure>{failure}</Failure>
       {groupReviewItemsByProject(pending).map(({ label, items }) => (
         <section key={label} aria-label={label} className="flex flex-col gap-2">

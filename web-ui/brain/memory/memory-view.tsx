@@ -4,6 +4,7 @@ import type { MemoryEntry } from "../../../common/records/memory.js";
 import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
 import { Pills } from "../../kit/pills.js";
+import { readFailureText } from "../../kit/read-failure.js";
 import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { ScreenColumn } from "../../kit/screen-column.js";
 import { HeaderSearch, ScreenHeader } from "../../kit/screen-header.js";
@@ -122,7 +123,7 @@ export function MemoryView({ slug, onBack }: MemoryViewProps) {
             {others.map(cardOf)}
           </Entries>
         )}
-        {active.error && <Failure>Couldn't load memory — is the cloud backend reachable?</Failure>}
+        {active.error && <Failure>{`Couldn't load memory. ${readFailureText(active.error)}`}</Failure>}
         {kept.length === 0 && !isLoading && !active.error && (
           <p className="py-8 text-center text-muted">
             <TextWithPlaces>{memoryEmptyText(syncState, backlog?.pending ?? 0, isSearching)}</TextWithPlaces>

@@ -31,7 +31,8 @@ const UNKNOWN_VIEWER = "Your name has not loaded from Quellan yet, so this filte
 export const NO_FILTER: CommentFilter = { search: "", when: "all", who: "all", project: "" };
 
 interface CommentFilterRowProps {
-  comments: readonly ProjectComment[];
+  /** Missing until they are read. */
+  comments: readonly ProjectComment[] | undefined;
   filter: CommentFilter;
   onFilter: (filter: CommentFilter) => void;
   viewer: Viewer;
@@ -39,7 +40,7 @@ interface CommentFilterRowProps {
 }
 
 export function CommentFilterRow({ comments, filter, onFilter, viewer, now }: CommentFilterRowProps) {
-  const projects = useMemo(() => commentedProjects(comments), [comments]);
+  const projects = useMemo(() => commentedProjects(comments ?? []), [comments]);
   const { search, when, who, project } = filter;
   const isFiltered = search.trim() !== "" || when !== "all" || who !== "all" || project !== "";
   const isKnown = isViewerKnown(viewer);
@@ -50,7 +51,7 @@ export function CommentFilterRow({ comments, filter, onFilter, viewer, now }: Co
           <Choice
             key={key}
             label={label}
-            count={countByWhen(comments, key, now)}
+            count={comments && countByWhen(comments, key, now)}
             isChosen={when === key}
             onChoose={() => onFilter({ ...filter, when: key })}
           />
@@ -63,7 +64,7 @@ export function CommentFilterRow({ comments, filter, onFilter, viewer, now }: Co
             label={label}
             title={title}
             obstacle={key !== "all" && !isKnown ? UNKNOWN_VIEWER : null}
-            count={countByWho(comments, key, viewer)}
+            count={comments && countByWho(comments, key, viewer)}
             isChosen={who === key}
             onChoose={() => onFilter({ ...filter, who: key })}
           />
@@ -115,7 +116,7 @@ interface ChoiceProps {
   label: string;
   title?: string;
   obstacle?: string | null;
-  count: number;
+  count: number | undefined;
   isChosen: boolean;
   onChoose: () => void;
 }
@@ -131,7 +132,7 @@ function Choice({ label, title, obstacle, count, isChosen, onChoose }: ChoicePro
       obstacle={obstacle}
       onClick={onChoose}
     >
-      {label} <CountBadge>{count}</CountBadge>
+      {label} {count !== undefined && <CountBadge>{count}</CountBadge>}
     </Button>
   );
 }

@@ -58,7 +58,7 @@ export function GlobalCommentsView({ onOpenCard }: GlobalCommentsViewProps) {
         }
       >
         <CommentFilterRow
-          comments={comments ?? []}
+          comments={comments}
           filter={filter}
           onFilter={setFilter}
           viewer={viewer}

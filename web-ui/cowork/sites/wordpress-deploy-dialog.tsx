@@ -6,7 +6,7 @@ import { DraftKind } from "../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
-import { useReadFailure } from "../../kit/read-failure.js";
+import { readFailureText, useReadFailure } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { TextWithPlaces } from "../../kit/text-with-places.js";
@@ -93,7 +93,7 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
           </Field>
           <Failure>
             {sites.isError && !sites.data
-              ? "Couldn't load sites — check Settings → Connections → WordPress."
+              ? `Couldn't load sites — check Settings → Connections → WordPress. ${readFailureText(sites.error)}`
               : null}
           </Failure>
           {sites.data?.length === 0 && (

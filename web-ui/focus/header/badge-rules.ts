@@ -32,7 +32,8 @@ export interface HeaderBadge {
 
 /** Whether git can reach the folder's remote. */
 export function githubBadge(state: GithubState): Omit<HeaderBadge, "tone"> & { tone: "ok" | "warn" | "off" } {
-  const { user, remote, repo, installed, httpsHelper } = state;
+  const { user, remote, repo, installed, isSilent, httpsHelper } = state;
+  if (isSilent) return { tone: "off", label: "no answer", title: "GitHub did not answer." };
   if (!user) {
     const title = installed
       ? "The GitHub CLI is signed out. Run `gh auth login` in a terminal."

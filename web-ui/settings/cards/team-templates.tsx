@@ -50,7 +50,7 @@ export function TeamTemplatesSection({ config }: { config: ConfigView }) {
       {isConnected ? (
         <ReadState
           query={list}
-          failure={(sentence) => `Couldn't load the team template library (${sentence}).`}
+          failure={(sentence) => `Couldn't load the team template library (${sentence.replace(/\.$/, "")}).`}
         >
           {(templates) => (
             <TemplateList

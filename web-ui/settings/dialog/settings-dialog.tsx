@@ -5,7 +5,8 @@ import { DraftScope } from "../../kit/forms/drafts.js";
 import { DraftContext, DraftPlaceContext } from "../../kit/forms/use-draft.js";
 import { Icon } from "../../kit/icon.js";
 import { Modal } from "../../kit/modal.js";
-import { rpc } from "../../kit/rpc.js";
+import { useReadFailure } from "../../kit/read-failure.js";
+import { cloudRead, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { Tabs } from "../../kit/tabs.js";
 import { onSettingsPlace } from "../../kit/text-with-places.js";
@@ -180,14 +181,18 @@ function SectionList({ current, onOpen }: { current: string; onOpen: (key: strin
   );
 }
 
-/** Asked for only where it decides about a tab. */
+/**
+ * Asked for only where it decides about a tab. An answer holds until there is another one, and without any the tab
+ * shows and says why: a silent cloud takes none away.
+ */
 function useSettingsRights(section: string): SettingsRights {
   const enabled = section === "brain";
-  const loads = rpc.brainLoad.list.useQuery(undefined, { enabled });
-  const access = rpc.brainLog.access.useQuery(undefined, { enabled, staleTime: 60_000 });
+  const loads = rpc.brainLoad.list.useQuery(undefined, { ...cloudRead, enabled });
+  const access = rpc.brainLog.access.useQuery(undefined, { ...cloudRead, enabled, staleTime: 60_000 });
+  const areLoadsUnknown = useReadFailure(loads) !== null;
+  const isAccessUnknown = useReadFailure(access) !== null;
   return {
-    hasClientBrains: loads.data?.enabled === true,
-    // An answer holds until there is another one: a silent cloud takes no tab away.
-    isBrainAdmin: access.data?.isAdmin === true,
+    hasClientBrains: loads.data?.enabled ?? areLoadsUnknown,
+    isBrainAdmin: access.data?.isAdmin ?? isAccessUnknown,
   };
 }

@@ -1,11 +1,14 @@
 import { Avatar } from "../../kit/avatar.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { rpc } from "../../kit/rpc.js";
-import { useMyProfile } from "../../shell/cloud-user.js";
+import { useWhoami } from "../../shell/cloud-user.js";
+import { ReadState } from "../../shell/read-state.js";
 
 /** Who the user is to the team. The identity service keeps it. */
 export default function ProfileSettings() {
-  const { name, picture, color } = useMyProfile();
+  const whoami = useWhoami();
+  const { picture, color } = whoami.data ?? {};
+  const name = whoami.data?.name.trim();
   const page = rpc.project.quellanSettingsUrl.useQuery(undefined, {
     staleTime: Number.POSITIVE_INFINITY,
   }).data;
@@ -13,7 +16,9 @@ export default function ProfileSettings() {
     <div className="flex items-start gap-4">
       {name && <Avatar name={name} picture={picture} color={color} size="lg" />}
       <div className="min-w-0">
-        <p className="font-semibold wrap-anywhere">{name || "Your profile has not loaded yet."}</p>
+        <ReadState query={whoami}>
+          {() => <p className="font-semibold wrap-anywhere">{name || "Your profile has not loaded yet."}</p>}
+        </ReadState>
         <p className="mt-0.5 text-muted">
           Your profile comes from Quellan. Changes made there appear here within about a minute.
         </p>

@@ -7,6 +7,7 @@ import { cloudRead, longCall, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { ReadState } from "../../shell/read-state.js";
+import { refusalCode } from "../../shell/refusal.js";
 import { useIsRirorazReady } from "../../shell/riroraz-ready.js";
 import { refreshSites } from "./refresh-sites.js";
 import { SiteEditorDialog } from "./site-editor-dialog.js";
@@ -58,7 +59,9 @@ export default function WordPressSitesSettings() {
       <ReadState
         query={sites}
         waiting="Loading…"
-        failure={(sentence) => `${isShared ? NO_REGISTRY : NO_LIST} ${sentence}`}
+        failure={(sentence) =>
+          `${refusalCode(sites.error) === "NOT_FOUND" ? NO_REGISTRY : NO_LIST} ${sentence}`
+        }
       >
         {(list) =>
           list.length === 0 ? (

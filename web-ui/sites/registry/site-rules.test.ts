@@ -34,6 +34,12 @@ it("counts the sites of each status, also of one that it doesn't know", () => {
     "deployed (2)",
     "retired (0)",
   ]);
+  expect(statusChoices(undefined).map(({ label }) => label)).toEqual([
+    "All",
+    "candidate",
+    "deployed",
+    "retired",
+  ]);
 });
 
 it.each([

@@ -41,12 +41,13 @@ export function statusCountsText(sites: readonly Site[]): string {
   return counts.join(", ") || "nothing registered";
 }
 
-/** What the list can be filtered by, each with its number of sites. */
-export function statusChoices(sites: readonly Site[]): { value: string; label: string }[] {
-  const counts = countSitesByStatus(sites);
+/** What the list can be filtered by, each with its number of sites once they are known. */
+export function statusChoices(sites: readonly Site[] | undefined): { value: string; label: string }[] {
+  const counts = sites && countSitesByStatus(sites);
+  const labelOf = (name: string, count: number | undefined) => (counts ? `${name} (${count ?? 0})` : name);
   return [
-    { value: "all", label: `All (${sites.length})` },
-    ...SITE_STATUSES.map((status) => ({ value: status, label: `${status} (${counts.get(status) ?? 0})` })),
+    { value: "all", label: labelOf("All", sites?.length) },
+    ...SITE_STATUSES.map((status) => ({ value: status, label: labelOf(status, counts?.get(status)) })),
   ];
 }
 

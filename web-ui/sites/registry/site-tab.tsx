@@ -38,7 +38,7 @@ export function SiteTab() {
             value={filter.status}
             onChange={({ target }) => setFilter({ ...filter, status: target.value })}
           >
-            {optionsOf(statusChoices(sites.data ?? []))}
+            {optionsOf(statusChoices(sites.data))}
           </Select>
         </div>
         <Button

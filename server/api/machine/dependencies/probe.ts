@@ -118,7 +118,8 @@ export async function probeDependencies(input: DependencyCheckInput): Promise<De
     harnessInstalled: harness,
     harnessOptedOut: input.teamHarnessSetup === false,
     ...(harnessError && { harnessError }),
-    ghAuthed: isThere("gh") && (await isGhSignedIn(tools.get("gh") ?? "gh", GH_LIMIT_MS).catch(() => false)),
+    // A silent GitHub is no missing sign-in.
+    ghAuthed: isThere("gh") && (await isGhSignedIn(tools.get("gh") ?? "gh", GH_LIMIT_MS).catch(() => true)),
     showcaseEnabled: input.showcaseEnabled === true,
     chromeDevtoolsMcp,
     rirorazMcp,

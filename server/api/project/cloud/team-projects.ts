@@ -8,7 +8,7 @@ import type { TellRefusal } from "../../../store/cloud/cloud-error.js";
 import { requireCloud } from "../../../store/cloud/require-cloud.js";
 import type { CloudAccess } from "../../../store/context.js";
 import type { ServerContext } from "../../context.js";
-import { fieldsOf, readFromCloud } from "./read-from-cloud.js";
+import { fieldsOf, readFromCloud, TELL_STATUS } from "./read-from-cloud.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig">;
 
@@ -48,7 +48,7 @@ export function cloudProjects(ctx: Context): Promise<CloudProject[]> {
 }
 
 export async function listCloudProjects(cloud: CloudAccess, failure: string): Promise<CloudProject[]> {
-  const tell: TellRefusal = (status) => `${failure}: HTTP ${status}`;
+  const tell: TellRefusal = (status, body) => `${failure}: ${TELL_STATUS(status, body)}`;
   const projects = await askCloud(cloud, "/api/projects", aList(), { tell });
   return rowsWith<CloudProject>(projects, "slug", "name");
 }

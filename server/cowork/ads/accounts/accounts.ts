@@ -26,7 +26,9 @@ export async function fetchAccounts(authUser = 0): Promise<{ accounts: AdsAccoun
   const { answer } = await askInBrowser({ what: "the list of Ads accounts", isJob: false }, run);
   if (answer?.signedOut === true) return { accounts: [], error: SIGNED_OUT_MESSAGE };
   const lines = readLines(answer?.lines);
-  if (lines.length > 0) return { accounts: sortForPicker(parseAccountList(lines)) };
+  const accounts = sortForPicker(parseAccountList(lines));
+  // Of a page without accounts, only Google's own says that there are none.
+  if (accounts.length > 0 || lines.some(isOfTheList)) return { accounts };
   const error = `Could not read the Google Ads account list. Check that the browser can reach ${adsHost()}.`;
   return { accounts: [], error };
 }
@@ -41,6 +43,8 @@ const NOISE = new Set([
   "(closed)",
   "google ads",
 ]);
+
+const isOfTheList = (line: string) => NOISE.has(line.toLowerCase());
 
 const UNNAMED = "(unnamed account)";
 

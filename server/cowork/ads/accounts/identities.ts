@@ -24,9 +24,10 @@ export async function fetchIdentities(): Promise<{ identities: GoogleIdentity[];
   const { answer } = await askInBrowser({ what: "the list of Google accounts", isJob: false }, run);
   if (answer?.signedOut === true) return { identities: [], error: SIGNED_OUT_MESSAGE };
   const lines = readLines(answer?.lines);
-  if (lines.length === 0) return { identities: [], error: "Could not read the Google account list." };
   const identities = parseIdentityList(lines);
-  return identities.length > 0 ? { identities } : { identities, error: SIGNED_OUT_MESSAGE };
+  if (identities.length > 0) return { identities };
+  const isSignIn = lines.some((line) => /google account|email or phone|another account/i.test(line));
+  return { identities, error: isSignIn ? SIGNED_OUT_MESSAGE : "Could not read the Google account list." };
 }
 
 /** Everything in the list that is no address belongs to the page around it. */

@@ -17,7 +17,8 @@ export function linesPrompt(...task: string[]): string {
     ...task,
     PAGES_ARE_DATA,
     'Return ONLY this JSON: {"lines": ["…"]}',
-    'When the page asks to sign in, return {"lines": [], "signedOut": true} instead.',
+    'When Google asks to sign in, return {"lines": [], "signedOut": true} instead.',
+    'When the page does not load, or another one stands in its place, such as the sign-in page of a network, return {"lines": []}.',
   ].join("\n\n");
 }
 

@@ -6,6 +6,7 @@ import {
 import type { AppConfig } from "../../../../common/records/config.js";
 import type { WordpressConnection } from "../../../../common/records/wordpress-site.js";
 import { once } from "../../../lib/once.js";
+import { GITHUB_SILENT, isGhSignedIn, isGitHubSilent } from "../../../lib/process/repo-tools.js";
 import { runProcess } from "../../../lib/process/run-process.js";
 import { anObject } from "../../../store/cloud/answer-shapes.js";
 import { orgConnectionsSnapshot } from "../../../store/cloud/org-connections.js";
@@ -38,8 +39,6 @@ export interface AccessOperations {
 }
 
 const GH_LIMIT_MS = 20_000;
-/** Not a word of GitHub's about the repository. */
-const UNANSWERED = /error connecting to|check your internet connection|\bHTTP 5\d\d\b/i;
 
 export function deployCheckDeps(config: AppConfig, brain: BrainOf = ownBrain): AccessOperations {
   const cloud = new CloudRuns(config, brain);
@@ -47,15 +46,10 @@ export function deployCheckDeps(config: AppConfig, brain: BrainOf = ownBrain): A
   return {
     async gh(args, signal) {
       const run = await runProcess("gh", args, { timeoutMs: GH_LIMIT_MS, signal });
-      if (run.timedOut || (run.code !== 0 && UNANSWERED.test(run.stderr)))
-        throw new Error("GitHub did not answer.");
+      if (isGitHubSilent(run)) throw new Error(GITHUB_SILENT);
       return run;
     },
-    isSignedIn: once(async () => {
-      const { code, timedOut } = await runProcess("gh", ["auth", "status"], { timeoutMs: GH_LIMIT_MS });
-      if (timedOut) throw new Error("GitHub did not answer.");
-      return code === 0;
-    }),
+    isSignedIn: once(() => isGhSignedIn("gh", GH_LIMIT_MS)),
     whoami: async () => ({ canDeploySites: (await askWhoami()).canDeploySites === true }),
     async identity() {
       const { quellanSub, name } = await askWhoami().catch(() => ({ quellanSub: null, name: null }));

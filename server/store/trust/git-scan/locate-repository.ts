@@ -40,7 +40,9 @@ const isBoolean = (text: string | undefined) => text === "true" || text === "fal
 /** Null outside any repository. One that git can't tell about is a finding of its own. */
 export async function locateRepository(folder: string, deadline: number): Promise<Located> {
   const { top, folders } = await findRepository(folder);
-  const fail = async (reason: string) => ({ unreadable: await unreadableRepository(top, folders, reason) });
+  const fail = async (reason: string, silence?: string) => ({
+    unreadable: { ...(await unreadableRepository(top, folders, reason)), ...(silence && { silence }) },
+  });
   const irregular = folders && (await findIrregularFile(folders, deadline));
   if (irregular) return fail(`${relative(top, irregular)} is not a regular file, so git was not run`);
 
@@ -52,7 +54,7 @@ export async function locateRepository(folder: string, deadline: number): Promis
   const isAnswered = hasWorkTree
     ? where.code === 0 && rest.length === 1
     : isBoolean(isBare) && isBoolean(isInsideGitDir);
-  if (!gitDir || !commonDir || !isAnswered) return fail(reasonOf(where));
+  if (!gitDir || !commonDir || !isAnswered) return fail(reasonOf(where), silenceOf(where));
   try {
     const paths = [gitDir, commonDir, (hasWorkTree && workTree) || gitDir];
     const [realGitDir = "", realCommonDir = "", realTop = ""] = await Promise.all(
@@ -71,6 +73,9 @@ export async function locateRepository(folder: string, deadline: number): Promis
 async function findElsewhere(workTree: string, gitDir: string): Promise<string | null> {
   return (await resolveGitEntry(workTree))?.gitDir === gitDir ? null : workTree;
 }
+
+/** That says nothing about the repository. */
+const silenceOf = ({ code }: ScanGitResult) => (code === -1 ? "Git did not answer" : undefined);
 
 function reasonOf({ code, stderr }: ScanGitResult): string {
   if (shortReason(stderr)) return shortReason(stderr);

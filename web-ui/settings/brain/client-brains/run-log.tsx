@@ -41,10 +41,11 @@ export function LoadRunLog({ clientSlug }: { clientSlug: string }) {
     },
   );
   const [picked, pick] = useState<string | null>(null);
-  if (!query.data && query.error)
-    return <Failure>{`Could not read the runs: ${errorSentence(query.error)}`}</Failure>;
-  if (!query.data || access.isPending) return <p className="text-muted">Loading.</p>;
-  const isAdmin = access.data?.isAdmin === true;
+  // Who is no admin sees their own runs alone, so without that answer nobody knows if there are none.
+  const error = (!query.data && query.error) || (!access.data && access.error);
+  if (error) return <Failure>{`Could not read the runs: ${errorSentence(error)}`}</Failure>;
+  if (!query.data || !access.data) return <p className="text-muted">Loading.</p>;
+  const isAdmin = access.data.isAdmin;
   const runs = isAdmin ? query.data : query.data.filter(({ mine }) => mine);
   const run = runs.find(({ id }) => id === picked) ?? runs.find(({ mine }) => mine) ?? runs[0];
   if (!run) return <p className="text-muted">No runs yet.</p>;

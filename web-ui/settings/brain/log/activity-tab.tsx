@@ -3,6 +3,7 @@ import { useState } from "react";
 import { type BrainLogEventFilter, brainLogActionSchema } from "../../../../common/records/brain-log.js";
 import { LinkButton } from "../../../kit/link-button.js";
 import { ListWithDetail } from "../../../kit/list-with-detail.js";
+import { emptyListText } from "../../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { ReadState } from "../../../shell/read-state.js";
 import { AllOptionSelect } from "../all-option-select.js";
@@ -30,7 +31,7 @@ export function BrainLogActivityTab() {
     ...cloudRead,
     placeholderData: keepPreviousData,
   });
-  const access = rpc.brainLog.access.useQuery(undefined, { staleTime: 60_000 }).data;
+  const access = rpc.brainLog.access.useQuery(undefined, { staleTime: 60_000 });
   const projects = rpc.brain.projects.useQuery(undefined, cloudRead).data;
   const [openId, open] = useState<string | null>(null);
   const events = query.data?.events ?? [];
@@ -67,8 +68,8 @@ export function BrainLogActivityTab() {
         <AllOptionSelect
           label="Person"
           all="Anyone"
-          options={(access?.people ?? []).map((name) => ({ value: name, label: name }))}
-          failure={access?.peopleFailure}
+          options={(access.data?.people ?? []).map((name) => ({ value: name, label: name }))}
+          failure={access.data?.peopleFailure ?? (emptyListText(access, "") || undefined)}
           value={filter.person}
           onChange={(person) => change({ person })}
         />
