@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { openMarrowby } from "../test/bench/marrowby.js";
 import { startServer } from "../test/bench/server.js";
-import { type Measured, type Row, sideBySide } from "./measure.js";
+import { type Measured, type Row, sideBySide, timeOf } from "./measure.js";
 import { apiOf, fillBoard, withSite } from "./site.js";
 
 const CARDS = 500;
@@ -23,10 +23,15 @@ function moveOfCard(): Promise<Measured> {
       cardId: linked,
       updates: { marrowbyIssueKey: "SHOP-7" },
     });
-    const columns = ["review", "backlog"];
-    let count = 0;
-    const move = (cardId: string) => () =>
-      api.board.moveCard.mutate({ slug: "site", cardId, toColumnId: columns[count++ % 4 < 2 ? 0 : 1] ?? "" });
+    // There and back, since the two ways take different times, and a middle one of both would be that of neither.
+    const move = (cardId: string) => async () => {
+      const time = await timeOf(async () => {
+        for (const toColumnId of ["review", "backlog"]) {
+          await api.board.moveCard.mutate({ slug: "site", cardId, toColumnId });
+        }
+      });
+      return time / 2;
+    };
     return sideBySide(RUNS, move(plain), move(linked));
   });
 }
