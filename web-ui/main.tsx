@@ -1,5 +1,6 @@
 import { createRoot } from "react-dom/client";
 import "./styles.css";
+import { crashesRead } from "./kit/forms/drawer.js";
 import { AppProviders } from "./shell/app-root/app-providers.js";
 import { migrateLocalStorageKeys } from "./shell/app-root/migrate-storage.js";
 import { applyStoredAppearance } from "./theme/appearance-store.js";
@@ -9,5 +10,5 @@ if (root) {
   applyStoredAppearance();
   migrateLocalStorageKeys();
   // Without the strict mode: its double effects take the focus from open dialogs.
-  createRoot(root).render(<AppProviders />);
+  void crashesRead.then(() => createRoot(root).render(<AppProviders />));
 }

@@ -75,11 +75,21 @@ it("hands a client's threads to the agent", async () => {
     },
     { fields: { previewClientSlug: "acme", previewVersion: 2 } },
   );
+  await page.clock.install();
   await button(page, "Feedback").click();
   await page.getByText("Words of r1").waitFor();
   for (const box of await page.getByLabel("Select for Apply with Claude").all()) await box.check();
   await page.getByText("2 threads selected").waitFor();
-  await page.getByPlaceholder("Reply as the team").first().fill("On it");
+  const reply = page.getByPlaceholder("Reply as the team").first();
+  await reply.fill("On ");
+  // A colleague resolves it in the middle of the answer.
+  comments[0] = thread("t1", { status: "resolved" });
+  await page.clock.fastForward(11_000);
+  await page.getByText("2 threads selected").waitFor({ state: "detached" });
+  await page.keyboard.type("it");
+  comments[0] = thread("t1");
+  await page.clock.fastForward(11_000);
+  await page.getByText("2 threads selected").waitFor();
   await page.keyboard.press("Control+Enter");
   await expect.poll(() => page.getByPlaceholder("Reply as the team").first().inputValue()).toBe("");
 

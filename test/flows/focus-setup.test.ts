@@ -62,6 +62,25 @@ it("gives the agent all that is typed, although the setup goes under the typing 
   expect(rename).toMatchObject({ name: "rename", words: "Checkout" });
 });
 
+it("gives the agent no sentence that is being written into the setup when another window starts it", async () => {
+  const { place, url, create } = await startFocus();
+  const sessionId = await create({ name: "Checkout", workingProjectDir: await makeRepo({ place }) });
+  await mutate(url, "focus.save", { sessionId });
+  const page = await openFocusPage(url);
+  await page.getByText("Checkout").first().click();
+  await button(page, "Edit setup").click();
+  const context = page.getByLabel("Front-loaded context");
+  await context.fill("Never ");
+  await mutate(url, "focus.spawn", { sessionId, mode: "fresh" });
+  await setup(page).getByText("Claude is running.").waitFor();
+  await page.keyboard.type("push.");
+  expect(await context.inputValue()).toBe("Never push.");
+  await context.blur();
+  await expect.poll(() => context.isDisabled()).toBe(true);
+  const stored = () => query<{ session: FocusSession }>(url, "focus.get", { sessionId });
+  await expect.poll(async () => (await stored()).session.frontloadedContext).toBe("Never push.");
+});
+
 it("keeps what two windows change in one session", async () => {
   const { place, url, create } = await startFocus();
   for (const name of ["deploy", "review", "test"]) {

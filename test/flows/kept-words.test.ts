@@ -1,5 +1,5 @@
 import type { Locator, Page } from "playwright-core";
-import { expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import {
   apiOf,
   makeRepo,
@@ -10,7 +10,7 @@ import {
   runProgram,
   startServer,
 } from "../bench/index.js";
-import { cardAnswers, servedCard } from "./card-page.js";
+import { cardAnswers, openServedCard, servedCard } from "./card-page.js";
 import { serveFrame } from "./frame-page.js";
 import { listedThread, showInbox, threadMessage } from "./inbox-page.js";
 
@@ -240,4 +240,84 @@ it("offers a task again whose tab was closed, until somebody has it back", async
   await showBoard(third);
   await third.getByRole("button", { name: "Add Card" }).first().waitFor();
   expect(await button(third, "Bring it back").count()).toBe(0);
+});
+
+it("gives no agent the rest of a prompt that is being written when somebody else starts it", async () => {
+  const { site, page } = await openServedCard({ "board.updateCard": () => new Promise(() => {}) });
+  const prompt = page.getByRole("textbox", { name: "Prompt" });
+  await prompt.fill("Draw it ");
+  site.procedures.set("session.list", () => ({ [servedCard.id]: { state: "running", alive: true } }));
+  await page.getByText("The agent has started meanwhile.").waitFor();
+  await page.keyboard.type("in blue");
+  expect(await prompt.inputValue()).toBe("Draw it in blue");
+  await button(page, "Show the agent").click();
+  await prompt.waitFor({ state: "detached" });
+});
+
+describe("in Cowork", () => {
+  const stateOf = (origin: string, kept: Record<string, string> = {}) => {
+    const localStorage = Object.entries({ "voxbury:appMode": "coworker", ...kept });
+    const stored = localStorage.map(([name, value]) => ({ name, value }));
+    return { storageState: { cookies: [], origins: [{ origin, localStorage: stored }] } };
+  };
+  const expectErrors = ["404", "trpc"];
+  const openBrief = async (page: Page) => {
+    await button(page, "Vediza DAV").click();
+    return page.getByLabel("Brand description", { exact: true });
+  };
+
+  it("has back what was typed into a page that crashed, and takes nothing from an open one", async () => {
+    const { url } = await serveFrame(answers);
+    const crashing = await openPage(url, { ...stateOf(url), expectErrors });
+    await (await openBrief(crashing)).fill("An hour's work");
+    await crashing.waitForFunction(() =>
+      Object.values(localStorage).some((text) => text.includes("An hour's work")),
+    );
+    const beside = await openPage(url, { beside: crashing, expectErrors });
+    expect(await (await openBrief(beside)).inputValue()).toBe("");
+    const crash = crashing.waitForEvent("crash");
+    await crashing.goto("chrome://crash").catch(() => {});
+    await crash;
+    const next = await openPage(url, { beside: crashing, expectErrors });
+    expect(await (await openBrief(next)).inputValue()).toBe("An hour's work");
+  });
+
+  it("asks before a page closes whose words the browser can't keep", async () => {
+    const { url } = await serveFrame(answers);
+    const page = await openPage(url, { ...stateOf(url), expectErrors });
+    await page.evaluate(() => {
+      Storage.prototype.setItem = () => {
+        throw new DOMException("Full", "QuotaExceededError");
+      };
+    });
+    await (await openBrief(page)).fill("An hour's work");
+    const question = page.waitForEvent("dialog");
+    await page.close({ runBeforeUnload: true });
+    expect((await question).type()).toBe("beforeunload");
+    await (await question).accept();
+  });
+
+  it("opens a form though an earlier version has left it words of another shape", async () => {
+    const { url } = await serveFrame(answers);
+    const left = [
+      { drawer: "drafts", name: "new-design/", value: { typed: { brandDescription: [1] }, began: {} } },
+    ];
+    const kept = { [`plenara:closed:old:${Date.now()}`]: JSON.stringify(left) };
+    const page = await openPage(url, { ...stateOf(url, kept), expectErrors: [...expectErrors, "trim"] });
+    expect(await (await openBrief(page)).inputValue()).toBe("");
+  });
+
+  it("has a question again that was on its way when its page was reloaded", async () => {
+    const { url } = await serveFrame({
+      ...answers,
+      "coworker.continueWithClaude": () => new Promise(() => {}),
+    });
+    const page = await openPage(url, { ...stateOf(url), expectErrors });
+    const field = page.getByLabel("Ask your coworker anything");
+    await field.fill("An hour's work");
+    await field.press("Enter");
+    await expect.poll(() => field.inputValue()).toBe("");
+    await page.reload();
+    await expect.poll(() => field.inputValue()).toBe("An hour's work");
+  });
 });

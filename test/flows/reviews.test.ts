@@ -162,3 +162,30 @@ it("has requests without links, and says what is missing without a team cloud", 
   const other = await openTab(alone.url);
   await other.getByText("Cloud sync is not configured.").first().waitFor();
 });
+
+it("keeps a request before whoever answers it, though a colleague closes it meanwhile", async () => {
+  const { cloud, url } = await openReviews();
+  const closed = ["Blue", "Red"].map((body) => write(cloud, body));
+  write(cloud, "Green");
+  const page = await openTab(url);
+  await page.clock.install();
+  await page.reload();
+  await button(page, /^Reviews/).click();
+  const row = page.getByRole("listitem").filter({ hasText: "Red" });
+  await button(page, "Reply").nth(1).click();
+  const field = row.getByPlaceholder("Reply to Anna…");
+  await field.pressSequentially("We do ");
+  for (const comment of cloud.reviews.comments) {
+    if (closed.includes(String(comment.id))) comment.status = "resolved";
+  }
+  await page.clock.fastForward(61_000);
+  await page.getByText("Blue", { exact: true }).waitFor({ state: "detached" });
+  await page.keyboard.type("that today");
+  expect(await field.inputValue()).toBe("We do that today");
+  await button(page, "Send").click();
+  await row.waitFor({ state: "detached" });
+  expect(cloud.reviews.comments.at(-1)).toMatchObject({
+    thread_root_id: closed[1],
+    body: "We do that today",
+  });
+});

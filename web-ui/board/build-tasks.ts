@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { errorSentence } from "../kit/error-sentence.js";
+import { errorSentence, withPeriod } from "../kit/error-sentence.js";
 import { DraftKind } from "../kit/forms/drafts.js";
 import { type Draft, useDraft } from "../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, server } from "../kit/rpc.js";
@@ -49,8 +49,6 @@ export async function buildTasks(slug: string, input: BuildTasksInput): Promise<
     showToast(text, "error", { sticky: true });
   }
 }
-
-const withPeriod = (text: string) => (/[.!?]$/.test(text) ? text : `${text}.`);
 
 const OUTDATED = "Build Tasks needs a newer server. Restart Plenara and try again.";
 

@@ -11,9 +11,8 @@ import { PublishBanners } from "./actions/publish-banners.js";
 import { usePublish } from "./actions/use-publish.js";
 import { useSessionActions } from "./actions/use-session-actions.js";
 import { CardComments, CardDiffPanel, CardScopeSuggestion, ReviewThreadsPanel } from "./card-places.js";
+import { CardWork } from "./card-work.js";
 import { workBranchOf } from "./changes/work-branch.js";
-import { CardDetailsForm } from "./form/card-details-form.js";
-import { CardLiveView } from "./live/card-live-view.js";
 import { OriginalPrompt } from "./original-prompt.js";
 import { PreviewBar } from "./preview-bar.js";
 import { showChanges } from "./show-changes.js";
@@ -156,8 +155,7 @@ function CardBody({ open, tab, onTab, resumeCount }: CardBodyProps) {
           </Reading>
         );
       }
-      if (open.isLive) return <CardLiveView open={open} focusTrigger={resumeCount} />;
-      return <CardDetailsForm open={open} />;
+      return <CardWork open={open} resumeCount={resumeCount} />;
   }
 }
 

@@ -1,8 +1,10 @@
 import { Component, type ComponentType, type ReactNode, useEffect, useState } from "react";
 import { Button } from "../kit/button.js";
 import { errorSentence } from "../kit/error-sentence.js";
+import { dropUnfitDrafts } from "../kit/forms/drafts.js";
 import { Spinner } from "../kit/loading.js";
 import { Modal } from "../kit/modal.js";
+import { showToast } from "../kit/toast-store.js";
 
 const WAITING_DELAY_MS = 200;
 
@@ -78,12 +80,24 @@ interface ScreenBoundaryProps {
   onClose?: () => void;
 }
 
+interface FailureState {
+  failure?: { reason: unknown } | undefined;
+}
+
 /** Keeps what fails while drawing from taking the rest of the page with it. */
-export class ScreenBoundary extends Component<ScreenBoundaryProps, { failure?: { reason: unknown } }> {
-  override state: { failure?: { reason: unknown } } = {};
+export class ScreenBoundary extends Component<ScreenBoundaryProps, FailureState> {
+  override state: FailureState = {};
 
   static getDerivedStateFromError(reason: unknown) {
     return { failure: { reason } };
+  }
+
+  override componentDidCatch() {
+    if (!dropUnfitDrafts()) return;
+    showToast("What you typed here before an update doesn't fit this form any more, and is gone.", "warn", {
+      sticky: true,
+    });
+    this.setState({ failure: undefined });
   }
 
   override render() {

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
+import { CHANGED_ELSEWHERE, CHANGED_ELSEWHERE_SENTENCE } from "../../../common/changed-elsewhere.js";
 import { isObject, type JsonObject, ownValue, textOf } from "../../../common/json.js";
 import { RpcError } from "../rpc-error.js";
 import { mergeTyped } from "./merge-texts.js";
@@ -38,9 +38,10 @@ export async function mergeEdits<Stored extends object>(
 
 /** Names the fields in which somebody's change would be lost. */
 export function changedElsewhere(fields: readonly string[]): RpcError {
-  const sentence =
-    "This was changed elsewhere meanwhile. Nothing was saved, and what you typed is still here.";
-  return new RpcError("CONFLICT", sentence, { type: CHANGED_ELSEWHERE, fields: [...new Set(fields)] });
+  return new RpcError("CONFLICT", CHANGED_ELSEWHERE_SENTENCE, {
+    type: CHANGED_ELSEWHERE,
+    fields: [...new Set(fields)],
+  });
 }
 
 /**

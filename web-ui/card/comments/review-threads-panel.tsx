@@ -37,6 +37,8 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
   const threads = useMemo(() => groupReviewThreads(comments ?? []), [comments]);
   const newCount = useNewCount(design, comments);
   const [selected, select] = useState<ReadonlySet<string>>(new Set());
+  /** A thread stays in its list while somebody answers it there, whoever resolves it meanwhile. */
+  const [inUse, use] = useState<{ id: string; isActive: boolean } | null>(null);
   const mark = (id: string, isSelected: boolean) =>
     select((before) => {
       const after = new Set(before);
@@ -83,12 +85,20 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
   }
 
   const isActive = ({ root }: ReviewThread) => root.status === "active";
+  const isInActive = (thread: ReviewThread) =>
+    inUse?.id === thread.root.id ? inUse.isActive : isActive(thread);
   // A thread that somebody else resolved or removed can't be applied any more.
   const threadIds = threads.filter(isActive).flatMap(({ root }) => (selected.has(root.id) ? [root.id] : []));
   const row = (thread: ReviewThread) => {
     const { id } = thread.root;
     return (
-      <li key={id}>
+      <li
+        key={id}
+        onFocus={() => inUse?.id !== id && use({ id, isActive: isActive(thread) })}
+        onBlur={({ currentTarget, relatedTarget }) => {
+          if (!currentTarget.contains(relatedTarget)) use(null);
+        }}
+      >
         <ReviewThreadRow
           thread={thread}
           isSelected={selected.has(id)}
@@ -141,11 +151,11 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
           {isApplying ? "Starting..." : "Apply with Claude"}
         </Button>
       </div>
-      <Threads title="Active" empty="No active threads." rows={threads.filter(isActive).map(row)} />
+      <Threads title="Active" empty="No active threads." rows={threads.filter(isInActive).map(row)} />
       <Threads
         title="Resolved"
         empty="No resolved threads."
-        rows={threads.filter((thread) => !isActive(thread)).map(row)}
+        rows={threads.filter((thread) => !isInActive(thread)).map(row)}
       />
     </div>
   );

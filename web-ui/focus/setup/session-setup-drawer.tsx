@@ -32,10 +32,12 @@ export function SessionSetupDrawer({ running, onClose, ...start }: SessionSetupD
     const isBusyElsewhere = isEditableTarget(focused) || !!focused?.closest('[role="dialog"]');
     if (!isBusyElsewhere) drawer.current?.focus({ preventScroll: true });
   }, []);
-  // The agent may be started from another window while somebody types here.
+  // The agent may be started from another window while somebody types here. It would take the rest of the sentence.
+  const [isTyping, setTyping] = useState(false);
+  const isLocked = running && !isTyping;
   useEffect(() => {
-    if (running) leaveTypedTexts(id);
-  }, [running, id]);
+    if (isLocked) leaveTypedTexts(id);
+  }, [isLocked, id]);
   const goToFolder = () => {
     // One that is typed is on its way: this press has left the field.
     if (savedTextOf(session, "workingProjectDir").text.state.draft?.trim()) return start.onSpawn("fresh");
@@ -63,7 +65,9 @@ export function SessionSetupDrawer({ running, onClose, ...start }: SessionSetupD
         </Notice>
       )}
       <fieldset
-        disabled={running}
+        disabled={isLocked}
+        onFocus={({ target }) => setTyping(target.matches(":read-write"))}
+        onBlur={() => setTyping(false)}
         className="flex min-h-0 min-w-0 flex-1 flex-col disabled:opacity-60 disabled:**:disabled:opacity-100"
       >
         <SessionSetupForm key={id} session={session} chosen={tab} onChoose={setTab} />

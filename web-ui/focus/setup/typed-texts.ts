@@ -45,7 +45,7 @@ export function savedTextOf(session: FocusSession, field: TextField) {
   return {
     stored: session[field] ?? "",
     onSave: (text: string, began: string) => changeSetup(id, patchOf(field, text), beganOf(field, began)),
-    text: keptText(id, field, { sendLast }),
+    text: keptText(id, field, { sendLast, isMerged: field === "frontloadedContext" }),
   };
 }
 

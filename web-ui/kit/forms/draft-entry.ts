@@ -33,6 +33,9 @@ export class DraftEntry<Fields extends object> {
   saving: Promise<unknown> | null = null;
   /** Where its form was shown last. */
   place: DraftPlace | null = null;
+  /** It has words of an earlier page, which the form has not drawn yet. */
+  isUntried = false;
+  isDrawing = false;
   private formsShown = 0;
   /** What the data says. Null until the form has shown it. */
   private stored: Fields | null = null;
@@ -71,6 +74,8 @@ export class DraftEntry<Fields extends object> {
   }
 
   follow(stored: Fields): void {
+    this.isUntried = false;
+    this.isDrawing = false;
     this.stored = stored;
   }
 

@@ -2,7 +2,7 @@ import { confirmDialog } from "../dialog-queue.js";
 import { DraftEntry, type DraftPlace, editsOf } from "./draft-entry.js";
 import { Drawer, type Left } from "./drawer.js";
 
-const kinds = new Set<{ left(): Left[] }>();
+const kinds = new Set<{ left(): Left[]; dropUnfit(): boolean }>();
 /** By the names of kind and object. */
 const drawer = new Drawer("drafts", () => [...kinds].flatMap((kind) => kind.left()));
 
@@ -25,8 +25,17 @@ export class DraftKind<Fields extends object> {
     const entry = this.entries.get(object) ?? new DraftEntry<Fields>();
     this.entries.set(object, entry);
     // Also for a form that was open before: another tab may have closed since.
-    if (!entry.isShown && !entry.isTyped) entry.edits = editsOf(drawer.take(this.keyOf(object)), entry.edits);
+    if (!entry.isShown && !entry.isTyped) {
+      entry.edits = editsOf(drawer.take(this.keyOf(object)), entry.edits);
+      entry.isUntried ||= entry.isTyped;
+    }
     return entry;
+  }
+
+  dropUnfit(): boolean {
+    const unfit = [...this.entries.values()].filter(({ isUntried, isDrawing }) => isUntried && isDrawing);
+    for (const entry of unfit) entry.discard();
+    return unfit.length > 0;
   }
 
   /** The first form with unsaved words, to be opened again where its place is shown again. */
@@ -52,6 +61,14 @@ export class DraftKind<Fields extends object> {
   private keyOf(object: string): string {
     return `${this.name}/${object}`;
   }
+}
+
+/**
+ * For a screen that has failed to draw. Words of an earlier version may have a shape that its form can't take any more:
+ * they would keep it from ever opening again. True when there were some.
+ */
+export function dropUnfitDrafts(): boolean {
+  return [...kinds].filter((kind) => kind.dropUnfit()).length > 0;
 }
 
 /** Asks before what somebody typed into a form is gone for good. `places` are the names of where that was. */

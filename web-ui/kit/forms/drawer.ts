@@ -1,5 +1,6 @@
 import { isObject, parseJson } from "../../../common/json.js";
 import { pageStorage } from "../page-storage.js";
+import { copyForCrash, dropCopy, takeCrashed } from "./open-pages.js";
 import { watchPageEnd } from "./page-end.js";
 
 /** What a page leaves of something that was typed and not saved. */
@@ -8,6 +9,8 @@ export interface Left {
   value: unknown;
   /** It may be a password or a key, or is on its way to the server: nobody but this tab gets it. */
   isOfTab?: boolean | undefined;
+  /** A page sends it when it closes, but can't when it crashes: then whoever comes next gets it all the same. */
+  isForCrash?: boolean | undefined;
 }
 
 interface Stored extends Left {
@@ -27,9 +30,7 @@ let own: readonly Stored[] = takeOwn();
 /**
  * Where unsaved words lie when their page is gone, until their form is shown again. After a reload the tab has its own.
  * What a closed tab has left goes to the first page that asks for it, and lies nowhere else from then on: a text that
- * was saved in one tab doesn't come back in another.
- *
- * While a page is open, the browser's storage has nothing of it.
+ * was saved in one tab doesn't come back in another. A page that crashed counts as a closed tab.
  */
 export class Drawer {
   /** `read` gives what is unsaved when the page closes. */
@@ -124,15 +125,25 @@ function writeClosed(key: string, lefts: readonly Stored[]): boolean {
   }
 }
 
-function leave(): void {
+const newClosedKey = () => `${CLOSED_KEY}${Math.random().toString(36).slice(2)}:${Date.now()}`;
+
+function unsaved(): Stored[] {
   const lefts = [...drawers].flatMap(([drawer, read]) => read().map((left) => ({ ...left, drawer })));
-  const all: Stored[] = [...own, ...lefts];
+  return [...own, ...lefts];
+}
+
+const isShared = ({ isOfTab }: Left) => !isOfTab;
+
+function leave(): void {
+  // It makes room for what follows.
+  dropCopy();
+  const all = unsaved();
   if (all.length === 0) return;
-  const key = `${CLOSED_KEY}${Math.random().toString(36).slice(2)}:${Date.now()}`;
-  const shared = all.filter(({ isOfTab }) => !isOfTab);
-  const isShared = writeClosed(key, shared);
+  const key = newClosedKey();
+  const shared = all.filter(isShared);
+  const isKept = writeClosed(key, shared);
   try {
-    const rest = isShared ? all.filter((left) => !shared.includes(left)) : all;
+    const rest = isKept ? all.filter((left) => !isShared(left)) : all;
     sessionStorage.setItem(OWN_KEY, JSON.stringify({ key, lefts: rest }));
   } catch {
     // Full or forbidden.
@@ -166,8 +177,18 @@ function isStored(value: unknown): value is Stored {
   return isObject(value) && typeof value.drawer === "string" && typeof value.name === "string";
 }
 
+/** Until what crashed pages had is where it is looked for. */
+export const crashesRead = takeCrashed().then((copies) => {
+  for (const copy of copies) writeClosed(newClosedKey(), listOf(copy));
+});
+
 if (typeof window !== "undefined") {
-  watchPageEnd({ leave });
+  const copyNow = copyForCrash(() => {
+    const shared = unsaved().filter((left) => isShared(left) || left.isForCrash);
+    return shared.length > 0 ? JSON.stringify(shared) : "";
+  });
+  // A full or forbidden storage can keep nothing for the next page.
+  watchPageEnd({ leave, isAtRisk: () => !copyNow() });
   // A browser may show the very same page again, which still has everything.
   window.addEventListener("pageshow", ({ persisted }) => persisted && takeOwn());
   window.addEventListener("storage", ({ key }) => {

@@ -72,6 +72,22 @@ describe("a field that saves when it is left", () => {
     expect(began).toEqual(["old", "theirs"]);
   });
 
+  it.each([
+    ["sent", "old", ["mine"], false],
+    ["shown beside what somebody else has stored since", "theirs", [], true],
+  ])("that was left by a closed tab is %s", (_, stored, expected, isClash) => {
+    write("mine");
+    const { left } = field;
+    const next = new SavedText();
+    next.rules = field.rules;
+    next.stored = stored;
+    if (left) next.resume(left);
+    next.open();
+    expect([sent(), next.state.isClash, next.state.draft]).toEqual([expected, isClash, "mine"]);
+    next.insist();
+    expect(sent()).toEqual(["mine"]);
+  });
+
   it("sends nothing for blanks around the stored text", () => {
     write(" old  ");
     field.leave();

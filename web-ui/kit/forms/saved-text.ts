@@ -1,4 +1,4 @@
-import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
+import { CHANGED_ELSEWHERE, CHANGED_ELSEWHERE_SENTENCE } from "../../../common/changed-elsewhere.js";
 import { errorSentence } from "../error-sentence.js";
 import { Listeners } from "../listeners.js";
 import { refusalCause } from "../refusal-cause.js";
@@ -43,6 +43,8 @@ export class SavedText {
   private isTyped = false;
   /** What was stored when the typing began. */
   began = "";
+  /** Typed on an earlier page, perhaps days ago, and to be saved without a look at what it began from. */
+  private isOld = false;
   private isGone = false;
   /** How many wait for it, and tell a failure themselves. */
   private waiting = 0;
@@ -86,9 +88,16 @@ export class SavedText {
     if (!this.isRefused) void this.send();
   }
 
-  /** What the page before this one left is sent now. */
+  /** What the page before this one left is sent now, unless that would take the place of what came later. */
   open(): void {
     this.isGone = false;
+    const isOld = this.isOld && !this.isRefused;
+    this.isOld = false;
+    const [typed, stored] = [this.state.draft?.trim(), this.stored.trim()];
+    if (isOld && typed !== stored && this.began.trim() !== stored) {
+      this.sent = { text: this.state.draft ?? "", result: "refused" };
+      this.refuse(CHANGED_ELSEWHERE_SENTENCE, true);
+    }
     if (!this.hasFocus && !this.isRefused) void this.send();
   }
 
@@ -113,8 +122,9 @@ export class SavedText {
       : null;
   }
 
-  /** Goes on with what the page before this one left. */
-  resume({ began, ...state }: LeftText): void {
+  /** Goes on with what the page before this one left. `isMerged`: its save goes by what the text began from. */
+  resume({ began, ...state }: LeftText, isMerged = false): void {
+    this.isOld = !isMerged;
     this.isTyped = true;
     this.began = began;
     if (state.error !== null) this.sent = { text: state.draft, result: "refused" };

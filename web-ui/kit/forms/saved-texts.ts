@@ -8,6 +8,8 @@ export interface SavedTextsRules {
   hasSecret?: boolean;
   /** A page that closes sends what is typed, so that has mostly arrived when another tab looks. */
   isSentLast?: boolean;
+  /** Its save brings it together with what others have made of it. So it may come late, after a crash. */
+  isMerged?: boolean;
 }
 
 /** Texts that save when their field is left, by name. What is not stored is there again with its field. */
@@ -20,7 +22,9 @@ export class SavedTexts {
       [...this.all].flatMap(([key, { text, rules }]) => {
         const { left } = text;
         const isOfTab = rules.hasSecret || (rules.isSentLast && left?.error === null);
-        return left ? [{ name: key, value: left, isOfTab }] : [];
+        return left
+          ? [{ name: key, value: left, isOfTab, isForCrash: rules.isMerged && !rules.hasSecret }]
+          : [];
       }),
     );
   }
@@ -32,7 +36,7 @@ export class SavedTexts {
     const text = new SavedText(rules.isComplete);
     this.all.set(key, { text, rules });
     const { draft, error, isClash, began } = Object(this.drawer.take(key));
-    if (typeof draft === "string") text.resume({ draft, error, isClash, began });
+    if (typeof draft === "string") text.resume({ draft, error, isClash, began }, rules.isMerged);
     onMade(text);
     return text;
   }

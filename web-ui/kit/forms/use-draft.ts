@@ -59,6 +59,7 @@ export function useDraft<Fields extends object>(
   const scope = useContext(DraftContext);
   const place = useContext(DraftPlaceContext);
   const entry = kind.entryOf(object);
+  entry.isDrawing = true;
   const read = () => entry.edits;
   const { typed, began, refused } = useSyncExternalStore(entry.subscribe, read, read);
   useLayoutEffect(() => {

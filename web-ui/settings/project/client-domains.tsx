@@ -12,7 +12,7 @@ export default function ClientDomains({ project }: ProjectGroupProps) {
       placeholder="client.example, ann@mail.example"
       hint="Domains and addresses of this project's clients. Their mails are sorted here, and answers to them may use what the team knows of the project. Of a mail provider such as gmail.com, add the address."
       stored={[...clientDomains, ...clientEmails].join(", ")}
-      text={projectTexts.textOf(`${project.id}/clients`)}
+      text={projectTexts.textOf(`${project.id}/clients`, { isMerged: true })}
       onSave={(text, began) => change({ ...clientsOf(text), began: clientsOf(began) })}
     />
   );

@@ -18,7 +18,7 @@ export default function E2eDefaults({ project }: ProjectGroupProps) {
         isMultiline
         placeholder={"Login → dashboard\nCreate invoice\nRun payroll"}
         stored={project.e2eCriticalPaths ?? ""}
-        text={projectTexts.textOf(`${project.id}/paths`)}
+        text={projectTexts.textOf(`${project.id}/paths`, { isMerged: true })}
         onSave={(paths, began) =>
           change({ e2eCriticalPaths: paths || null, began: { e2eCriticalPaths: began } })
         }

@@ -19,8 +19,9 @@ interface Update {
 function openCard(stored: Partial<CardRecord> = {}) {
   const card = { id: "c1", title: "Login", prompt: "Fix it", notes: "Old", columnId: "backlog", ...stored };
   const sent: Partial<CardRecord>[] = [];
-  const site = { card, sent, refuse: (_: Partial<CardRecord>): string | null => null };
+  const site = { card, sent, isGone: false, refuse: (_: Partial<CardRecord>): string | null => null };
   answerCalls({
+    "board.getCard": () => (site.isGone ? null : site.card),
     "board.updateCard": ({ updates }: Update) => {
       sent.push(updates);
       const reason = site.refuse(updates);
@@ -34,6 +35,24 @@ function openCard(stored: Partial<CardRecord> = {}) {
   read();
   return { edits, site, read, close: edits.open() };
 }
+
+it("hands over what was typed for a card that was deleted meanwhile, once", async () => {
+  const { edits, site, close } = openCard();
+  site.refuse = () => 'Card "c1" not found';
+  site.isGone = true;
+  const writeText = vi.fn(async () => {});
+  vi.stubGlobal("navigator", { clipboard: { writeText } });
+  edits.type("prompt", "An hour's work");
+  close();
+  await edits.save();
+  expect(toastTexts()).toEqual([
+    '"Login" was deleted or moved meanwhile, and has no place for the prompt that you typed.',
+  ]);
+  subscribeToasts((toasts) => toasts[0]?.actions?.find(({ label }) => label === "Copy it")?.run())();
+  await vi.waitFor(() => expect(edits.left()).toBeNull());
+  expect(writeText).toHaveBeenCalledWith("An hour's work");
+  dismissToasts();
+});
 
 function toastTexts(): string[] {
   const texts: string[] = [];

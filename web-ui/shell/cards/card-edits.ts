@@ -1,5 +1,5 @@
 import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
-import { errorSentence } from "../../kit/error-sentence.js";
+import { errorSentence, withPeriod } from "../../kit/error-sentence.js";
 import { refusalCause } from "../../kit/refusal-cause.js";
 import { type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -47,8 +47,10 @@ export class CardEdits extends KeptState<EditsState> {
     private readonly cardId: string,
     /** What a page before this one could not save. */
     texts: EditsState["texts"] = {},
+    title?: string,
   ) {
     super({ texts, failures: {}, clashes: {}, choices: {} });
+    if (title) this.stored = { title };
   }
 
   textOf(field: TextField): string {
@@ -124,10 +126,15 @@ export class CardEdits extends KeptState<EditsState> {
   }
 
   /** The same for the next page, should the server not take it. */
-  left(): { slug: string; cardId: string; texts: EditsState["texts"] } | null {
+  left(): { slug: string; cardId: string; title?: string | undefined; texts: EditsState["texts"] } | null {
     const texts = this.unsavedTexts().map(([field, draft]) => [field, { ...draft, sent: draft.text }]);
     return texts.length > 0
-      ? { slug: this.slug, cardId: this.cardId, texts: Object.fromEntries(texts) }
+      ? {
+          slug: this.slug,
+          cardId: this.cardId,
+          title: this.stored.title,
+          texts: Object.fromEntries(texts),
+        }
       : null;
   }
 
@@ -192,7 +199,8 @@ export class CardEdits extends KeptState<EditsState> {
       this.fail(field, reason, isClash);
       // Both are shown, so the page needs what is stored by now.
       if (isClash) void pageCache.board.getCard.invalidate();
-      if (this.gone.has(field) && (hadFailed || this.screens === 0)) this.tellUnsaved(field, text, reason);
+      if (this.gone.has(field) && (hadFailed || this.screens === 0))
+        await this.tellUnsaved(field, text, reason);
       return false;
     }
   }
@@ -242,22 +250,43 @@ export class CardEdits extends KeptState<EditsState> {
     if (this.get().failures[field] !== undefined) this.fail(field, undefined);
   }
 
-  private tellUnsaved(field: TextField, text: string, reason: string): void {
+  private async tellUnsaved(field: TextField, text: string, reason: string): Promise<void> {
     if (this.told.get(field) === text) return;
     this.told.set(field, text);
-    const again = () => {
-      this.told.delete(field);
-      this.leave(field);
-    };
     const name = this.stored.title ?? this.cardId;
+    const { slug, cardId } = this;
     if (this.get().clashes[field]) {
       const sentence = `The ${field} of "${name}" changed elsewhere meanwhile. What you typed is kept: open the card to see both.`;
       showToast(sentence, "warn", { sticky: true });
       return;
     }
-    showToast(`The ${field} of "${name}" could not be saved: ${reason} What you typed is kept.`, "error", {
+    const card = await server.board.getCard.query({ slug, cardId }).catch(() => undefined);
+    if (card === null) return this.handOver(field, name);
+    const again = () => {
+      this.told.delete(field);
+      this.leave(field);
+    };
+    const sentence = `The ${field} of "${name}" could not be saved: ${withPeriod(reason)} What you typed is kept.`;
+    showToast(sentence, "error", { sticky: true, actions: [{ label: "Try again", run: again }] });
+  }
+
+  /** Nobody can open the card any more, so the notice is the only place for what was typed. */
+  private handOver(field: TextField, name: string): void {
+    const copy = async () => {
+      try {
+        await navigator.clipboard.writeText(this.textOf(field));
+        this.giveUp(field);
+      } catch {
+        this.handOver(field, name);
+      }
+    };
+    const sentence = `"${name}" was deleted or moved meanwhile, and has no place for the ${field} that you typed.`;
+    showToast(sentence, "warn", {
       sticky: true,
-      actions: [{ label: "Try again", run: again }],
+      actions: [
+        { label: "Copy it", run: () => void copy() },
+        { label: "Discard it", run: () => this.giveUp(field) },
+      ],
     });
   }
 }

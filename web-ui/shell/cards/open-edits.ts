@@ -1,17 +1,20 @@
 import { isObject } from "../../../common/json.js";
-import { Drawer } from "../../kit/forms/drawer.js";
+import { crashesRead, Drawer } from "../../kit/forms/drawer.js";
 import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { server } from "../../kit/rpc.js";
 import { sendLastWords } from "../last-words.js";
 import { CardEdits, type EditsState } from "./card-edits.js";
 import { readDraft } from "./text-draft.js";
 
+/** What a page before this one could not save, and the card's title. */
+type LeftEdits = [texts?: EditsState["texts"], title?: string];
+
 /** Those of the cards that were opened since the page loaded. */
 const edits = new Map<string, CardEdits>();
 
-export function editsOf(slug: string, cardId: string, texts?: EditsState["texts"]): CardEdits {
+export function editsOf(slug: string, cardId: string, ...left: LeftEdits): CardEdits {
   const key = `${slug}/${cardId}`;
-  const known = edits.get(key) ?? new CardEdits(slug, cardId, texts);
+  const known = edits.get(key) ?? new CardEdits(slug, cardId, ...left);
   edits.set(key, known);
   return known;
 }
@@ -45,16 +48,19 @@ const drawer = new Drawer("cards", () =>
   }),
 );
 
-for (const card of drawer.takeAll()) {
-  const { slug, cardId, texts } = Object(card);
-  if (typeof slug !== "string" || typeof cardId !== "string" || !isObject(texts)) continue;
-  const { title, prompt, notes } = texts;
-  const drafts = { title: readDraft(title), prompt: readDraft(prompt), notes: readDraft(notes) };
-  void resume(slug, cardId, drafts);
-}
+// The page is drawn only after this.
+void crashesRead.then(() => {
+  for (const card of drawer.takeAll()) {
+    const { slug, cardId, texts, title: name } = Object(card);
+    if (typeof slug !== "string" || typeof cardId !== "string" || !isObject(texts)) continue;
+    const { title, prompt, notes } = texts;
+    const drafts = { title: readDraft(title), prompt: readDraft(prompt), notes: readDraft(notes) };
+    void resume(slug, cardId, drafts, typeof name === "string" ? name : undefined);
+  }
+});
 
-async function resume(slug: string, cardId: string, drafts: EditsState["texts"]): Promise<void> {
-  const card = editsOf(slug, cardId, drafts);
+async function resume(slug: string, cardId: string, ...left: LeftEdits): Promise<void> {
+  const card = editsOf(slug, cardId, ...left);
   const stored = await server.board.getCard.query({ slug, cardId }).catch(() => null);
   if (stored) card.take(stored);
   await card.save();

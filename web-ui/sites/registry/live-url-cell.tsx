@@ -1,6 +1,7 @@
 import { useId } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
+import { ClashNote } from "../../kit/forms/clash-note.js";
 import { useSavedText } from "../../kit/forms/saved-field.js";
 import { SavedTexts } from "../../kit/forms/saved-texts.js";
 import { Input } from "../../kit/input.js";
@@ -26,7 +27,7 @@ export function LiveUrlCell({ site }: { site: Site }) {
       throw error;
     }
   };
-  const { error, control } = useSavedText(liveUrl ?? "", save, texts.textOf(id));
+  const { error, clash, control } = useSavedText(liveUrl ?? "", save, texts.textOf(id));
   return (
     <>
       <Input
@@ -43,8 +44,9 @@ export function LiveUrlCell({ site }: { site: Site }) {
         }}
       />
       <Failure id={errorId} className="mt-1 text-label">
-        {error}
+        {clash ? null : error}
       </Failure>
+      {clash && <ClashNote label="The live URL" {...clash} />}
     </>
   );
 }

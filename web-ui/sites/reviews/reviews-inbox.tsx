@@ -35,7 +35,7 @@ export interface ReviewsInboxProps {
 export function ReviewsInbox({ onOpenCard, onOpenSite, siteNames }: ReviewsInboxProps) {
   const filter = useKeptState(inbox, (state) => state.filter);
   const query = useRequests(filter.status);
-  const all = query.data ?? NO_REQUESTS;
+  const all = useWithAnswered(query.data ?? NO_REQUESTS, filter.status);
   useEffect(() => {
     if (query.data) followList(query.data);
   }, [query.data]);
@@ -79,6 +79,24 @@ export function ReviewsInbox({ onOpenCard, onOpenSite, siteNames }: ReviewsInbox
 function useRequests(status: InboxFilter["status"]) {
   const input = status === "active" ? undefined : { status };
   return rpc.review.inbox.useQuery(input, { ...cloudRead, refetchInterval: REVIEWS_POLL_MS });
+}
+
+/** A colleague may close a request in the middle of somebody's answer to it. It then stays with its words. */
+function useWithAnswered(
+  requests: readonly ReviewComment[],
+  status: InboxFilter["status"],
+): readonly ReviewComment[] {
+  const replyTo = useKeptState(inbox, (state) => state.replyTo);
+  const [seen, see] = useState<{ request: ReviewComment; at: number; status: string } | null>(null);
+  const at = requests.findIndex(({ id }) => id === replyTo);
+  const request = requests[at];
+  if (request && (request !== seen?.request || at !== seen.at)) see({ request, at, status });
+  const isGone = !request && seen?.request.id === replyTo && seen.status === status;
+  return useMemo(
+    () =>
+      isGone && seen ? requests.toSpliced(seen.at, 0, { ...seen.request, status: "resolved" }) : requests,
+    [isGone, seen, requests],
+  );
 }
 
 interface RequestListProps extends ReviewsInboxProps {

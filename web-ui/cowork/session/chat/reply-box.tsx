@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { useDraft } from "../../draft.js";
+import { putBack, takeCutOff, useDraft } from "../../draft.js";
 import { MessageBox } from "../../message-box.js";
 import { ComposerAddMenu } from "./composer-add-menu.js";
 import { type CardOf, replyPlace, sendReply } from "./replies.js";
@@ -14,12 +14,17 @@ interface ReplyBoxProps {
 export function ReplyBox({ card, model, reader }: ReplyBoxProps) {
   const { cardId } = card;
   const field = useRef<HTMLTextAreaElement>(null);
-  const { text, inFlight, type } = useDraft(replyPlace(cardId));
+  const place = replyPlace(cardId);
+  const { text, inFlight, type } = useDraft(place);
   const isSending = inFlight !== null;
   useEffect(() => {
     // The field or form that a chat was started from is gone, and the focus with it.
     if (document.activeElement === document.body) field.current?.focus();
   }, []);
+  useEffect(() => {
+    const cutOff = takeCutOff(place);
+    if (cutOff) putBack(place, cutOff);
+  }, [place]);
   return (
     <div className="mx-auto w-full max-w-[46rem] shrink-0 px-5 pb-4">
       <MessageBox
