@@ -103,6 +103,23 @@ describe("a card that is made, moved or deleted while an answer gets lost is the
   });
 });
 
+it.each(["backlog", "trash"])(
+  "a card in %s that a failed move has copied, and somebody changed since, goes along once",
+  async (columnId) => {
+    const card = { title: "Tax", prompt: "Fix it", columnId };
+    const { id: cardId } = await createCard(b.ctx, { slug, origin: "form", card });
+    const move = () => b.app.board.moveCards({ sourceSlug: slug, destSlug: "blog", cardIds: [cardId] });
+    cloud.replace("DELETE /api/projects/*/cards/*", { status: 503, times: 2 });
+    expect(await move()).toMatchObject({
+      skipped: [{ reason: expect.stringContaining("It was copied to Blog") }],
+    });
+    await b.app.board.updateCard({ slug, cardId, updates: { prompt: "Fix all of it" } });
+    await move();
+    expect([cardsOf(slug), cardsOf("blog")]).toMatchObject([[], [{ prompt: "Fix all of it" }]]);
+    expect(cardsOf("blog")).toHaveLength(1);
+  },
+);
+
 describe("an agent at work on another machine", () => {
   let cardId: string;
   let pid: number;
@@ -132,6 +149,21 @@ describe("an agent at work on another machine", () => {
     expect(await a.app.session.endedAgents({ slug })).toEqual([{ cardId, title: "Tax", workspacePath }]);
     await a.app.session.dismissEndedAgent({ slug, taskId: cardId });
     expect(await a.app.session.endedAgents({ slug })).toEqual([]);
+  });
+
+  it("belongs to its machine also when it was started with all others, and nobody said whose that is", async () => {
+    use(a);
+    const silent = cloud.replace("GET /api/whoami", { status: 503 });
+    const card = { title: "Toll", prompt: "until: never" };
+    const { id } = await createCard(a.ctx, { slug, origin: "form", card });
+    expect(await a.app.session.startAll({ slug })).toMatchObject({ started: [id] });
+    silent();
+    await expect.poll(() => cardsOf(slug).at(-1)?.primary_assignee_name).toBe("Ann");
+    use(b);
+    await expect(b.app.board.deleteCard({ slug, cardId: id })).rejects.toThrow(elsewhere);
+    use(a);
+    for (let pass = 0; pass < 2; pass++) await a.tick();
+    expect(a.ctx.terminalManager.isAlive(id)).toBe(true);
   });
 
   it.each<[string, () => Promise<unknown>, string | null]>([

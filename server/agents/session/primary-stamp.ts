@@ -1,7 +1,9 @@
 import { textOf } from "../../../common/json.js";
 import type { Card } from "../../../common/records/board.js";
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
+import { inBackground } from "../../lib/in-background.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { wait } from "../../lib/wait.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
@@ -30,20 +32,46 @@ export function decidePrimaryStamp(card: PrimaryOwner, person: Person | null): S
 }
 
 /** Makes the person at this machine responsible for the card, unless somebody else is. */
-export async function stampPrimary(ctx: AgentsContext, session: CardSession): Promise<void> {
-  if (teamworkFlags(session.project).assignees) return stampTeamworkPerson(ctx, session, "starting");
-  if (session.card.primaryAssigneeName) return;
-  const cloud = ctx.getCloudConfig();
-  const person = cloud && (await tokenOwner(cloud));
-  if (!person) return;
-  await session.board.updateCard(session.cardId, {
-    primaryAssigneeName: person.name,
-    ...(person.sub ? { primaryAssigneeSub: person.sub } : {}),
-  });
+export async function stampPrimary(
+  ctx: Pick<AgentsContext, "teamwork" | "getCloudConfig">,
+  session: CardSession,
+  before: "starting" | "resuming" = "starting",
+): Promise<void> {
+  if (teamworkFlags(session.project).assignees) await stampTeamworkPerson(ctx, session, before);
+  else await stampOwner(ctx, session);
+}
+
+/**
+ * Names the person at this machine on a card that names nobody. Its agent needs that: others would take such a card for
+ * free, and the agent would end with it.
+ */
+async function stampOwner(
+  ctx: Pick<AgentsContext, "getCloudConfig">,
+  { card, cardId, board }: CardSession,
+): Promise<void> {
+  const cloud = card.primaryAssigneeName ? null : ctx.getCloudConfig();
+  if (!cloud) return;
+  const write = ({ name, sub }: TokenOwner) =>
+    board.updateCard(cardId, { primaryAssigneeName: name, ...(sub ? { primaryAssigneeSub: sub } : {}) });
+  const person = await tokenOwner(cloud);
+  if (person) await write(person);
+  else inBackground("board", `${cardId} has nobody responsible for it`, writeLater());
+
+  async function writeLater(): Promise<void> {
+    for (let tries = 0; cloud && tries < LATER_TRIES; tries++) {
+      if (hasSaidOwner(cloud)) return;
+      await wait(Math.min(LATER_FIRST_MS * 2 ** tries, LATER_MAX_MS), { unref: true });
+      const later = await tokenOwner(cloud);
+      if (!later) continue;
+      const now = await board.getCard(cardId);
+      if (now && !now.primaryAssigneeName) await write(later);
+      return;
+    }
+  }
 }
 
 /** The same where Teamwork knows the people; nothing for a project without that. */
-export async function stampTeamworkPerson(
+async function stampTeamworkPerson(
   ctx: Pick<AgentsContext, "teamwork">,
   { project, card, cardId, board }: CardSession,
   before: "starting" | "resuming",
@@ -69,7 +97,7 @@ export async function stampTeamworkPerson(
   }
 }
 
-/** Whether start-all may start a card for this person. It takes over nothing and stamps nothing. */
+/** Whether start-all may start a card for this person. It takes over nothing. */
 export function isAssignedTo(card: PrimaryOwner, person: Person | null): boolean {
   const owner = Number.parseInt(String(card.primaryAssigneeUserId ?? ""), 10);
   return Number.isNaN(owner) || owner === person?.id;
@@ -95,11 +123,19 @@ interface TokenOwner {
 }
 
 const WHOAMI_LIMIT_MS = 2_500;
+const LATER_FIRST_MS = 250;
+const LATER_MAX_MS = 30_000;
+const LATER_TRIES = 30;
 const owners = new Map<string, TokenOwner | null>();
+
+const keyOf = ({ workersUrl, apiToken }: CloudAccess) =>
+  `${withoutTrailingSlashes(workersUrl)} ${tokenFingerprint(apiToken)}`;
+
+const hasSaidOwner = (cloud: CloudAccess) => owners.has(keyOf(cloud));
 
 /** Whose the machine's token is; null when that has no name or the cloud does not say. */
 export async function tokenOwner(cloud: CloudAccess): Promise<TokenOwner | null> {
-  const key = `${withoutTrailingSlashes(cloud.workersUrl)} ${tokenFingerprint(cloud.apiToken)}`;
+  const key = keyOf(cloud);
   const known = owners.get(key);
   if (known !== undefined) return known;
   try {

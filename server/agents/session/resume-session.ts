@@ -22,7 +22,7 @@ import { assertWorkingFolder, type CardSession, sessionPlace, slugOf } from "./c
 import { launchAgent } from "./launch-agent.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
 import { prepareWorkspace } from "./prepare-workspace.js";
-import { otherOwnerOf, stampTeamworkPerson } from "./primary-stamp.js";
+import { otherOwnerOf, stampPrimary } from "./primary-stamp.js";
 import { assertNothingUnsent, writeToLiveTerminal } from "./prompt-delivery.js";
 import { assertAgentIsFree, makeWayForRevision, type Revision } from "./revision.js";
 
@@ -48,7 +48,7 @@ export async function resumeSession(
     const isLive = !revision && (await hasLivingAgent(ctx, session));
     const { repoPath } = session.project;
     if (!isLive && repoPath) await assertFolderTrusted(repoPath, "all", { fresh: true });
-    await stampTeamworkPerson(ctx, session, "resuming");
+    await stampPrimary(ctx, session, "resuming");
     if (isLive) await nudge(ctx, session, feedback);
     else await restart(ctx, session, feedback, revision);
     const record = await session.sessions.get(taskId);

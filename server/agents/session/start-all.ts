@@ -24,7 +24,7 @@ import { designToRevise } from "./feedback-on-design.js";
 import { launchAgent } from "./launch-agent.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
 import { type BaseFetch, fetchEachBaseOnce, prepareWorkspace } from "./prepare-workspace.js";
-import { isAssignedTo } from "./primary-stamp.js";
+import { isAssignedTo, stampPrimary } from "./primary-stamp.js";
 import { fetchTeamKnowledge, matchToScope, type TeamKnowledge } from "./project-cloud.js";
 import { shownState } from "./shown-state.js";
 
@@ -142,7 +142,10 @@ async function startOne(
   }
   return startTakenCard(
     place,
-    () => prepareAndStart(ctx, session, batch),
+    async () => {
+      await stampPrimary(ctx, session);
+      return prepareAndStart(ctx, session, batch);
+    },
     (skip) => skip === null,
   );
 }

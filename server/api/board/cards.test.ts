@@ -117,6 +117,11 @@ describe("updateCard", () => {
       { began: "Old", stored: "Older", typed: "Oldest", sent: "Older" },
       "Oldest",
     ],
+    [
+      "a line once whose answer got lost, while somebody wrote before it",
+      { began: "a", stored: "a\nTheirs\nMine", typed: "a\nMine", sent: "a\nMine" },
+      "a\nTheirs\nMine",
+    ],
     ["nothing of one line with two changes", { began: "Old", stored: "Theirs", typed: "Mine" }, null],
     [
       "nothing of data that both have changed",

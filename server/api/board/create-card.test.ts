@@ -17,6 +17,16 @@ beforeEach(async () => {
 });
 
 describe("createCard", () => {
+  it("makes one card of two presses, with what was typed and chosen between them", async () => {
+    const press = { ...card, baseRef: "", agent: "", wish: "press", dangerouslySkipPermissions: true };
+    const { id, baseRef } = await site.call.createCard(press);
+    const again = { ...press, prompt: "Fix all of it", dangerouslySkipPermissions: false };
+    await site.call.createCard(again);
+    expect(baseRef).toBeTruthy();
+    const { prompt, dangerouslySkipPermissions } = again;
+    expect(await site.board.getCards()).toMatchObject([{ id, baseRef, prompt, dangerouslySkipPermissions }]);
+  });
+
   it("stores what the form sends, and no switch that it leaves out", async () => {
     const sourceEmail = { messageId: "m", threadId: "t", from: "a@x.test", subject: "Hi", gmailUrl: "u" };
     const created = await site.call.createCard({

@@ -8,7 +8,8 @@ import { newTicketFailure } from "../../integrations/tickets/marrowby-error.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { isMadeOf } from "../../store/board/board-store.js";
+import { isMadeOf, type ProjectBoard } from "../../store/board/board-store.js";
+import { lateChanges } from "../../store/board/card-differences.js";
 import { idsOfWish } from "../../store/board/draw-card-id.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { ServerContext } from "../context.js";
@@ -43,8 +44,22 @@ async function cardOfWish(
   wish: string,
 ): Promise<CardView | null> {
   const ids = idsOfWish(wish);
-  const cards = await (await ctx.getBoardManager(await slugOf(ctx, input.slug))).getCards();
-  return cards.find((card) => ids.includes(card.id) && isMadeOf(card, input)) ?? null;
+  const board = await ctx.getBoardManager(await slugOf(ctx, input.slug));
+  const listed = (await board.getCards()).find(
+    (card) => ids.includes(card.id) && isMadeOf(card, input, wish),
+  );
+  const made = listed && (await board.getCard(listed.id));
+  return made ? withLateWords(board, input, made) : null;
+}
+
+/** An earlier press can have made the card, whose answer got lost, and its user has gone on writing. */
+async function withLateWords(
+  board: ProjectBoard,
+  input: doors.NewCard,
+  made: Readonly<Card>,
+): Promise<Readonly<Card>> {
+  const late = lateChanges(input, made);
+  return Object.keys(late).length > 0 ? board.updateCard(made.id, late) : made;
 }
 
 async function makeCard(ctx: ServerContext, input: CardCreateInput): Promise<CardView> {
@@ -59,10 +74,11 @@ async function makeCard(ctx: ServerContext, input: CardCreateInput): Promise<Car
     ...(wish !== undefined && { wish }),
     complete: async (made) => (startingNow ? withPrimary(ctx, slug, made) : made),
   });
-  return made.catch((error: unknown) => {
+  const whole = await made.catch((error: unknown) => {
     if (!ticket.marrowbyIssueKey || error instanceof FolderNotTrustedError) throw error;
     throw withoutCard(ticket, error);
   });
+  return withLateWords(await ctx.getBoardManager(slug), card, whole);
 }
 
 /** The form goes on with the ticket, so that the next try makes no other one. */

@@ -42,7 +42,8 @@ export async function mergeCardTexts(
     if (text === undefined) continue;
     const stored = card[name] ?? "";
     const before = sent[name];
-    const hasArrived = before?.trim() && isContinued(before, stored);
+    const hasArrived =
+      before?.trim() && (isContinued(before, stored) || hasNewLines(before, began[name] ?? "", stored));
     const versions = { typed: text, began: (hasArrived ? before : began[name]) ?? "", stored };
     const both = unlessBoth(versions) ?? (name === "title" ? null : await mergeNotes(versions));
     if (both === null) clashes.push(name);
@@ -59,6 +60,13 @@ interface Versions {
 }
 
 const isContinued = (text: string, stored: string) => additionTo(text, stored) !== null;
+
+/** Others may have written between its lines. */
+function hasNewLines(sent: string, began: string, stored: string): boolean {
+  const [before, now] = [began, stored].map((text) => new Set(text.split(/\r?\n/)));
+  const added = sent.split(/\r?\n/).filter((line) => line.trim() && !before?.has(line));
+  return added.length > 0 && added.every((line) => now?.has(line));
+}
 
 /** Null when both sides have changed it. */
 function unlessBoth({ typed, began, stored }: Versions): string | null {

@@ -13,6 +13,7 @@ import { isMissing } from "../../lib/file-error.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
+import { lateChanges } from "../../store/board/card-differences.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import type { ServerContext } from "../context.js";
 import { addComment, deleteComment, listComments, type TeamComment } from "./team-cloud.js";
@@ -55,7 +56,8 @@ async function moveOne(ctx: ServerContext, from: ProjectBoard, to: ProjectBoard,
   if (reason) throw new Error(reason);
   const newId = await copyCard(ctx, from, to, card);
   // Another machine may have moved it in the same moment, and taken its copy back.
-  if (!(await to.getCard(newId))) throw new Error("Its copy is gone again, so it stays here. Try once more.");
+  const made = await to.getCard(newId);
+  if (!made) throw new Error("Its copy is gone again, so it stays here. Try once more.");
   const [old, copy] = [
     { slug: from.slug, cardId },
     { slug: to.slug, cardId: newId },
@@ -64,6 +66,7 @@ async function moveOne(ctx: ServerContext, from: ProjectBoard, to: ProjectBoard,
     logFailure("board", `${newId} doesn't know which of its hours were logged`, error);
   });
   try {
+    await addLateWords(ctx, from, to, { cardId, copy: made });
     await deleteCard(ctx, old, { isMoved: true });
   } catch (error) {
     await takeBack(ctx, from, cardId, copy, error);
@@ -104,6 +107,29 @@ export async function cardMoveRefusal(
   return { reason: card && (await whyNotMovable(ctx, slug, card)) };
 }
 
+interface Comments {
+  copied: readonly TeamComment[];
+  /** They become notes, since a board of this machine alone has no comments. */
+  noted: readonly TeamComment[];
+}
+
+async function commentsFor(
+  ctx: ServerContext,
+  from: ProjectBoard,
+  to: ProjectBoard,
+  cardId: string,
+): Promise<Comments> {
+  const isShared = async ({ slug }: ProjectBoard) => (await ctx.registry.get(slug))?.cloudSynced === true;
+  const comments = (await isShared(from)) ? await listComments(ctx, { slug: from.slug, cardId }) : [];
+  return (await isShared(to)) ? { copied: comments, noted: [] } : { copied: [], noted: comments };
+}
+
+function fieldsFor(card: Readonly<Card>, { noted }: Comments) {
+  // Repositories are those of its old project, and so is what it waits for.
+  const { repos: _repos, repoBaseRefs: _refs, awaitsCloud: _waits, ...fields } = card;
+  return { ...fields, notes: noted.reduce(withComment, fields.notes) };
+}
+
 /** Copies a card whole, or not at all. */
 async function copyCard(
   ctx: ServerContext,
@@ -111,21 +137,15 @@ async function copyCard(
   to: ProjectBoard,
   card: Readonly<Card>,
 ): Promise<string> {
-  // Repositories are those of its old project, and so is what it waits for.
-  const { repos: _repos, repoBaseRefs: _refs, awaitsCloud: _waits, ...fields } = card;
+  const comments = await commentsFor(ctx, from, to, card.id);
   const columnId = await columnFor(to, card.columnId);
-  const isShared = async ({ slug }: ProjectBoard) => (await ctx.registry.get(slug))?.cloudSynced === true;
-  const place = { slug: from.slug, cardId: card.id };
-  const comments = (await isShared(from)) ? await listComments(ctx, place) : [];
-  const hasComments = await isShared(to);
-  const notes = hasComments ? fields.notes : comments.reduce(withComment, fields.notes);
   const copy = await createCard(ctx, {
     slug: to.slug,
     origin: "move",
     wish: `${from.slug}/${card.id} to ${to.slug}`,
-    card: { ...fields, notes, columnId },
+    card: { ...fieldsFor(card, comments), columnId },
     async complete({ id }) {
-      if (hasComments) await copyComments(ctx, comments, { slug: to.slug, cardId: id });
+      await copyComments(ctx, comments.copied, { slug: to.slug, cardId: id });
       const assets = getCardAssetsDir(to.slug, id);
       try {
         await copyFolder(getCardAssetsDir(from.slug, card.id), assets);
@@ -139,7 +159,23 @@ async function copyCard(
   return copy.id;
 }
 
-/** On a board of this machine alone there are no comments, so they become notes. */
+/**
+ * Others have gone on writing on the original, while it was copied or since an earlier try made the copy. What changes
+ * most comes last, right before the original is deleted.
+ */
+async function addLateWords(
+  ctx: ServerContext,
+  from: ProjectBoard,
+  to: ProjectBoard,
+  { cardId, copy }: { cardId: string; copy: Readonly<Card> },
+): Promise<void> {
+  const comments = await commentsFor(ctx, from, to, cardId);
+  await copyComments(ctx, comments.copied, { slug: to.slug, cardId: copy.id });
+  const original = await from.getCard(cardId);
+  const late = original ? lateChanges(fieldsFor(original, comments), copy) : {};
+  if (Object.keys(late).length > 0) await to.updateCard(copy.id, late);
+}
+
 function withComment(notes: string | undefined, comment: TeamComment): string {
   const { body, author_name: author, created_at: at } = comment;
   return appendCardNote(notes ?? "", body, new Date(at), author || "Team");

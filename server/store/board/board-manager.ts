@@ -111,7 +111,7 @@ export class BoardManager implements BoardStore {
 
   private async findMade(wish: string, input: CardInput): Promise<Readonly<Card> | undefined> {
     const ids = idsOfWish(wish);
-    return (await this.current()).cards.find((card) => ids.includes(card.id) && isMadeOf(card, input));
+    return (await this.current()).cards.find((card) => ids.includes(card.id) && isMadeOf(card, input, wish));
   }
 
   async getCards(columnId?: string, query: CardQuery = {}): Promise<Readonly<Card>[]> {

@@ -49,9 +49,18 @@ export interface BoardStore {
   hasUnmetDependencies(cardId: string): Promise<boolean>;
 }
 
-/** Whether a card is the one that an earlier try has made of the same input. Who has thrown it away wants another. */
-export function isMadeOf(card: Readonly<Card>, { title, prompt }: Pick<Card, "title" | "prompt">): boolean {
-  return card.title === title && card.prompt === prompt && card.columnId !== TRASH_COLUMN;
+/**
+ * Whether a card is the one that an earlier try has made of the same input. Who has thrown it away wants another. The id
+ * of a wish says nearly as much, so that somebody can have changed one of its texts since.
+ */
+export function isMadeOf(
+  card: Readonly<Card>,
+  { title, prompt, columnId }: Pick<Card, "title" | "prompt"> & Partial<Pick<Card, "columnId">>,
+  wish: string | undefined,
+): boolean {
+  const same = [card.title === title, card.prompt === prompt];
+  const isSame = wish === undefined ? same.every(Boolean) : same.some(Boolean);
+  return isSame && (card.columnId !== TRASH_COLUMN || columnId === TRASH_COLUMN);
 }
 
 /** A column is no field like the others: whoever puts a card elsewhere goes through the doors. */

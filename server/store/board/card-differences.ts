@@ -1,5 +1,6 @@
 import type { Card } from "../../../common/records/board.js";
-import { CARD_FIELDS, type CardFieldName, fieldNames, isFilled } from "./card-fields.js";
+import type { CardChanges } from "./board-store.js";
+import { CARD_FIELDS, type CardFieldName, copiedFields, fieldNames, isFilled } from "./card-fields.js";
 
 const LATER_FIELDS = fieldNames.filter((name) => CARD_FIELDS[name].cloud === "later");
 const FIRST_FIELDS = fieldNames.filter((name) => CARD_FIELDS[name].cloud === "new" && name !== "id");
@@ -21,4 +22,39 @@ export function differencesOf(card: Readonly<Card>, there: Readonly<Card>, isNew
     ? [...FIRST_FIELDS, ...LATER_FIELDS, ...COLUMN_FIELDS].filter(isOther)
     : [...LATER_FIELDS, ...(isNew ? COLUMN_FIELDS : [])].filter(isLacking);
   return Object.fromEntries(names.map((name) => [name, card[name]]));
+}
+
+const isAlike = (one: unknown, other: unknown) =>
+  (!isFilled(one) && !isFilled(other)) || JSON.stringify(one) === JSON.stringify(other);
+
+/**
+ * What was changed here since the cloud had the card as `began`. Of what others have changed there as well, only what is
+ * newer goes.
+ */
+export function changesSince(
+  began: Readonly<Card>,
+  card: Readonly<Card>,
+  there: Readonly<Card>,
+): Partial<Card> {
+  const isNewerHere = Date.parse(card.updatedAt) > Date.parse(there.updatedAt);
+  const isChange = (name: CardFieldName) =>
+    card[name] !== undefined &&
+    !isAlike(card[name], began[name]) &&
+    !isAlike(card[name], there[name]) &&
+    (isNewerHere || isAlike(there[name], began[name]));
+  const names = [...FIRST_FIELDS, ...LATER_FIELDS, ...COLUMN_FIELDS].filter(isChange);
+  return Object.fromEntries(names.map((name) => [name, card[name]]));
+}
+
+/**
+ * What a card lacks that an earlier try has made, when more was written for it since. For an empty text, a new card may
+ * have its default.
+ */
+export function lateChanges(wanted: Partial<Card>, made: Readonly<Card>): CardChanges {
+  const { title } = wanted;
+  const fields = Object.entries({ ...copiedFields(wanted), ...(title !== undefined && { title }) });
+  const plain = (value: unknown) => (typeof value === "string" ? value.trim() : value);
+  const isLate = ([name, value]: [string, unknown]) =>
+    value !== undefined && plain(value) !== "" && !isAlike(plain(value), plain(made[name]));
+  return Object.fromEntries(fields.filter(isLate));
 }

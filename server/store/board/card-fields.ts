@@ -95,7 +95,7 @@ export function cardField(name: string): CardField | undefined {
 }
 
 /** What a copy of a card begins with. */
-export function copiedFields(card: Readonly<Card>): Partial<Card> {
+export function copiedFields(card: Partial<Card>): Partial<Card> {
   return Object.fromEntries(Object.entries(card).filter(([name]) => cardField(name)?.copied));
 }
 

@@ -115,7 +115,7 @@ export class CloudBoardClient implements BoardStore {
       } catch (error) {
         if (!mayHaveHappened(error) && !isRefusal(error, 409)) throw error;
         const there = await this.getCard(card.id).catch(() => null);
-        if (there && isMadeOf(there, card)) return { ...card, ...filledFields(there) };
+        if (there && isMadeOf(there, card, wish)) return { ...card, ...filledFields(there) };
         if (!there || tries === DRAWS) throw error;
       }
     }

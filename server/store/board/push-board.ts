@@ -6,7 +6,8 @@ import { readStateFile } from "../json-file.js";
 import { getProjectBoardPath } from "../paths.js";
 import { mapSideBySide } from "../trust/side-by-side.js";
 import { boardFrom } from "./board-file.js";
-import { differencesOf } from "./card-differences.js";
+import type { CardTexts } from "./board-store.js";
+import { changesSince, differencesOf } from "./card-differences.js";
 import { CloudBoardClient, type CloudBoardTimes } from "./cloud-board-client.js";
 import { mergeColumns } from "./merge-columns.js";
 
@@ -21,13 +22,20 @@ export interface BoardPush {
   deletedThere?: string[];
 }
 
+export interface EarlierBoard {
+  /** The cards as this cloud last had them, by their ids. Those that were sent since are kept up to date here. */
+  cards: Map<string, Readonly<Card>>;
+  /** The texts of a card that both sides have changed since `began`. */
+  mergeTexts(card: Readonly<Card>, there: Readonly<Card>, began: Readonly<Card>): Promise<CardTexts>;
+}
+
 interface PushOptions {
   /** Which cards go along. Default: all. */
   isWanted?: (card: Readonly<Card>) => boolean;
   /** The board is in use in the cloud: of the columns, only those go along that the wanted cards stand in. */
   isInUse?: boolean;
-  /** Whether a card is still as this cloud once had it. Where it is missing now, somebody has taken it away. */
-  isAsThere?: (card: Readonly<Card>) => boolean;
+  /** For a board that was in this cloud before, and was changed on both sides since. */
+  earlier?: EarlierBoard;
   times?: CloudBoardTimes;
 }
 
@@ -42,7 +50,7 @@ const CARDS_AT_ONCE = 8;
 export async function pushLocalBoard(
   slug: string,
   { workersUrl, apiToken }: CloudAccess,
-  { isWanted = () => true, isInUse = false, isAsThere = () => false, times }: PushOptions = {},
+  { isWanted = () => true, isInUse = false, earlier, times }: PushOptions = {},
 ): Promise<BoardPush> {
   const path = getProjectBoardPath(slug);
   const local = boardFrom((await readStateFile<Board>(path)).value, path);
@@ -61,6 +69,9 @@ export async function pushLocalBoard(
   const before = await cardsOf(cloud);
   const own = new Set(local.cards.map(({ id }) => id));
   const isSharedAlready = isInUse || [...before.keys()].some((id) => !own.has(id));
+  // What is still as it was there, and is missing now, somebody has taken away.
+  const isAsThere = ({ id, updatedAt }: Readonly<Card>) =>
+    updatedAt !== "" && earlier?.cards.get(id)?.updatedAt === updatedAt;
   // A board without any card may be a new one, or have lost them.
   const isDeleted = (card: Readonly<Card>) => before.size > 0 && !before.has(card.id) && isAsThere(card);
   const deletedThere = local.cards.filter(isDeleted).map(({ id }) => id);
@@ -78,7 +89,12 @@ export async function pushLocalBoard(
     const there = after.get(id);
     if (there) {
       failures.delete(id);
-      await attempt(id, () => completeCard(cloud, card, there, isNew(card)));
+      await attempt(id, async () => {
+        const began = isNew(card) ? undefined : earlier?.cards.get(id);
+        if (!earlier || !began) return completeCard(cloud, card, there, isNew(card));
+        await sendChanges(cloud, card, began, earlier);
+        earlier.cards.set(id, card);
+      });
     } else if (!failures.has(id)) failures.set(id, "the cloud took it and does not list it");
   });
 
@@ -134,6 +150,20 @@ async function completeCard(
   if (!isNew && Object.keys(changes).length > 0) {
     changes = differencesOf(card, (await cloud.getCard(card.id)) ?? listed, isNew);
   }
+  if (Object.keys(changes).length > 0) await cloud.updateCard(card.id, changes);
+}
+
+/** What others have made of the card meanwhile stays. */
+async function sendChanges(
+  cloud: CloudBoardClient,
+  card: Readonly<Card>,
+  began: Readonly<Card>,
+  { mergeTexts }: EarlierBoard,
+): Promise<void> {
+  if (Object.keys(changesSince(began, card, began)).length === 0) return;
+  const there = await cloud.getCard(card.id);
+  if (!there) return;
+  const changes = { ...changesSince(began, card, there), ...(await mergeTexts(card, there, began)) };
   if (Object.keys(changes).length > 0) await cloud.updateCard(card.id, changes);
 }
 

@@ -57,6 +57,11 @@ describe("project.add", () => {
       'Voxbury already has a project named "repo". Remove this project',
     ],
     [
+      "has one, and says so in another way",
+      { status: 409 },
+      'Voxbury already has a project named "repo". Remove this project',
+    ],
+    [
       "refuses",
       { status: 500, json: { error: "Full" } },
       "Voxbury answered HTTP 500: Full. Click Sync to Voxbury in",

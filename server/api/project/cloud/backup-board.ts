@@ -44,8 +44,8 @@ export async function backupCloudBoard(
     (stored) => mergeBoards(boardFrom(stored, path), board, { isCloudRight }),
     options,
   );
-  // What the team has deleted by the time the project is synced again is known by this.
-  if (current) await saveLastBoard(slug, cloud.workersUrl, current);
+  // What each side has changed by the time the project is synced again is known by this.
+  if (current && isCloudRight) await saveLastBoard(slug, cloud.workersUrl, current);
   return board.cards.length;
 }
 

@@ -202,6 +202,34 @@ describe("a board that somebody works on", () => {
   });
 });
 
+it("brings what was written on both sides together when a project comes back to the team", async () => {
+  const lines = "Begin\nGo on\nEnd";
+  await ctx.registry.add("", "Shop");
+  const cards = ["both", "clash"].map((id) => plain(id, { prompt: lines }));
+  await new BoardManager("shop").writeBoard({ ...board, dependencies: [], cards });
+  await project.syncToVoxbury({ slug: "shop" });
+  await project.disconnectProjectFromVoxbury({ slug: "shop" });
+  const [both = {}, clash = {}] = cloud.projects.get("shop")?.cards ?? [];
+  const later = new Date(Date.now() + 60_000).toISOString();
+  Object.assign(both, { prompt: `${lines}\nTheirs`, notes: "Ask Ann", assigned_user: "Kim" });
+  Object.assign(clash, { prompt: "Theirs", updated_at: later });
+  const local = new BoardManager("shop");
+  await local.updateCard("both", { prompt: `Mine\n${lines}`, effort: "max" });
+  await local.updateCard("clash", { prompt: "Mine", model: "opus" });
+  // Also when a first try was cut off after the cards.
+  const accept = cloud.replace("GET /api/projects/*/dependencies", refused);
+  await project.syncToVoxbury({ slug: "shop" });
+  accept();
+  expect(await project.syncToVoxbury({ slug: "shop" })).toMatchObject({ failures: [] });
+  const merged = { prompt: `Mine\n${lines}\nTheirs`, notes: "Ask Ann", assigned_user: "Kim", effort: "max" };
+  expect(both).toMatchObject(merged);
+  expect(clash).toMatchObject({
+    prompt: "Theirs",
+    notes: expect.stringMatching(/^[^\n]+: Mine$/),
+    model: "opus",
+  });
+});
+
 describe("a board that comes back", () => {
   it("is whole, or stays in the cloud", async () => {
     await addShop();

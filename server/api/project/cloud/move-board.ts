@@ -1,8 +1,11 @@
+import { appendCardNote } from "../../../../common/card-note.js";
 import type { Board, Card } from "../../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../../common/records/columns.js";
 import { signatureOf } from "../../../lib/atomic-write.js";
 import { KeyedQueue } from "../../../lib/keyed-queue.js";
+import { RpcError } from "../../../lib/rpc-error.js";
 import { removeCards } from "../../../store/board/board-edits.js";
+import type { CardTexts } from "../../../store/board/board-store.js";
 import { cardFromRow } from "../../../store/board/cloud-rows.js";
 import { readLastBoard } from "../../../store/board/last-board.js";
 import { pushLocalBoard } from "../../../store/board/push-board.js";
@@ -10,6 +13,7 @@ import type { CloudAccess } from "../../../store/context.js";
 import { UNCHANGED, updateJsonFile } from "../../../store/json-file.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { setCloudSynced } from "../../../store/projects/set-cloud-synced.js";
+import { mergeCardTexts } from "../../board/merge-card-texts.js";
 import type { ServerContext } from "../../context.js";
 
 type Context = Pick<ServerContext, "registry" | "evictBoardManager">;
@@ -36,7 +40,8 @@ export async function moveBoardToCloud(ctx: Context, slug: string, cloud: CloudA
   const path = getProjectBoardPath(slug);
   let cardsCreated = 0;
   let cardsAlreadyThere: number | undefined;
-  const isAsThere = await lookerFor(slug, cloud);
+  const last = await readLastBoard(slug, cloud.workersUrl);
+  const cards = new Map(last?.cards.map((row) => [row.id, cardFromRow(row)]));
   for (;;) {
     const sent = await signatureOf(path);
     const {
@@ -45,7 +50,7 @@ export async function moveBoardToCloud(ctx: Context, slug: string, cloud: CloudA
       ...push
     } = await pushLocalBoard(slug, cloud, {
       isWanted: ({ columnId }) => columnId !== TRASH_COLUMN,
-      isAsThere,
+      earlier: { cards, mergeTexts: mergeWithTeam },
     });
     cardsCreated += push.cardsCreated;
     cardsAlreadyThere ??= push.cardsAlreadyThere;
@@ -55,14 +60,32 @@ export async function moveBoardToCloud(ctx: Context, slug: string, cloud: CloudA
   }
 }
 
-/** A project that was in this cloud before has its board as it was then. */
-async function lookerFor(
-  slug: string,
-  { workersUrl }: CloudAccess,
-): Promise<(card: Readonly<Card>) => boolean> {
-  const last = await readLastBoard(slug, workersUrl);
-  const times = new Map(last?.cards.map((row) => [row.id, cardFromRow(row).updatedAt]));
-  return ({ id, updatedAt }) => updatedAt !== "" && times.get(id) === updatedAt;
+/** Where both have changed the same lines, the team's stay, and what was written here becomes a note. */
+async function mergeWithTeam(
+  card: Readonly<Card>,
+  there: Readonly<Card>,
+  began: Readonly<Card>,
+): Promise<CardTexts> {
+  const merged: CardTexts = {};
+  const notes: string[] = [];
+  for (const name of ["title", "prompt", "notes"] as const) {
+    const text = card[name] ?? "";
+    const before = began[name] ?? "";
+    if (text === before) continue;
+    try {
+      // An earlier try may have brought it there already.
+      const origins = { began: { [name]: before }, sent: { [name]: text } };
+      Object.assign(merged, await mergeCardTexts(there, { [name]: text }, origins));
+    } catch (error) {
+      if (!(error instanceof RpcError) || error.code !== "CONFLICT") throw error;
+      merged[name] = there[name] ?? "";
+      const note = `The ${name} before this card was synced again: ${text}`;
+      if (!there.notes?.includes(note)) notes.push(note);
+    }
+  }
+  if (notes.length === 0) return merged;
+  const add = (all: string, note: string) => appendCardNote(all, note, new Date(), "Voxbury");
+  return { ...merged, notes: notes.reduce(add, merged.notes ?? there.notes ?? "") };
 }
 
 interface LocalBoard {

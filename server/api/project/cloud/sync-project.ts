@@ -20,8 +20,8 @@ import { listCloudProjects } from "./team-projects.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager">;
 
-/** How the cloud says that it has a project of that slug. */
-const PROJECT_EXISTS = 422;
+/** How clouds say that they have a project of that slug. */
+const PROJECT_EXISTS = [409, 422];
 
 export interface ProjectSync extends BoardMove {
   slug: string;
@@ -53,7 +53,7 @@ export async function syncToVoxbury(
   return moveAlone(slug, async () => {
     try {
       // The cloud has lost it: what this machine last read there goes back, and not an old board.
-      if (project.cloudSynced) await backupCloudBoard(ctx, cloud, slug);
+      if ((await ctx.registry.get(slug))?.cloudSynced) await backupCloudBoard(ctx, cloud, slug);
       const isNew = await createCloudProject(cloud, slug, project);
       if (!isNew && !mergeBoards) await assertSameProject(cloud, slug);
       return { slug, ...(await moveBoardToCloud(ctx, slug, cloud)) };
@@ -87,7 +87,7 @@ export async function createCloudProject(
     await askCloud(cloud, "/api/projects", NOTHING, request);
     return true;
   } catch (error) {
-    if (isRefusal(error, PROJECT_EXISTS)) return false;
+    if (isRefusal(error) && PROJECT_EXISTS.includes(error.status)) return false;
     throw error;
   }
 }
