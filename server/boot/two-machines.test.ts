@@ -166,6 +166,24 @@ describe("an agent at work on another machine", () => {
     expect(a.ctx.terminalManager.isAlive(id)).toBe(true);
   });
 
+  it("is left to the colleague who has started all in the same moment", async () => {
+    use(a);
+    const card = { title: "Toll", prompt: "until: never" };
+    const { id } = await createCard(a.ctx, { slug, origin: "form", card });
+    let owner: string | null = null;
+    Object.defineProperty(cardsOf(slug).at(-1), "primary_assignee_name", {
+      enumerable: true,
+      get: () => owner,
+      set: () => {
+        owner = "Kim";
+      },
+    });
+    const skipped = [{ cardId: id, reason: "Kim has just started it" }];
+    expect(await a.app.session.startAll({ slug })).toMatchObject({ started: [], skipped });
+    expect(a.ctx.terminalManager.isAlive(id)).toBe(false);
+    expect(cardsOf(slug).at(-1)).toMatchObject({ column_id: "in-progress" });
+  });
+
   it.each<[string, () => Promise<unknown>, string | null]>([
     ["deletes its card", () => b.app.board.deleteCard({ slug, cardId }), elsewhere],
     [

@@ -24,7 +24,7 @@ import { designToRevise } from "./feedback-on-design.js";
 import { launchAgent } from "./launch-agent.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
 import { type BaseFetch, fetchEachBaseOnce, prepareWorkspace } from "./prepare-workspace.js";
-import { isAssignedTo, stampPrimary } from "./primary-stamp.js";
+import { isAssignedTo, otherOwnerOf, stampPrimary } from "./primary-stamp.js";
 import { fetchTeamKnowledge, matchToScope, type TeamKnowledge } from "./project-cloud.js";
 import { shownState } from "./shown-state.js";
 
@@ -50,6 +50,8 @@ interface Skip {
   notAllowedFolder?: string;
   /** The project's own folder is in the way, and so it is for every later card. */
   isFinal?: true;
+  /** A colleague's agent works on it. */
+  isElsewhere?: true;
 }
 
 const UNKNOWN_PERSON = "Teamwork did not say whether it is assigned to you; start it by itself";
@@ -146,7 +148,7 @@ async function startOne(
       await stampPrimary(ctx, session);
       return prepareAndStart(ctx, session, batch);
     },
-    (skip) => skip === null,
+    (skip) => skip === null || skip.isElsewhere === true,
   );
 }
 
@@ -170,6 +172,10 @@ async function prepareAndStart(ctx: AgentsContext, session: CardSession, batch: 
     const reason = `its branch changes ${agent} settings; review the folder first`;
     return { reason, notAllowedFolder: workspace };
   }
+  // A colleague can have pressed the same in that very moment. The last name counts on both machines.
+  const now = card.primaryAssigneeName || !project.cloudSynced ? null : await session.board.getCard(cardId);
+  const owner = now && (await otherOwnerOf(ctx, now));
+  if (owner) return { reason: `${owner} has just started it`, isElsewhere: true };
   try {
     await start(ctx, session, workspace, batch);
   } catch (error) {
