@@ -4,6 +4,13 @@ import type { ChipPackage } from "./chip-package.js";
 /** The chip that makes chips. */
 export const BUILD_YOUR_OWN = "build-your-own";
 
+/** What the agent of a chip is told first. */
+export const chipOpening = (label: string) =>
+  `You are running the ${label} chip for someone who is not in a terminal.`;
+
+/** Nobody types a request for it, so what follows this was written by the program. */
+export const BUILD_YOUR_OWN_OPENING = chipOpening("Build Your Own");
+
 /** In UTF-8. */
 export const TEST_REQUEST_MAX_BYTES = 20 * 1024;
 

@@ -46,13 +46,16 @@ it("lists skills, the innermost folder's first", async () => {
   put(join(installPlugin(), "skills", "lint", "SKILL.md"), '---\nname: "Linter"\n---\n');
   put(join(place.root, "harness", "dna", "SKILL.md"), "---\ndescription: bundled\n---\n");
   put(join(place.claudeConfigDir, "skills", "empty", "README.md"));
-  put(join(place.claudeConfigDir, "skills", "mail", "SKILL.md"), "---\ndescription: mine\n---\n");
+  put(
+    join(place.claudeConfigDir, "skills", "mail", "SKILL.md"),
+    "---\ndescription: >-\n  Writes mails:\n  short ones\nname: mail\n---\n",
+  );
   put(join(dirname(repo), ".claude", "skills", "dna", "SKILL.md"), "---\ndescription: outer\n---\n");
   put(join(repo, ".claude", "skills", "dna", "SKILL.md"), "---\ndescription: inner\n---\n");
   expect(await listAgentSkills(repo)).toEqual([
     { id: "dna", name: "dna", source: "project", description: "inner" },
     { id: "tools:lint", name: "Linter", source: "plugin", plugin: "tools" },
-    { id: "mail", name: "mail", source: "user", description: "mine" },
+    { id: "mail", name: "mail", source: "user", description: "Writes mails: short ones" },
   ]);
   expect((await listAgentSkills()).map(({ description }) => description)).toContain("bundled");
 });

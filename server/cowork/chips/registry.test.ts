@@ -5,6 +5,7 @@ import { findChipId } from "./build/check-package.js";
 import { askReviews, reviewOf } from "./build/review-status.js";
 import { CapabilityClient } from "./registry/capability-client.js";
 import { saveDraft } from "./save-draft.js";
+import { startPreviewRun } from "./unattended/preview.js";
 
 let cloud: TeamCloud;
 let client: CapabilityClient;
@@ -76,4 +77,13 @@ it("tells an author what became of a chip, also while the cloud is silent", asyn
   expect(await review(10)).toEqual(published);
   void askReviews(client);
   await expect.poll(() => cloud.requestsTo("GET /api/capabilities/submissions")).toHaveLength(asked + 1);
+});
+
+it("gives a preview back to all machines when nobody knows who may make it", async () => {
+  const { registry } = cloud;
+  registry.chips.push({ id: "plan", family: "marketing", label: "Plan", version: 1, hasSkill: true });
+  registry.samples.set("plan", { summary: "For a bakery", input: {} });
+  cloud.replace("POST /api/capabilities/*/preview/claim", { drop: true, isDone: true });
+  await expect(startPreviewRun(client, "plan")).rejects.toThrow("could not be reached");
+  await expect.poll(() => [...registry.claims]).toEqual([]);
 });

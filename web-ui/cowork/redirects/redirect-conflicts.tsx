@@ -6,7 +6,7 @@ import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { useSettled } from "../../shell/use-settled.js";
 import { ProjectField } from "./map-form.js";
 import { RedirectConflictCard } from "./redirect-conflict-card.js";
-import type { RedirectMap } from "./redirect-map.js";
+import { pageAddress, type RedirectMap } from "./redirect-map.js";
 import { useHasBeenSeen } from "./use-has-been-seen.js";
 
 type Conflict = RpcOutputs["seo"]["analyse"]["conflicts"][number];
@@ -32,12 +32,22 @@ export function useDecisions(projectId: string | null): KnownDecisions {
   };
 }
 
-/** A choice counts only while the map still has what was chosen, as for the export. */
-export function holds(decision: Decisions[number], { candidates }: Pick<Conflict, "candidates">): boolean {
-  const { action, custom, destination } = decision;
-  return (
-    action !== "redirect" || custom === true || candidates.some((each) => each.destination === destination)
-  );
+/**
+ * What was decided about a conflict, with the page as the map writes it now. A choice counts only while the map still has
+ * what was chosen, as for the export; else null.
+ */
+export function heldDecision(
+  decision: Decisions[number],
+  { candidates }: Pick<Conflict, "candidates">,
+  siteUrl: string,
+): Decisions[number] | null {
+  const { action, custom, destination: chosen } = decision;
+  if (action !== "redirect" || custom || candidates.some(({ destination }) => destination === chosen))
+    return decision;
+  // Once the site is named, its pages are paths.
+  const address = pageAddress(siteUrl, chosen);
+  const now = address && candidates.find(({ destination }) => pageAddress(siteUrl, destination) === address);
+  return now ? { ...decision, destination: now.destination } : null;
 }
 
 interface RedirectConflictsProps {
@@ -99,7 +109,7 @@ function ConflictCards({ slug, siteUrl, conflicts, decisions }: ConflictCardsPro
           slug={slug}
           siteUrl={siteUrl}
           conflict={conflict}
-          {...decisionOf(conflict, decisions)}
+          {...decisionOf(conflict, decisions, siteUrl)}
         />
       ))}
       {shown < conflicts.length && <MoreBelow key={shown} onSeen={() => setShown(shown + PORTION)} />}
@@ -107,10 +117,11 @@ function ConflictCards({ slug, siteUrl, conflicts, decisions }: ConflictCardsPro
   );
 }
 
-function decisionOf(conflict: Conflict, { byFinding }: KnownDecisions) {
-  const decision = byFinding?.get(conflict.findingId);
-  if (!decision) return {};
-  return holds(decision, conflict) ? { decision } : { lostChoice: decision.destination };
+function decisionOf(conflict: Conflict, { byFinding }: KnownDecisions, siteUrl: string) {
+  const stored = byFinding?.get(conflict.findingId);
+  if (!stored) return {};
+  const decision = heldDecision(stored, conflict, siteUrl);
+  return decision ? { decision } : { lostChoice: stored.destination };
 }
 
 /** Draws more as soon as somebody gets to the end. */

@@ -12,7 +12,7 @@ import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { DeadUrlMatcher } from "./dead-url-matcher.js";
 import { MapForm, SiteField } from "./map-form.js";
-import { holds, RedirectConflicts, useDecisions } from "./redirect-conflicts.js";
+import { heldDecision, RedirectConflicts, useDecisions } from "./redirect-conflicts.js";
 import { ExportBox } from "./redirect-export.js";
 import {
   changeMap,
@@ -69,7 +69,7 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
   // What can't be read decides nothing, and is no reason to ask again.
   const isDecided = (conflict: (typeof conflicts)[number]) => {
     const decision = decisions.byFinding?.get(conflict.findingId);
-    return decision !== undefined && holds(decision, conflict);
+    return decision !== undefined && heldDecision(decision, conflict, siteUrl) !== null;
   };
   const undecided = decisions.problem ? 0 : conflicts.filter((each) => !isDecided(each)).length;
   const input = exportInput(read);

@@ -3,7 +3,7 @@ import { jobViewOf } from "../jobs/job-view.js";
 import { fileReport } from "../search/classify-pages-form.js";
 import { classificationCsv } from "../search/page-classification-result.js";
 import { appendLines, countNumericOnly } from "./dead-urls.js";
-import { holds } from "./redirect-conflicts.js";
+import { heldDecision } from "./redirect-conflicts.js";
 import { addFiles, exportInput, pageAddress, withLongestFirst } from "./redirect-map.js";
 
 const file = (name: string, text: string) => ({ name, text });
@@ -15,13 +15,19 @@ it("replaces a file of the same name, and takes the longest one for the scripts"
 });
 
 it.each([
-  ["a destination of the map", { action: "redirect", destination: "/a" }, true],
-  ["one that has left it", { action: "redirect", destination: "/old" }, false],
-  ["one that was typed", { action: "redirect", destination: "/old", custom: true }, true],
-  ["none", { action: "gone", destination: "" }, true],
+  ["a destination of the map", { action: "redirect", destination: "/a" }, "/a"],
+  [
+    "one that was a whole address before",
+    { action: "redirect", destination: "https://shop.example/a" },
+    "/a",
+  ],
+  ["one that has left it", { action: "redirect", destination: "/old" }, null],
+  ["one that was typed", { action: "redirect", destination: "/old", custom: true }, "/old"],
+  ["none", { action: "gone", destination: "" }, ""],
 ] as const)("counts a conflict as decided for %s: %j, %s", (_, choice, expected) => {
   const decision = { findingId: "x", source: "/x", decidedAt: "", ...choice };
-  expect(holds(decision, { candidates: [{ destination: "/a", recommended: false }] })).toBe(expected);
+  const conflict = { candidates: [{ destination: "/a", recommended: false }] };
+  expect(heldDecision(decision, conflict, "shop.example")?.destination ?? null).toBe(expected);
 });
 
 it("exports only what can be imported again, with all other files beside it", () => {

@@ -1,3 +1,4 @@
+import { chipOpening } from "../../../../common/cowork/build-your-own.js";
 import {
   type ChipResultSpec,
   RESULT_DESTINATIONS,
@@ -21,7 +22,7 @@ export interface RunInstructions {
 export function chipRunInstructions(run: RunInstructions): string {
   const { label, guidance, request, skills, brandDir, resultLines = [] } = run;
   const paragraphs = [
-    `You are running the ${label} chip for someone who is not in a terminal.`,
+    chipOpening(label),
     guidance,
     ...skills.flatMap(({ id, dir, hasSkillMd }) => [
       `The ${id} skill is in ${dir}.`,

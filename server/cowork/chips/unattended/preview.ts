@@ -3,6 +3,7 @@ import type { ChipSample } from "../../../../common/cowork/chip-package.js";
 import { errorMessage, log, logFailure, logWarning } from "../../../lib/log.js";
 import { beforeServerStops } from "../../../lib/process/until-server-stops.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { mayHaveHappened } from "../../../store/cloud/cloud-error.js";
 import type { Capability } from "../registry/capability.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 import { chipGuidance, findChip, isChipTurnedOff, snapshotOf } from "../run/chip.js";
@@ -50,8 +51,18 @@ export async function startPreviewRun(
   }
   const sample = sampleOf((await client.previewState(id)).sample);
   if (!sample) return "no-sample";
-  if ((await client.claimPreview(id)) === "busy") return "busy";
-  await noteClaim(client, id).catch((error: unknown) => logFailure("preview", `${id} is not noted`, error));
+  const note = () =>
+    noteClaim(client, id).catch((error: unknown) => logFailure("preview", `${id} is not noted`, error));
+  const claim = await client.claimPreview(id).catch(async (error: unknown) => {
+    // The claim may be this machine's, and nobody else could give it back.
+    if (mayHaveHappened(error)) {
+      await note();
+      void beforeServerStops(giveBack(client, id));
+    }
+    throw error;
+  });
+  if (claim === "busy") return "busy";
+  await note();
   void beforeServerStops(makePreview(client, chip, chip.version, sample));
   return "started";
 }
@@ -80,6 +91,10 @@ async function makePreview(
   } catch (error) {
     logWarning("preview", `${id} run failed: ${errorMessage(error)}`);
   }
+  await giveBack(client, id);
+}
+
+async function giveBack(client: CapabilityClient, id: string): Promise<void> {
   try {
     await client.failPreview(id);
     await dropNote(client, id);

@@ -183,3 +183,27 @@ it("writes a destination as the map does, and names what only other files can ch
   expect(plan.csv).toBe(`source,destination,type,id\nold,https://${SITE}/new/,301,1`);
   expect(plan).toMatchObject({ corrected: 1, decided: 0, elsewhere: 1, fixed: 1, deletions: [], byHand: [] });
 });
+
+it.each([
+  ["a partner's page is none of the site's", "", "/partner https://partner.example/shop, /shop /store", ""],
+  ["a typed path is a page of the site", "/", "/partner https://partner.example/, /x /a, /x /b", "/x /"],
+  ["a choice holds once the site is named", `https://${SITE}/b`, `/x /a, /x https://${SITE}/b`, "/x /b"],
+])("knows whose pages a map names: %s", (_, choice, lines, changed) => {
+  const toRules = (text: string) => text.split(", ").map((line) => line.split(" "));
+  const redirects = toRules(lines).map(([source = "", destination = ""], index): Redirect => {
+    return { id: `${index}`, sources: [source], matching: "exact", destination, type: "301", status: "" };
+  });
+  const isTyped = choice === "/";
+  const decisions = choice ? [makeDecision("x", "/x", choice, "", "redirect", isTyped)] : [];
+  const site = choice && !isTyped ? { siteUrl: SITE } : {};
+  const plan = correctMap({ exported: exportOf(redirects), decisions, ...site });
+  const wanted = new Map(
+    toRules(lines)
+      .concat(changed ? toRules(changed) : [])
+      .map(([from, to]) => [from, to]),
+  );
+  const after = [...leads(importInto(redirects, plan.csv, plan.deletions))];
+  expect(new Map(after.map(([from, ends]) => [from, [...ends].join(" ")]))).toEqual(
+    new Map([...wanted].map(([from, to]) => [from, `301 ${to}`])),
+  );
+});

@@ -60,9 +60,10 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
   const ownSources = new Set(rows.flatMap(({ rule }) => rule?.source ?? []));
 
   const comparable = decisions.map((decision) => {
-    if (!decision.custom) return decision;
-    const written = withScheme(decision.destination.trim());
-    return { ...decision, destination: normaliseDestination(written, siteHost) || written, written };
+    // The site may have been named since it was chosen, so that its own pages are paths by now.
+    const chosen = decision.custom ? withScheme(decision.destination.trim()) : decision.destination;
+    const destination = normaliseDestination(chosen, siteHost) || chosen;
+    return { ...decision, destination, ...(decision.custom && { written: chosen }) };
   });
 
   const decided = applyDecisions(rules, comparable);

@@ -11,13 +11,17 @@ const LEAST_SHARE = 0.1;
 
 /**
  * The host whose redirects these are. People also type the domain that a site has moved to, and files name that one
- * most: where a host would make rules lead to themselves in numbers, it is another site.
+ * most: where a host would make rules lead to themselves in numbers, it is another site. And where only destinations
+ * name a host, it has to be in most of them: beside paths it may be a partner's.
  */
 export function siteHostOf(rules: readonly WrittenRule[], siteUrl?: string): string | null {
   const sources = rules.map(({ source }) => hostOf(source));
   const destinations = rules.map(({ destination }) => hostOf(destination));
   const typed = siteUrl ? hostOf(siteUrl) : null;
-  const candidates = new Set([typed, ...byFrequency(sources), ...byFrequency(destinations)]);
+  const count = rules.filter(({ destination }) => destination.trim() !== "").length;
+  const [first = null] = byFrequency(destinations);
+  const isMost = destinations.filter((host) => host === first).length > count / 2;
+  const candidates = new Set([typed, ...byFrequency(sources), isMost ? first : null]);
   for (const host of candidates) {
     if (host === null) continue;
     const moved = rules.filter(

@@ -1,3 +1,4 @@
+import { BUILD_YOUR_OWN_OPENING } from "../../../../common/cowork/build-your-own.js";
 import type { TranscriptAnswer, Turn } from "./turns.js";
 
 type Ask<From> = (from: From) => Promise<TranscriptAnswer>;
@@ -7,21 +8,26 @@ export const squeezed = (text: string) => text.replace(/[\s\p{Cc}]+/gu, "");
 
 /**
  * An agent is told more than its user wrote, such as the rules of a chip. The first turn of a conversation then shows
- * the user's own words alone.
+ * the user's own words alone, and is left out where there are none.
  */
 export function withFirstWords<From extends { offset: number }>(ask: Ask<From>, prompt: string): Ask<From> {
-  const wanted = squeezed(prompt);
-  let isPast = wanted === "";
+  let isPast = false;
   return async (from) => {
     const answer = await ask(from);
-    if (wanted && (from.offset === 0 || answer.reset)) isPast = false;
+    if (from.offset === 0 || answer.reset) isPast = false;
     const first = isPast ? undefined : answer.turns.find(({ role }) => role === "user");
     if (!first) return answer;
     isPast = true;
-    if (!squeezed(wordsOf(first)).endsWith(wanted)) return answer;
-    const shown: Turn = { ...first, blocks: [{ kind: "text", text: prompt.trim() }] };
-    return { ...answer, turns: answer.turns.map((turn) => (turn === first ? shown : turn)) };
+    const shown = ownWords(first, prompt);
+    return { ...answer, turns: answer.turns.flatMap((turn) => (turn === first ? shown : [turn])) };
   };
+}
+
+function ownWords(turn: Turn, prompt: string): Turn[] {
+  const words = squeezed(wordsOf(turn));
+  const wanted = squeezed(prompt);
+  if (wanted && words.endsWith(wanted)) return [{ ...turn, blocks: [{ kind: "text", text: prompt.trim() }] }];
+  return words.startsWith(squeezed(BUILD_YOUR_OWN_OPENING)) ? [] : [turn];
 }
 
 const wordsOf = ({ blocks }: Turn) =>
