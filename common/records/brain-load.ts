@@ -33,6 +33,8 @@ export const brainLoadProfileSchema = z.object({
   itemCap: z.number().int().min(1),
   /** The department whose entries these become; null for the whole organization. */
   saveTo: z.string().nullable(),
+  /** The address of the team cloud that it was saved for. Nothing runs by itself for another organization's. */
+  cloud: z.string().optional(),
 });
 export type BrainLoadProfile = z.infer<typeof brainLoadProfileSchema>;
 
@@ -75,6 +77,8 @@ export interface BrainLoadItemLine {
   modifiedAt?: number;
   /** Only the beginning of its text was read. */
   truncated?: boolean;
+  /** The address of the team cloud that the run was for. Another organization's is not told of it. */
+  cloud?: string;
 }
 
 /** A run as the team cloud records it. */

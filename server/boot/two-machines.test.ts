@@ -166,6 +166,19 @@ describe("an agent at work on another machine", () => {
     expect(a.ctx.terminalManager.isAlive(id)).toBe(true);
   });
 
+  it("belongs to its machine also on a board with Teamwork, where that is not connected", async () => {
+    for (const machine of [a, b]) {
+      use(machine);
+      await machine.ctx.registry.updateMeta(slug, { teamworkProjectId: 5 });
+    }
+    use(a);
+    const card = { title: "Toll", prompt: "until: never" };
+    const { id } = await createCard(a.ctx, { slug, origin: "form", card });
+    await a.app.session.start({ slug, cardId: id });
+    use(b);
+    await expect(b.app.session.approve({ slug, taskId: id })).rejects.toThrow("has no work of this card");
+  });
+
   it("is left to the colleague who has started all in the same moment", async () => {
     use(a);
     const card = { title: "Toll", prompt: "until: never" };
@@ -183,6 +196,12 @@ describe("an agent at work on another machine", () => {
     expect(a.ctx.terminalManager.isAlive(id)).toBe(false);
     expect(cardsOf(slug).at(-1)).toMatchObject({ column_id: "in-progress" });
   });
+
+  const completedBefore = async () => {
+    const sessions = await b.ctx.getSessionManager(slug);
+    await sessions.create(cardId, join(b.place.worktreeDir, cardId));
+    await sessions.setState(cardId, "completed");
+  };
 
   it.each<[string, () => Promise<unknown>, string | null]>([
     ["deletes its card", () => b.app.board.deleteCard({ slug, cardId }), elsewhere],
@@ -215,6 +234,22 @@ describe("an agent at work on another machine", () => {
         return b.app.session.approve({ slug, taskId: cardId });
       },
       "This machine has no work of this card",
+    ],
+    [
+      "completes it, who had completed it before it was taken up again",
+      async () => {
+        await completedBefore();
+        return b.app.session.approve({ slug, taskId: cardId });
+      },
+      "This machine has no work of this card",
+    ],
+    [
+      "deletes it, who had completed it before it was taken up again",
+      async () => {
+        await completedBefore();
+        return b.app.board.deleteCard({ slug, cardId });
+      },
+      elsewhere,
     ],
     ["removes the project", async () => void cloud.projects.delete(slug), null],
     [

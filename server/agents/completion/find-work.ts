@@ -41,12 +41,17 @@ export async function findCardWork(
   { cardId, project, sessions }: SessionPlace,
   card: Readonly<Card> | null,
 ): Promise<WorkPlace> {
-  const recorded = (await sessions.get(cardId))?.workspacePath;
-  if (recorded && recorded !== project.repoPath) return { kind: "here", workspace: recorded };
-  const own = await findOwnWorkspace(project, cardId, card?.repos ?? []);
-  if (recorded) return { kind: "here", workspace: recorded, ...(own && { earlier: own }) };
-  if (own) return { kind: "here", workspace: own };
+  const { workspacePath: recorded, state } = (await sessions.get(cardId)) ?? {};
   const owner = card && ownerOf(ctx, project, card);
+  const isDirect = recorded === project.repoPath;
+  // It was completed here, and taken up again since: that may have been on another machine.
+  const mayBeOver = state === "completed" && owner !== null;
+  if (recorded && !isDirect && !mayBeOver) return { kind: "here", workspace: recorded };
+  const own = await findOwnWorkspace(project, cardId, card?.repos ?? []);
+  if (recorded && (own || !mayBeOver)) {
+    return { kind: "here", workspace: recorded, ...(isDirect && own && { earlier: own }) };
+  }
+  if (own) return { kind: "here", workspace: own };
   return owner ? { kind: "elsewhere", owner } : { kind: "nowhere" };
 }
 

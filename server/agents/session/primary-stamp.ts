@@ -37,8 +37,9 @@ export async function stampPrimary(
   session: CardSession,
   before: "starting" | "resuming" = "starting",
 ): Promise<void> {
-  if (teamworkFlags(session.project).assignees) await stampTeamworkPerson(ctx, session, before);
-  else await stampOwner(ctx, session);
+  const isNamed =
+    teamworkFlags(session.project).assignees && (await stampTeamworkPerson(ctx, session, before));
+  if (!isNamed) await stampOwner(ctx, session);
 }
 
 /**
@@ -70,13 +71,12 @@ async function stampOwner(
   }
 }
 
-/** The same where Teamwork knows the people; nothing for a project without that. */
+/** The same where Teamwork knows the people. False where it names nobody, as when it is not connected here. */
 async function stampTeamworkPerson(
   ctx: Pick<AgentsContext, "teamwork">,
-  { project, card, cardId, board }: CardSession,
+  { card, cardId, board }: CardSession,
   before: "starting" | "resuming",
-): Promise<void> {
-  if (!teamworkFlags(project).assignees) return;
+): Promise<boolean> {
   const decision = decidePrimaryStamp(card, await ctx.teamwork.me().catch(() => null));
   if (decision.kind === "mismatch") {
     const { existingName, existingUserId } = decision;
@@ -95,6 +95,7 @@ async function stampTeamworkPerson(
       primaryAssigneeSub: undefined,
     });
   }
+  return decision.kind === "autoStamp" || (card.primaryAssigneeUserId ?? null) !== null;
 }
 
 /** Whether start-all may start a card for this person. It takes over nothing. */

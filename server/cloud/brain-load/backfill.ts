@@ -16,7 +16,7 @@ export const forgetRefusedRuns = (): void => refused.clear();
 
 /** Tells the brain's log what past runs found and did not add. */
 export async function backfillPastRuns(
-  client: Pick<BrainLoadClient, "backfillRun">,
+  client: Pick<BrainLoadClient, "backfillRun" | "address">,
   clientSlug: string,
 ): Promise<void> {
   const sent = new Set(await readLogSent(clientSlug));
@@ -24,7 +24,10 @@ export async function backfillPastRuns(
   for (const runId of await runsWithLines(clientSlug)) {
     if (sent.has(runId) || refused.has(runId)) continue;
     try {
-      for (const batch of backfillBatches(await linesOfRun(clientSlug, runId))) {
+      const lines = await linesOfRun(clientSlug, runId);
+      // They name mails and documents, which are no business of another organization.
+      if (lines.some(({ cloud }) => cloud && cloud !== client.address)) continue;
+      for (const batch of backfillBatches(lines)) {
         // This cloud keeps no such log.
         if (!(await client.backfillRun(clientSlug, runId, batch))) return;
       }

@@ -153,7 +153,7 @@ export async function saveSetup(
 
   const clientSlug = await brainFor(client, setup, projects);
   await client.setProjects(clientSlug, projects);
-  const stored = { ...setup, clientSlug };
+  const stored = { ...setup, clientSlug, cloud: client.address };
   await storeSetup(stored);
   return stored;
 }

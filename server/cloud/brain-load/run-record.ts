@@ -82,7 +82,7 @@ export class RunRecord {
       count(counts.skipped, "over-cap");
       lines.push(this.lineOf(item, "skipped:over-cap"));
     }
-    await appendItemLines(this.profile.clientSlug, lines);
+    await this.append(lines);
   }
 
   private noteFailure({ key, error, reason, version }: SourceFailure): BrainLoadItemLine[] {
@@ -114,7 +114,7 @@ export class RunRecord {
   /** An item that was read, and then failed. */
   async itemFailed(item: BrainLoadItem, error: string, reason: string): Promise<void> {
     const line = this.noteItemFailure(item.key, error, reason, item.version);
-    await appendItemLines(this.profile.clientSlug, [line]);
+    await this.append([line]);
   }
 
   private noteItemFailure(key: string, error: string, reason: string, version?: string): BrainLoadItemLine {
@@ -142,7 +142,7 @@ export class RunRecord {
       this.settle(item.key);
       return { ...this.lineOf(item, "done"), entries: outcomes };
     });
-    await appendItemLines(this.profile.clientSlug, lines);
+    await this.append(lines);
   }
 
   /** Puts down how far the sources have been read. */
@@ -158,6 +158,12 @@ export class RunRecord {
     // From here on a reload that came meanwhile would look like an old one.
     this.watermarks = { ...this.watermarks, reloads: seen.reloads };
     await saveRetries(clientSlug, this.retries);
+  }
+
+  private async append(lines: readonly BrainLoadItemLine[]): Promise<void> {
+    const { cloud } = this;
+    const ofCloud = cloud ? lines.map((line) => ({ ...line, cloud })) : lines;
+    await appendItemLines(this.profile.clientSlug, ofCloud);
   }
 
   private settle(key: string, keepsRetries = false): void {

@@ -48,7 +48,7 @@ export async function runBrainLoad(
   // What can't be read has to be told before anything begins.
   await Promise.all([readWatermarks(clientSlug), readRetries(clientSlug)]);
   if (isShuttingDown()) throw new ShutDownError();
-  await sendUnfinishedFinishes(deps.client, clientSlug);
+  await sendUnfinishedFinishes(deps.client, clientSlug, deps.cloud);
   return new LoadRun(profile, trigger, deps).work();
 }
 
@@ -244,7 +244,7 @@ class LoadRun {
       await told;
     } catch (error) {
       if (isPermanentRefusal(error)) this.ending = null;
-      else await addUnfinished(this.client, { runId, status, counts });
+      else await addUnfinished(this.client, { runId, status, counts, cloud: this.deps.cloud });
       throw error;
     }
   }
@@ -293,7 +293,7 @@ class LoadRun {
     if (!isOver) record.counts.failed.push({ item: "app", reason: "shutdown" });
     const { counts } = record;
     // First of all: without an answer of the team cloud the process ends before the request has failed.
-    await addUnfinished(this.client, { runId, status, counts });
+    await addUnfinished(this.client, { runId, status, counts, cloud: this.deps.cloud });
     if (!isOver) await record.save().catch(() => undefined);
     try {
       await (this.ending?.told ?? this.deps.client.finishRun(this.client, runId, status, counts));

@@ -1,9 +1,12 @@
 import { describe, expect, it } from "vitest";
 import type { BrainLoadItemLine, BrainRun } from "../../../common/records/brain-load.js";
-import { backfillBatches } from "./backfill.js";
+import { openPlace } from "../../../test/bench/index.js";
+import { backfillBatches, backfillPastRuns } from "./backfill.js";
 import type { RunEvent } from "./brain-load-client.js";
 import { runGroups } from "./run-detail.js";
 import { isDue, lastStart } from "./scheduler.js";
+import { addUnfinished, appendItemLines, readUnfinished } from "./state.js";
+import { sendUnfinishedFinishes } from "./unfinished.js";
 
 const at = (text: string) => new Date(text);
 
@@ -65,6 +68,30 @@ it("tells the log only what left no entry, in batches that the cloud takes", () 
     results: [{ outcome: "NOOP" }, { outcome: "dropped:date-mismatch" }],
     source: { url: "https://mail.google.com/mail/u/0/#search/rfc822msgid%3Aa%40b" },
   });
+});
+
+it("tells a team cloud of its own runs alone, and keeps what another organization's has to hear", async () => {
+  openPlace({ apply: true });
+  const [ours, theirs] = ["https://ours.example", "https://theirs.example"];
+  const tallies = { scanned: 0, sentToLlm: 0, created: 0, updated: 0, superseded: 0, noop: 0 };
+  const counts = { ...tallies, skipped: {}, dropped: {}, failed: [] };
+  for (const [runId, cloud] of Object.entries({ a: ours, b: theirs })) {
+    await appendItemLines("acme", [{ ...line, runId, cloud }]);
+    await addUnfinished("acme", { runId, status: "done", counts, cloud });
+  }
+  const told: string[] = [];
+  const tell = async (_client: string, runId: string) => {
+    told.push(runId);
+    return true;
+  };
+  await backfillPastRuns({ address: ours, backfillRun: tell }, "acme");
+  await sendUnfinishedFinishes(
+    { finishRun: async (client, runId) => void (await tell(client, runId)) },
+    "acme",
+    ours,
+  );
+  expect(told).toEqual(["a", "a"]);
+  expect((await readUnfinished("acme")).map(({ runId }) => runId)).toEqual(["b"]);
 });
 
 describe("runGroups", () => {

@@ -64,13 +64,13 @@ async function checkSetup(
   trigger: BrainLoadTrigger,
   now: Date,
 ): Promise<void> {
-  await sendUnfinishedFinishes(client, clientSlug);
+  await sendUnfinishedFinishes(client, clientSlug, client.address);
   await backfillPastRuns(client, clientSlug).catch((error: unknown) => {
     logWarning(TAG, `${clientSlug}: past runs for the brain log: ${errorMessage(error)}`);
   });
   // The clients before this one may have taken hours.
   const setup = await readSetup(clientSlug);
-  if (!setup || setup.schedule === "manual") return;
+  if (!setup || setup.schedule === "manual" || !isSavedFor(setup, client.address)) return;
   const fingerprint = await fingerprintOf(setup);
   if (refusedSetups.get(clientSlug) === fingerprint) return;
   refusedSetups.delete(clientSlug);
@@ -93,6 +93,11 @@ async function checkSetup(
     );
     logWarning(TAG, `${clientSlug} skipped: ${isKnown ? message : `unreachable or failed: ${message}`}`);
   }
+}
+
+/** Another organization may have a client of the same name. */
+function isSavedFor({ cloud }: Pick<BrainLoadProfile, "cloud">, address: string): boolean {
+  return !cloud || cloud === address;
 }
 
 function isRefusedSetup(error: unknown): boolean {

@@ -27,6 +27,8 @@ export interface UnfinishedRun {
   runId: string;
   status: "done" | "failed";
   counts: BrainLoadCounts;
+  /** The address of that cloud. */
+  cloud?: string | undefined;
 }
 
 async function read<T extends object>(client: string, file: BrainLoadFile): Promise<T | null> {

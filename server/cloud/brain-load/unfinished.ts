@@ -9,6 +9,7 @@ const TAG = "brain-load";
 export async function sendUnfinishedFinishes(
   client: Pick<BrainLoadClient, "finishRun">,
   clientSlug: string,
+  cloud?: string,
 ): Promise<void> {
   let unfinished: UnfinishedRun[];
   try {
@@ -18,7 +19,9 @@ export async function sendUnfinishedFinishes(
     logWarning(TAG, `${clientSlug}: unfinished.json cannot be read, its finishes are not sent: ${reason}`);
     return;
   }
-  for (const { runId, status, counts } of unfinished) {
+  for (const { runId, status, counts, cloud: own } of unfinished) {
+    // Another organization's cloud has no such run, and the note would be gone.
+    if (cloud && own && own !== cloud) continue;
     try {
       await client.finishRun(clientSlug, runId, status, counts);
       log(TAG, `${clientSlug}: run ${runId} ended as ${status}, sent again after it did not reach the brain`);

@@ -1,6 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve, sep } from "node:path";
+import { ownValue } from "../../../common/json.js";
 import { truncateText } from "../../../common/truncate-text.js";
 import { isFolder } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
@@ -8,6 +9,7 @@ import { isRefusal } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess, StoreContext } from "../../store/context.js";
 import { readStateFile, updateJsonFile } from "../../store/json-file.js";
 import { getSkerrowMigrationPath } from "../../store/paths.js";
+import { normalizeWorkersUrl } from "../../store/projects/cloud-binding.js";
 import { MemoryCloudClient } from "../memory/memory-cloud-client.js";
 import { sendSnippets } from "./send-snippets.js";
 import { bugLogSnippets, dedupedBugs, knowledgeSnippets, memoryLogSnippets } from "./snippets.js";
@@ -57,8 +59,8 @@ export interface MigrationResult {
   stateWriteError?: string;
 }
 
-/** By folder: what was sent of it. */
-type MigrationRecord = Record<string, { hash: string; migratedAt: string }>;
+/** By folder: what was sent of it, and to which cloud. Old entries name none. */
+type MigrationRecord = Record<string, { hash: string; migratedAt: string; cloud?: string }>;
 
 const MAX_DEPTH = 6;
 
@@ -109,6 +111,7 @@ export async function migrateSkerrowData(
   const path = getSkerrowMigrationPath();
   const record = (await readStateFile<MigrationRecord>(path)).value ?? {};
   const finished: MigrationRecord = {};
+  const cloud = options.cloud && normalizeWorkersUrl(options.cloud.workersUrl);
   const outcomes: MigrationOutcome[] = [];
   for (const skerrowDir of folders) {
     const root = dirname(resolve(skerrowDir));
@@ -117,12 +120,15 @@ export async function migrateSkerrowData(
     outcomes.push(outcome);
     if (outcome.excluded || snippets.length === 0) continue;
     const hash = hashOf(snippets.join(" "));
-    outcome.skipped = Object.hasOwn(record, skerrowDir) && record[skerrowDir]?.hash === hash;
+    const sent = ownValue(record, skerrowDir);
+    // Another organization's cloud has none of it, and the folder may be removed next.
+    const isOfAnother = cloud && sent?.cloud && sent.cloud !== cloud;
+    outcome.skipped = sent?.hash === hash && !isOfAnother;
     if (outcome.skipped || !options.apply || !options.cloud) continue;
     Object.assign(outcome, await send(options.cloud, outcome, snippets));
     if (outcome.error) continue;
     outcome.applied = true;
-    finished[skerrowDir] = { hash, migratedAt: new Date().toISOString() };
+    finished[skerrowDir] = { hash, migratedAt: new Date().toISOString(), ...(cloud && { cloud }) };
   }
   const result = { discovered: folders.length, outcomes, applied: options.apply };
   if (Object.keys(finished).length === 0) return result;

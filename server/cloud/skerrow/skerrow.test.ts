@@ -89,11 +89,14 @@ describe("removing the tool", () => {
     ctx = createServerContext(defaultConfig());
     await ctx.registry.add(repoPath, "Site");
     cloud.brain.put("site", "CLAUDE.md", files["CLAUDE.md"]);
-    cloud.handle("POST /api/projects/*/memory/sync", () => ({
+    answerAs(cloud, [{}]);
+  });
+  const answerAs = (team: TeamCloud, memories: object[]) => {
+    team.handle("POST /api/projects/*/memory/sync", () => ({
       json: { enqueued: 1, deduped: 0, received: 1, processed: 1 },
     }));
-    cloud.handle("GET /api/projects/*/memory/knowledge", () => ({ json: { memories: [{}] } }));
-  });
+    team.handle("GET /api/projects/*/memory/knowledge", () => ({ json: { memories } }));
+  };
   const remove = (apply = true) => {
     const access = { workersUrl: cloud.url, apiToken: cloud.token };
     return removeSkerrowForProject(ctx, {
@@ -155,6 +158,15 @@ describe("removing the tool", () => {
     expect(result.applied).toBe(false);
     expect(result.reason).toMatch(reason);
     expect(isWhole()).toBe(true);
+  });
+
+  it("gives another organization's cloud what only the former one has", async () => {
+    answerAs(cloud, []);
+    expect((await remove()).applied).toBe(false);
+    cloud = await openTeamCloud();
+    answerAs(cloud, [{}]);
+    expect((await remove()).applied).toBe(true);
+    expect(cloud.requestsTo("POST /api/projects/*/memory/sync")).toHaveLength(1);
   });
 
   it("changes nothing while somebody's own file lies in the tool's folder", async () => {

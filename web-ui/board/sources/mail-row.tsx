@@ -11,6 +11,7 @@ import { Input, Textarea } from "../../kit/input.js";
 import { Pills } from "../../kit/pills.js";
 import { TickBox } from "../../kit/tick-box.js";
 import { avatarColorClass } from "../../shell/card-texts.js";
+import { StrangerNotes } from "../../shell/mail/stranger-notes.js";
 import {
   type MailRow as Row,
   senderName,
@@ -56,7 +57,7 @@ export function MailRow({ row, slug, onChange, reply }: MailRowProps) {
           <span className="truncate">{name}</span>
         </ExternalLink>
       </div>
-      <SenderProject project={row.project} slug={slug} />
+      <SenderProject row={row} slug={slug} />
       <div className={classNames("flex flex-col gap-3", !row.isIncluded && "opacity-50")}>
         <div className="flex flex-wrap items-center gap-2">
           <Input
@@ -81,7 +82,8 @@ export function MailRow({ row, slug, onChange, reply }: MailRowProps) {
 }
 
 /** The agent of a card knows its board's project, and may tell the sender of it. */
-function SenderProject({ project, slug }: Pick<Row, "project"> & { slug: string }) {
+function SenderProject({ row, slug }: { row: Row; slug: string }) {
+  const { project, email } = row;
   if (!project)
     return (
       <Badge tone="warn" className="self-start">
@@ -90,10 +92,14 @@ function SenderProject({ project, slug }: Pick<Row, "project"> & { slug: string 
     );
   const isHere = [project.id, project.slug].includes(slug);
   return (
-    <p className="flex flex-wrap items-center gap-2 text-label text-warn">
+    <div className="flex flex-wrap items-center gap-2 text-label text-warn">
       <Badge tone={isHere ? "accent" : "warn"}>{project.name}</Badge>
-      {!isHere && "This mail belongs to another project than this board."}
-    </p>
+      {isHere ? (
+        <StrangerNotes to={email.answerTo ?? email.from} projects={[project.id]} />
+      ) : (
+        "This mail belongs to another project than this board."
+      )}
+    </div>
   );
 }
 

@@ -63,7 +63,7 @@ function checkPaths(folder: string, set: readonly SkillSource[]): void {
 }
 
 /** Skills that we wrote, that nobody has touched since, and that are no longer asked for. */
-async function untouchedSkills(folder: string, asked: ReadonlySet<string>): Promise<Set<string>> {
+export async function untouchedSkills(folder: string, asked: ReadonlySet<string>): Promise<Set<string>> {
   const marker = parseJson(await readFile(markerOf(folder), "utf8").catch(() => ""));
   const gone = ownEntries(marker).filter(([id]) => isPlainName(id) && !asked.has(id));
   const checked = await mapSideBySide(gone, FILES_AT_ONCE, async ([id, hash]) => {

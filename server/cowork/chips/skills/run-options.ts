@@ -10,7 +10,7 @@ import {
 import { getCapabilityClient } from "../registry/clients.js";
 import { placeAppSkills } from "./app-skills.js";
 import { skillNames } from "./skill-folder.js";
-import { syncCapabilitySkills } from "./sync-skills.js";
+import { dropFormerSkills, syncCapabilitySkills } from "./sync-skills.js";
 
 /** The app's skills that Cowork's agents may use, each with what it is for. */
 export const COWORKER_SKILLS: readonly { name: string; purpose: string }[] = [
@@ -52,12 +52,14 @@ function ensureSkills(config: AppConfig, set: SkillSet): Promise<string | null> 
 
 async function prepare(config: AppConfig, { folder, names, from, family }: SkillSet): Promise<string | null> {
   const warn = (reason: string) => logWarning("coworker", `vendored ${family} skills unavailable: ${reason}`);
+  const client = getCapabilityClient(config);
   try {
+    await dropFormerSkills(folder, client?.workersUrl);
     if (!(await placeAppSkills(folder, from, names))) warn(`${from} holds none`);
   } catch (error) {
     warn(errorMessage(error));
   }
-  return syncCapabilitySkills(family, folder, getCapabilityClient(config));
+  return syncCapabilitySkills(family, folder, client);
 }
 
 /** The folder with the skills of agents that write mails and proposals; null when there are none. */

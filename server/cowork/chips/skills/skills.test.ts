@@ -16,7 +16,7 @@ import { filePlace, openPlace } from "../../../../test/bench/index.js";
 import { placeAppSkills } from "./app-skills.js";
 import { materializeCapabilities } from "./materialize.js";
 import { appSkillRunOptions, forgetAppSkills, skillRunOptions } from "./run-options.js";
-import { syncCapabilitySkills } from "./sync-skills.js";
+import { dropFormerSkills, syncCapabilitySkills } from "./sync-skills.js";
 
 let folder: string;
 let count = 0;
@@ -110,6 +110,23 @@ describe("a family of the registry", () => {
     expect(await syncCapabilitySkills("proposals", folder, broken)).toBeNull();
     write(".claude/skills/a/SKILL.md", "x");
     expect(await syncCapabilitySkills("proposals", folder, broken)).toBe(folder);
+  });
+
+  it("gives way to that of another organization, whatever both call it, and whether it can be read", async () => {
+    const [former, present] = ["https://former.example", "https://present.example"];
+    const of = (workersUrl: string) => ({
+      ...client({ a: 1 }),
+      workersUrl,
+      files: async () => [{ path: "SKILL.md", content: workersUrl }],
+    });
+    await syncCapabilitySkills("proposals", folder, of(former));
+    await syncCapabilitySkills("proposals", folder, of(present));
+    expect(text("a")).toBe(present);
+    write(".claude/skills/mine/SKILL.md", "mine");
+    await dropFormerSkills(folder, present);
+    expect(names()).toEqual(["a", "mine"]);
+    await dropFormerSkills(folder, former);
+    expect(names()).toEqual(["mine"]);
   });
 
   it("comes on top of the app's own skills again when the app has better ones", async () => {

@@ -6,13 +6,15 @@ import { errorMessage, logWarning } from "../../../lib/log.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
 import type { Capability } from "../registry/capability.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
-import { materializeCapabilities } from "./materialize.js";
-import { changeSkills, skillNames } from "./skill-folder.js";
+import { materializeCapabilities, untouchedSkills } from "./materialize.js";
+import { changeSkills, skillNames, skillsIn } from "./skill-folder.js";
 
 /** The list of skills that a folder's were last made from. */
 const resolvedSchema = z.object({
   family: z.string(),
   entries: z.array(z.object({ id: z.string(), version: z.number().nullable() })),
+  /** The address of the team cloud whose registry it is. */
+  cloud: z.string().optional(),
 });
 
 type Resolved = z.infer<typeof resolvedSchema>;
@@ -22,6 +24,23 @@ const resolvedPath = (folder: string) => join(folder, ".claude", ".capabilities-
 /** The next sync then writes the registry's skills again. */
 export const forgetResolved = (folder: string) => rm(resolvedPath(folder), { force: true });
 
+type Registry = Pick<CapabilityClient, "list" | "files"> & Partial<Pick<CapabilityClient, "workersUrl">>;
+
+/**
+ * Takes away what another organization's registry has brought, also while the present one can't be read. The app's own
+ * skills may be among it, and have to be placed again.
+ */
+export async function dropFormerSkills(folder: string, cloud: string | undefined): Promise<void> {
+  const known = (await readResolved(folder))?.cloud;
+  if (!cloud || !known || known === cloud) return;
+  await changeSkills(folder, async () => {
+    for (const name of await untouchedSkills(folder, new Set())) {
+      await rm(join(skillsIn(folder), name), { recursive: true, force: true });
+    }
+    await forgetResolved(folder);
+  });
+}
+
 /**
  * Brings a folder's skills in step with a family of the registry. When that can't be read, those that are there have
  * to do. Null for a folder that ends up without any.
@@ -29,7 +48,7 @@ export const forgetResolved = (folder: string) => rm(resolvedPath(folder), { for
 export async function syncCapabilitySkills(
   family: string,
   folder: string,
-  client: Pick<CapabilityClient, "list" | "files"> | null,
+  client: Registry | null,
 ): Promise<string | null> {
   try {
     // Also without a registry the skills that a killed run has parked come back.
@@ -46,14 +65,10 @@ export async function syncCapabilitySkills(
 }
 
 /** False for a family without skills. */
-async function syncFamily(
-  family: string,
-  folder: string,
-  client: Pick<CapabilityClient, "list" | "files">,
-): Promise<boolean> {
+async function syncFamily(family: string, folder: string, client: Registry): Promise<boolean> {
   const capabilities = await client.list(family);
   if (capabilities.length === 0) return false;
-  const resolved = resolvedOf(family, capabilities);
+  const resolved = resolvedOf(family, capabilities, client.workersUrl);
   const isCurrent = isSame(await readResolved(folder), resolved) && (await skillNames(folder)).length > 0;
   if (isCurrent) return true;
   const set = await mapSideBySide(capabilities, FILES_AT_ONCE, async (record) => ({
@@ -66,9 +81,10 @@ async function syncFamily(
   return true;
 }
 
-function resolvedOf(family: string, capabilities: readonly Capability[]): Resolved {
+function resolvedOf(family: string, capabilities: readonly Capability[], cloud?: string): Resolved {
   const entries = capabilities.map(({ id, version }) => ({ id, version: version ?? null }));
-  return { family, entries: entries.sort((one, other) => one.id.localeCompare(other.id)) };
+  entries.sort((one, other) => one.id.localeCompare(other.id));
+  return { family, entries, ...(cloud && { cloud }) };
 }
 
 async function readResolved(folder: string): Promise<Resolved | null> {
@@ -77,9 +93,10 @@ async function readResolved(folder: string): Promise<Resolved | null> {
 }
 
 /** What has no published version may change without a sign. */
-function isSame(known: Resolved | null, { family, entries }: Resolved): boolean {
+function isSame(known: Resolved | null, { family, entries, cloud }: Resolved): boolean {
   return (
     known?.family === family &&
+    known.cloud === cloud &&
     known.entries.length === entries.length &&
     entries.every(({ id, version }, at) => {
       const other = known.entries[at];

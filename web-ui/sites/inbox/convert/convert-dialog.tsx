@@ -67,7 +67,7 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
   const config = rpc.config.get.useQuery(undefined, { staleTime: FRESH_MS }).data;
   const branches = rpc.project.branches.useQuery(slug ? { slug } : skipToken, { staleTime: FRESH_MS }).data;
   const settings = settingsOf(form, project?.cardDefaults, config?.cardDefaults);
-  const branch = branchOf(form, settings, branches?.current);
+  const branch = slug ? branchOf(form, settings, branches?.current) : settings.baseRef;
 
   const obstacle = form.newProject
     ? "Create the project first, or pick an existing one."
