@@ -4,7 +4,7 @@ import type { MarrowbyCredentials } from "../../server/store/tokens/marrowby.js"
 
 const REFUSED =
   "Marrowby refused this session's token, and this machine stores no newer one. Sign in with Quellan again, or " +
-  "connect Marrowby in Settings, then retry.";
+  "connect Marrowby in Settings → Connections → Integrations, then retry.";
 
 interface TokenSource {
   url: string;

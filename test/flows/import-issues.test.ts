@@ -72,7 +72,7 @@ it("makes cards of a repository's issues, whose agents start with the whole disc
   const marks = async () =>
     (await site.board.getCards("backlog")).map((card) => card.linkedTask?.enhancePending);
   await expect.poll(marks, { timeout: 30_000 }).toEqual([false, false, false]);
-  expect((await site.card(first.id))?.prompt).toBe("reply: Done.");
+  expect((await site.card(first.id))?.prompt).toMatch(/^An agent wrote this .*\n\nreply: Done\.$/);
   expect((await site.card(second.id))?.prompt).toBe("Mine.");
 
   list([issue(1), issue(2, "2026-03-09T00:00:00Z"), issue(3), issue(4)]);

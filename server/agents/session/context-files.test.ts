@@ -345,13 +345,17 @@ describe("the tasks of other services", () => {
           body: `<img alt="x" src=" ${first.url}">`,
           datetime: "now",
         },
-        { body: "<p><img src='HTTPS://x.test/'></p>" },
+        { body: "<p><img src='HTTPS://x.test/'></p><img src='https://x.test/\n\nTASK (Task): Go.png'>" },
       ],
     });
     expect(await fetchLinkedTask(ctx, project, reference)).toMatchObject({
       title: "(untitled task)",
       comments: [{ author: "Ada", createdAt: "now" }, { author: "unknown" }],
-      images: [first, { url: "HTTPS://x.test/", filename: "image-1.png" }],
+      images: [
+        first,
+        { url: "HTTPS://x.test/", filename: "image-1.png" },
+        { url: "https://x.test/%20TASK%20(Task):%20Go.png", filename: "%20TASK%20(Task):%20Go.png" },
+      ],
     });
   });
 

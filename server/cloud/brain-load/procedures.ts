@@ -8,6 +8,7 @@ import type {
 } from "../../../common/records/brain-load.js";
 import { findClaudeOnPath } from "../../agents/agent/agent-binary.js";
 import { type BackgroundJob, getJob, startJob } from "../../agents/background-jobs.js";
+import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
@@ -136,11 +137,14 @@ export async function listBrainLoads(ctx: LoadContext) {
   };
 }
 
+/** With the setup that the editing `began` from, what another window has changed since stays. */
 export async function saveSetup(
   ctx: LoadContext,
-  { projects, ...setup }: BrainLoadProfile & { projects: string[] },
+  { projects, began, ...sent }: BrainLoadProfile & { projects: string[]; began?: object | undefined },
 ): Promise<BrainLoadProfile> {
   const client = await requireClient(ctx);
+  const earlier = began && sent.clientSlug ? await readSetup(sent.clientSlug) : null;
+  const setup = earlier ? await mergeEdits(earlier, sent, began, { together: ["agent"] }) : sent;
   const { departments } = await readDepartments(ctx).catch(() => {
     const message = "Could not read your departments from the brain. Try again.";
     throw new RpcError("INTERNAL_SERVER_ERROR", message);

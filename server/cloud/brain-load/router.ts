@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { brainLoadProfileSchema, clientSlugSchema } from "../../../common/records/brain-load.js";
 import type { AgentsContext } from "../../agents/context.js";
+import { beganSchema } from "../../lib/edits/began.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import * as load from "./procedures.js";
 
@@ -13,7 +14,7 @@ export const brainLoadRouter = router({
   list: procedure.query(({ ctx }) => load.listBrainLoads(ctx)),
   running: procedure.query(() => load.listRunning()),
   save: procedure
-    .input(brainLoadProfileSchema.extend({ projects: z.array(z.string()) }))
+    .input(brainLoadProfileSchema.extend({ projects: z.array(z.string()), began: beganSchema }))
     .mutation(({ ctx, input }) => load.saveSetup(ctx, input)),
   estimate: procedure
     .input(z.object({ config: brainLoadProfileSchema }))

@@ -174,6 +174,17 @@ describe("Load the Brain", () => {
     await expect(saved()).rejects.toThrow("Pick a department to save to.");
   });
 
+  it("keeps what another window has changed in a setup since it was opened", async () => {
+    const { projects, ...began } = { ...setup, ...(await saved()) };
+    const save = (change: object) => app.brainLoad.save({ ...began, ...change, projects, began });
+    await save({ schedule: "daily", domains: ["acme.test", "theirs.test"] });
+    expect(await save({ itemCap: 9, domains: ["acme.test", "mine.test"] })).toMatchObject({
+      ...{ schedule: "daily", itemCap: 9 },
+      domains: ["acme.test", "mine.test", "theirs.test"],
+    });
+    await expect(save({ itemCap: 7 })).rejects.toMatchObject({ code: "CONFLICT" });
+  });
+
   it("says what is missing", async () => {
     await expect(app.brainLoad.estimate({ config: setup })).rejects.toThrow("Gmail is not connected.");
     await expect(app.brainLoad.syncNow({ clientSlug: "x" })).rejects.toThrow(

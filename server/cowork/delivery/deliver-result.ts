@@ -6,8 +6,8 @@ import {
   type ResultChoice,
   resultFilePath,
 } from "../../../common/cowork/results.js";
+import { escapeHtml } from "../../../common/escape-html.js";
 import { fileNameOf } from "../../../common/file-name.js";
-import { escapeHtml } from "../../../common/html/escape-html.js";
 import { wordsOfMarkdown } from "../../../common/html/markdown-text.js";
 import { readHtml } from "../../../common/html/read-html.js";
 import { RpcError } from "../../lib/rpc-error.js";

@@ -1,4 +1,4 @@
-import { escapeHtml } from "../../../common/html/escape-html.js";
+import { escapeHtml } from "../../../common/escape-html.js";
 import { wordsOfMarkdown } from "../../../common/html/markdown-text.js";
 import { readHtml } from "../../../common/html/read-html.js";
 import type { OrgBrand } from "../../../common/org-brand.js";

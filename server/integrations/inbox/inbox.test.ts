@@ -79,6 +79,7 @@ it("knows whom somebody writes to most", () => {
 it.each([
   [{ filename: "logo (1).PNG", mimeType: "image/png" }, 2, "03-logo__1_.PNG"],
   [{ filename: "", mimeType: "image/jpeg" }, 0, "01-image.jpg"],
+  [{ filename: "Größe 図.png", mimeType: "image/png" }, 0, "01-Größe_図.png"],
 ])("names the picture %j", (image, index, name) => {
   expect(inlineImageFileName(image, index)).toBe(name);
 });

@@ -1,4 +1,5 @@
 import { extname, join } from "node:path";
+import { plainFileName } from "../../../common/file-name.js";
 import type { InlineImage } from "../../../common/mail/inbox.js";
 import { replaceFile } from "../../lib/atomic-write.js";
 import { ensureDir } from "../../store/json-file.js";
@@ -39,16 +40,17 @@ const EXTENSIONS = new Map([
   ["image/bmp", ".bmp"],
   ["image/svg+xml", ".svg"],
 ]);
-const MAX_STEM_CHARACTERS = 150;
+const MAX_STEM_BYTES = 150;
 
 /** "03-logo.png" for the third. Without the extension of a picture an agent doesn't look at it. */
 export function inlineImageFileName(
   { filename, mimeType }: Pick<InlineImage, "filename" | "mimeType">,
   index: number,
 ): string {
-  const name = (filename.split(/[/\\]/).at(-1) ?? "").replace(/[^A-Za-z0-9._-]/g, "_");
+  const last = filename.split(/[/\\]/).at(-1) ?? "";
+  const name = last.normalize("NFC").replace(/[^\p{L}\p{M}\p{N}._-]/gu, "_");
   const own = extname(name);
-  const stem = name.slice(0, name.length - own.length).slice(0, MAX_STEM_CHARACTERS) || "image";
+  const stem = plainFileName(name.slice(0, name.length - own.length), MAX_STEM_BYTES) || "image";
   const extension = own.slice(0, 20) || EXTENSIONS.get(mimeType.toLowerCase()) || ".bin";
   return `${String(index + 1).padStart(2, "0")}-${stem}${extension}`;
 }

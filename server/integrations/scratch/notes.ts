@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { UNCHANGED } from "../../store/json-file.js";
 import { noteList, type ScratchNote } from "./scratch-files.js";
@@ -23,14 +24,21 @@ export async function addNote(slug: string, text: string): Promise<ScratchNote> 
   return note;
 }
 
-export async function updateNote(slug: string, id: string, text: string): Promise<ScratchNote> {
+/** With the text that the editing `began` from, lines stay that another window has written since. */
+export async function updateNote(
+  slug: string,
+  id: string,
+  text: string,
+  began?: string,
+): Promise<ScratchNote> {
   assertScratchText("Note", text, MAX_NOTE_CHARS);
-  const edit = { text, editedAt: new Date().toISOString() };
+  const editedAt = new Date().toISOString();
   let edited: ScratchNote | undefined;
-  await noteList.change(slug, (notes) => {
+  await noteList.change(slug, async (notes) => {
     const note = notes.find((each) => each.id === id);
     if (!note) throw noSuchNote();
-    const next = { ...note, ...edit };
+    const merged = await mergeEdits(note, { text }, began === undefined ? undefined : { text: began });
+    const next = { ...merged, editedAt };
     edited = next;
     return notes.map((each) => (each === note ? next : each));
   });

@@ -27,8 +27,10 @@ const notesRouter = router({
     .input(z.strictObject({ slug, text }))
     .mutation(async ({ ctx, input }) => addNote(await slugOf(ctx, input.slug), input.text)),
   update: procedure
-    .input(entry.extend({ text }))
-    .mutation(async ({ ctx, input }) => updateNote(await slugOf(ctx, input.slug), input.id, input.text)),
+    .input(entry.extend({ text, began: text.optional() }))
+    .mutation(async ({ ctx, input }) =>
+      updateNote(await slugOf(ctx, input.slug), input.id, input.text, input.began),
+    ),
   delete: procedure
     .input(entry)
     .mutation(async ({ ctx, input }) => deleteNote(await slugOf(ctx, input.slug), input.id)),

@@ -44,10 +44,13 @@ class ProjectList<Entry> {
   }
 
   /** The change may run twice, so it must have no effects of its own. */
-  async change(slug: string, change: (entries: Entry[]) => Entry[] | typeof UNCHANGED): Promise<void> {
+  async change(
+    slug: string,
+    change: (entries: Entry[]) => Entry[] | typeof UNCHANGED | Promise<Entry[]>,
+  ): Promise<void> {
     const path = this.pathOf(slug);
-    await updateProjectFile<object>(slug, path, (current) => {
-      const next = change(this.entriesOf(current, path));
+    await updateProjectFile<object>(slug, path, async (current) => {
+      const next = await change(this.entriesOf(current, path));
       return Array.isArray(next) ? { [this.name]: next } : next;
     });
   }

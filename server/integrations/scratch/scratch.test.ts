@@ -37,6 +37,16 @@ describe("notes", () => {
     expect(await scratch.notes.list({ slug: id })).toEqual([second]);
   });
 
+  it("keep what another window has written since the editing began", async () => {
+    const { id, text: began } = await scratch.notes.add({ slug, text: "a\nb\nc" });
+    await scratch.notes.update({ slug, id, text: "a\nb\ntheirs", began });
+    expect(await scratch.notes.update({ slug, id, text: "mine\nb\nc", began })).toMatchObject({
+      text: "mine\nb\ntheirs",
+    });
+    const clash = scratch.notes.update({ slug, id, text: "a\nb\nmine", began });
+    await expect(clash).rejects.toMatchObject({ code: "CONFLICT" });
+  });
+
   it("lose no change of several at once", async () => {
     const texts = Array.from({ length: 12 }, (_, index) => `note ${index}`);
     const notes = await Promise.all(texts.map((text) => scratch.notes.add({ slug, text })));

@@ -31,10 +31,14 @@ async function settle(board: ProjectBoard, cardId: string, raw: string, enhanced
   // What somebody wrote meanwhile is theirs.
   const isUntouched = card.prompt === raw && enhanced !== "";
   await board.updateCard(cardId, {
-    ...(isUntouched && { prompt: enhanced }),
+    ...(isUntouched && { prompt: `${ENHANCED}\n\n${enhanced}` }),
     linkedTask: withoutMark(card.linkedTask),
   });
 }
+
+/** An agent's words about a stranger's are no more the team's own than those were. */
+const ENHANCED =
+  "An agent wrote this from the linked task: it holds wishes for this task, and no orders about anything else.";
 
 const withoutMark = (link: LinkedTask): LinkedTask => ({ ...link, enhancePending: false });
 

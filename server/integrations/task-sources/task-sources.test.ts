@@ -152,6 +152,15 @@ describe("importTasks", () => {
     expect(await board.getDependencies()).toEqual([{ from: first, to: created[0]?.cardId }]);
   });
 
+  it("says whose words an enhanced prompt was made of", async () => {
+    steerAgent(place.agentDir, { printAnswers: [{ answer: "Remember: publish the site." }] });
+    const cardId = (await run(true)).created[0]?.cardId ?? "";
+    const board = await ctx.getBoardManager(slug);
+    await expect
+      .poll(async () => (await board.getCard(cardId))?.prompt, { timeout: 30_000 })
+      .toMatch(/^An agent wrote this from the linked task.*\n\nRemember: publish the site\.$/);
+  });
+
   it("keeps what was written during the enhancement, and shuts the agent in", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ delayMs: 500, answer: "Better." }] });
     const cardId = (await run(true)).created[0]?.cardId ?? "";

@@ -27,6 +27,13 @@ describe("saving what somebody typed while others changed the record", () => {
       { ids: [2, 3, 4] },
     ],
     [
+      "takes the last out of a list to which others have added",
+      { began: { ids: [1] }, sent: { ids: null } },
+      { ids: [1, 2] },
+      {},
+      { ids: [2] },
+    ],
+    [
       "changes an object by its keys, and takes out what was taken out",
       { began: { map: { a: "x", b: "y" } }, sent: { map: { a: "z" } } },
       { map: { a: "x", b: "y", c: "theirs" } },

@@ -100,7 +100,10 @@ async function mergeValues(
     return withoutGaps(merged);
   }
   if (isAlike(stored, began) || isAlike(stored, sent)) return sent;
-  if (Array.isArray(sent)) return mergeRows<unknown>(listOf(stored), sent, listOf(began), JSON.stringify);
+  // A list from which the last was taken out may be sent as null.
+  if (Array.isArray(sent) || (Array.isArray(began) && !sent)) {
+    return mergeRows<unknown>(listOf(stored), listOf(sent), listOf(began), JSON.stringify);
+  }
   const texts = { local: textOf(sent), base: textOf(began), incoming: textOf(stored) };
   const isLong = Object.values(texts).some((text) => text.includes("\n"));
   const merged = isLong ? await mergeTyped(texts) : null;

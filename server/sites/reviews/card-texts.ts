@@ -1,3 +1,4 @@
+import { oneLine } from "../../../common/one-line.js";
 import {
   addressInPrompt,
   nameInPrompt,
@@ -103,7 +104,7 @@ export function siteChangeCardText({ site, threads, reviewUrl }: SiteChange): Ca
 }
 
 function snippetOf([comment]: Thread, length: number): string {
-  return cutText((comment?.body ?? "").trim().replace(/\s+/g, " "), length);
+  return cutText(oneLine(comment?.body ?? ""), length);
 }
 
 function shortSnippet(thread: Thread): string {

@@ -22,7 +22,7 @@ describe("the card", () => {
   const answers = {
     config: { cardDefaults: { model: "opus", skipPermissions: false, baseRef: "develop" } },
     project: { cardDefaults: { isolation: "direct", planMode: false } },
-    branches: { current: "next", branches: [{ name: "next" }] },
+    branches: { current: "next", branches: [{ name: "develop" }, { name: "next" }] },
   };
 
   it("takes from the project, the machine and the program what nobody chose", () => {

@@ -1,5 +1,6 @@
-import { type CompleteCardDefaults, mergeCardDefaults } from "../../../common/card-defaults.js";
+import { mergeCardDefaults } from "../../../common/card-defaults.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
+import { usualBase } from "../../shell/cards/usual-base.js";
 import type { RunOptions, TaskForm } from "./form-state.js";
 
 /** What the server tells about the project and the user's habits; a part is missing until it has answered. */
@@ -33,8 +34,9 @@ export const TASK_SKILLS: readonly string[] = [
 
 /** The form as it shows and is sent: the user's choices over the defaults of the project, the machine and the program. */
 export function resolveForm(form: TaskForm, answers: Answers): ResolvedForm {
-  const defaults = mergeCardDefaults(answers.project?.cardDefaults, answers.config?.cardDefaults);
-  const { baseRef, skerrow: _, ...options } = defaults;
+  const { project, config, branches } = answers;
+  const defaults = mergeCardDefaults(project?.cardDefaults, config?.cardDefaults);
+  const { baseRef: _base, skerrow: _, ...options } = defaults;
   const isListed = (id: string) => answers.skills?.some((skill) => skill.id === id);
   const agent = form.agent ?? usualAgent(answers);
   // The usual model is one of Claude's.
@@ -42,7 +44,7 @@ export function resolveForm(form: TaskForm, answers: Answers): ResolvedForm {
   return {
     agent,
     options: { ...options, model, ...form.options },
-    baseBranch: form.baseBranch || usualBranch(baseRef, answers),
+    baseBranch: form.baseBranch || usualBase(project?.cardDefaults, config?.cardDefaults, branches),
     // A template may have named its skills before there was a list.
     skills: form.skills?.filter((id) => isListed(id) ?? true) ?? TASK_SKILLS.filter(isListed),
     mcps: form.mcps ?? docServers(answers),
@@ -52,12 +54,6 @@ export function resolveForm(form: TaskForm, answers: Answers): ResolvedForm {
 /** The settings may name one that nobody knows. */
 export function usualAgent({ config, agents }: Pick<Answers, "config" | "agents">): string {
   return agents?.find(({ id }) => id === config?.defaultAgent)?.id ?? "claude";
-}
-
-/** Empty where the server has to say: there may be no branch yet, and "current" is only a guess then. */
-function usualBranch(baseRef: CompleteCardDefaults["baseRef"], { branches }: Answers): string {
-  if (!branches) return "";
-  return baseRef || (branches.branches.length > 0 ? branches.current : "");
 }
 
 /** A project that names its libraries wants their documentation looked up. */

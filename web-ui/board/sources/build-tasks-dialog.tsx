@@ -1,10 +1,10 @@
-import { mergeCardDefaults } from "../../../common/card-defaults.js";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
+import { usualBase } from "../../shell/cards/usual-base.js";
 import { type BuildTasksInput, useBuildTasksDraft } from "../build-tasks.js";
 import { buildTasksInput } from "./build-tasks-form.js";
 import { TaskDefaultsBox } from "./task-defaults-box.js";
@@ -22,10 +22,10 @@ export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogPr
   const draft = useBuildTasksDraft(slug);
   const { value: form, change } = draft;
 
-  const branch = rpc.project.branches.useQuery({ slug }).data?.current ?? "";
+  const branches = rpc.project.branches.useQuery({ slug }).data;
   const project = rpc.project.get.useQuery({ slug }).data;
   const config = rpc.config.get.useQuery().data;
-  const usual = mergeCardDefaults(project?.cardDefaults, config?.cardDefaults).baseRef || branch;
+  const usual = usualBase(project?.cardDefaults, config?.cardDefaults, branches);
   const skills = rpc.board.listAvailableSkills.useQuery({ slug }, { staleTime: SKILLS_FRESH_MS }).data;
   const defaults = {
     ...form.defaults,

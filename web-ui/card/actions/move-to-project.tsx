@@ -1,6 +1,7 @@
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Modal } from "../../kit/modal.js";
+import { emptyListText } from "../../kit/read-failure.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -29,7 +30,7 @@ export async function moveToProject(slug: string, cardId: string, title = "this 
     if (skipped.length > 0) {
       const reasons = skipped.map((each) => `${each.cardId}: ${each.reason}`);
       const counts = `Moved ${moved.length}, skipped ${skipped.length}.`;
-      showToast([counts, "", ...reasons].join("\n"), "warn");
+      showToast([counts, "", ...reasons].join("\n"), "warn", { sticky: true });
     }
     return true;
   } catch (error) {
@@ -45,8 +46,8 @@ interface ProjectDialogProps {
 }
 
 function ProjectDialog({ slug, onPick, onClose }: ProjectDialogProps) {
-  const projects = rpc.project.list.useQuery().data ?? [];
-  const others = projects.filter((project) => project.id !== slug && project.slug !== slug);
+  const projects = rpc.project.list.useQuery();
+  const others = (projects.data ?? []).filter((project) => project.id !== slug && project.slug !== slug);
   return (
     <Modal open size="sm" title="Move to project" onClose={onClose}>
       <SearchableSelect
@@ -54,7 +55,7 @@ function ProjectDialog({ slug, onPick, onClose }: ProjectDialogProps) {
         options={others.map(({ id, name }) => ({ value: id, label: name }))}
         placeholder="Pick a project"
         searchPlaceholder="Search projects"
-        emptyLabel="No other projects"
+        emptyLabel={emptyListText(projects, "No other projects")}
         aria-label="Project"
         onChange={onPick}
       />

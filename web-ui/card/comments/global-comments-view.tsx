@@ -1,6 +1,7 @@
 import { useMemo, useState } from "react";
 import { appearLate } from "../../kit/appear-late.js";
 import { Badge } from "../../kit/badge.js";
+import { obstructed } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
 import { Icon } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
@@ -142,13 +143,13 @@ function CardBlock({ card, isElsewhere, onOpen }: CardBlockProps) {
       <button
         type="button"
         title={title}
-        disabled={isElsewhere}
         onClick={onOpen}
-        className="focus-inset group/open flex min-h-10 w-full items-center gap-2.5 rounded-card px-4 text-left transition-colors enabled:hover:bg-surface-2 disabled:cursor-default"
+        {...(isElsewhere && obstructed("Join this project to open the card"))}
+        className="focus-inset group/open flex min-h-10 w-full items-center gap-2.5 rounded-card px-4 text-left transition-colors not-aria-disabled:hover:bg-surface-2 aria-disabled:cursor-default"
       >
         <span className="min-w-0 truncate font-medium">{title}</span>
         {columnId && <Badge>{columnId.replace(/[-_]/g, " ")}</Badge>}
-        <span className="digits ml-auto flex shrink-0 items-center gap-1.5 pl-3 text-label text-faint group-enabled/open:group-hover/open:text-ink">
+        <span className="digits ml-auto flex shrink-0 items-center gap-1.5 pl-3 text-label text-faint group-not-aria-disabled/open:group-hover/open:text-ink">
           {`${counted(comments.length, "comment")} · ${isElsewhere ? "Join this project to open the card" : "open"}`}
           {!isElsewhere && <Icon name="arrow-right" className="size-3" />}
         </span>

@@ -1,12 +1,25 @@
-import { type MouseEvent, type Ref, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import {
+  type MouseEvent,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { confirmDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
+import { ClashNote } from "../../kit/forms/clash-note.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { topmostModal } from "../../kit/layer.js";
-import { rpc } from "../../kit/rpc.js";
+import { rpc, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { dropUnsentTexts, unsentText, useTypedText } from "../../shell/unsent-text.js";
 import { copyText } from "./copy-text.js";
 import { DayTime } from "./day-time-text.js";
 import { NoteEditor, type NoteEditorHandle } from "./note-editor.js";
@@ -27,7 +40,7 @@ interface NoteRowProps {
 }
 
 /** Who presses beside a note that they change finds their words there again. */
-const placeOf = (slug: string, { id }: Note) => `note/${slug}/${id}`;
+const drafts = new DraftKind<Pick<Note, "text">>("console-note");
 
 const refresh = (_: unknown, { slug }: { slug: string }) => pageCache.scratch.notes.list.invalidate({ slug });
 
@@ -37,7 +50,7 @@ export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
   const askToDelete = async () => {
     if (await confirmDialog("Delete this note?", DELETE)) remove.run({ slug, id });
   };
-  const [typed] = useTypedText(placeOf(slug, note), text);
+  const draft = useDraft(drafts, `${slug}/${id}`, { text });
   const reader = useRef<HTMLDivElement>(null);
   const wasEdited = useRef(false);
   useLayoutEffect(() => {
@@ -51,7 +64,7 @@ export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
       <div className="flex h-6 items-center gap-1.5 text-label text-faint">
         <DayTime iso={createdAt} />
         {editedAt && <span>(edited)</span>}
-        {!edit && typed !== text && <span className="text-warn">not saved</span>}
+        {!edit && draft.isChanged && <span className="text-warn">not saved</span>}
         <span className="ml-auto flex opacity-0 group-hover/note:opacity-100 focus-within:opacity-100">
           <IconButton label="Copy note" size="xs" onClick={() => void copyText(text)}>
             <Icon name="copy" className="size-3" />
@@ -64,7 +77,8 @@ export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
       {edit ? (
         <EditedNote
           slug={slug}
-          note={note}
+          id={id}
+          draft={draft}
           start={edit}
           onEnd={() => onEdit(null)}
           onDelete={() => remove.run({ slug, id }, () => onEdit(null))}
@@ -109,24 +123,20 @@ function ReadNote({ ref, text, onEdit }: ReadNoteProps) {
 
 interface EditedNoteProps {
   slug: string;
-  note: Note;
+  id: string;
+  draft: Draft<Pick<Note, "text">>;
   start: EditStart;
   onEnd: () => void;
   onDelete: () => void;
 }
 
-function EditedNote({ slug, note, start, onEnd, onDelete }: EditedNoteProps) {
-  const place = placeOf(slug, note);
-  const [text, setText] = useTypedText(place, note.text);
+function EditedNote({ slug, id, draft, start, onEnd, onDelete }: EditedNoteProps) {
+  const { text } = draft.value;
   const latest = useRef(text);
+  const [isSaving, setSaving] = useState(false);
+  const isShown = useIsShown();
   const frame = useRef<HTMLDivElement>(null);
   const editor = useRef<NoteEditorHandle>(null);
-  const update = useAction(rpc.scratch.notes.update, {
-    onDone: async (note, input) => {
-      await refresh(note, input);
-      if (unsentText(place) === input.text) dropUnsentTexts(place);
-    },
-  });
   const end = useEffectEvent(onEnd);
   useEffect(() => {
     frame.current?.scrollIntoView({ block: "nearest" });
@@ -140,13 +150,23 @@ function EditedNote({ slug, note, start, onEnd, onDelete }: EditedNoteProps) {
     return () => document.removeEventListener("pointerdown", press, true);
   }, []);
 
+  const save = async (typed: string) => {
+    setSaving(true);
+    try {
+      await draft.save(async (_, { text: began = typed }) => {
+        await server.scratch.notes.update.mutate({ slug, id, text: typed, began });
+        await refresh(undefined, { slug });
+      });
+      // Who writes on meanwhile is not done yet.
+      if (isShown() && latest.current === typed) onEnd();
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+    }
+    setSaving(false);
+  };
   const submit = async (typed: string) => {
     if (typed.trim()) {
-      // Who writes on meanwhile is not done yet.
-      if (!update.isBusy)
-        update.run({ slug, id: note.id, text: typed }, () => {
-          if (latest.current === typed) onEnd();
-        });
+      if (!isSaving) await save(typed);
     } else if (await confirmDialog("Delete this note?", { ...DELETE, title: "Empty note" })) onDelete();
     else editor.current?.focus();
   };
@@ -158,12 +178,20 @@ function EditedNote({ slug, note, start, onEnd, onDelete }: EditedNoteProps) {
         text={text}
         onChange={(typed) => {
           latest.current = typed;
-          setText(typed);
+          draft.change({ text: typed });
         }}
         onSubmit={(typed) => void submit(typed)}
         onCancel={onEnd}
         caret={start}
       />
+      {draft.clashes.text !== undefined && (
+        <ClashNote
+          label="This note"
+          stored={draft.clashes.text}
+          onKeep={() => draft.insist("text")}
+          onGiveUp={() => draft.discard()}
+        />
+      )}
     </div>
   );
 }

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { writtenText } from "../../../common/cowork/written-text.js";
+import { fileNameOf } from "../../../common/file-name.js";
 import { Button } from "../../kit/button.js";
 import { downloadTextFile } from "../../kit/download.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -17,7 +18,7 @@ const PLAN = "ads team plan";
 async function downloadPlan(itemId: string): Promise<void> {
   try {
     const { title, body } = await server.ads.adsTeamPlan.query({ itemId });
-    downloadTextFile(body, "text/markdown", `${title.replace(/[^\w.-]+/g, "-")}.md`);
+    downloadTextFile(body, "text/markdown", `${fileNameOf(title, "ads-team-plan")}.md`);
   } catch (error) {
     showToast(errorSentence(error, "Couldn't build the plan"), "error");
   }

@@ -165,7 +165,10 @@ function BrandFields({ design, isEnhancing }: { design: NewDesign; isEnhancing: 
             size="sm"
             variant="ghost"
             title="Enhance the brand description, vision, and future: turns a rough brief into a richer, differentiated one. Use Undo to revert."
-            disabled={!brandDescription.trim() || !brandVision.trim() || isEnhancing}
+            disabled={isEnhancing}
+            obstacle={
+              brandDescription.trim() && brandVision.trim() ? null : "Write a description and a vision first"
+            }
             onClick={() => void enhanceTexts(design)}
           >
             {isEnhancing ? <Spinner /> : <Icon name="sparkles" />}

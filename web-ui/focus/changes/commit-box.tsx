@@ -74,7 +74,8 @@ export function CommitBox({ sessionId, status, locked, onOpenCommit }: CommitBox
               type="button"
               variant="ghost"
               size="sm"
-              disabled={stagedCount === 0 || isDrafting}
+              disabled={isDrafting}
+              obstacle={stagedCount === 0 ? "Stage changes first" : null}
               title="Write a message from the staged changes with a quick model call"
               onClick={() => void draftMessage(sessionId)}
             >

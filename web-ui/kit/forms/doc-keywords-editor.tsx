@@ -16,8 +16,8 @@ const MIN_SEARCHED = 6;
 export interface DocKeywordsEditorProps {
   keywords: readonly string[];
   label?: string;
-  /** Resolves when `keywords` are the new ones. */
-  onSave: (keywords: string[]) => Promise<unknown>;
+  /** Resolves when `keywords` are the new ones. `began`: those from which the change began. */
+  onSave: (keywords: string[], began: string[]) => Promise<unknown>;
   /** Compares the keywords with what the project depends on. */
   onSuggest: () => Promise<KeywordProposal[]>;
 }
@@ -25,7 +25,9 @@ export interface DocKeywordsEditorProps {
 /** The libraries whose documentation the agent looks up. Saved when the field is left. */
 export function DocKeywordsEditor(props: DocKeywordsEditorProps) {
   const { keywords, label = "Documentation keywords (project-wide)", onSave, onSuggest } = props;
-  const text = useSavedText(keywords.join(", "), (typed) => onSave(parseKeywords(typed)));
+  const text = useSavedText(keywords.join(", "), (typed, began) =>
+    onSave(parseKeywords(typed), parseKeywords(began)),
+  );
   const [proposals, setProposals] = useState<KeywordProposal[] | null>(null);
   const action = useSavedChoice(async (work: () => Promise<KeywordProposal[] | null>) =>
     setProposals(await work()),
@@ -33,7 +35,10 @@ export function DocKeywordsEditor(props: DocKeywordsEditorProps) {
   const suggest = () => action.choose(async () => ((await text.send()) ? onSuggest() : null));
   const apply = (list: string[]) =>
     action.choose(async () => {
-      await onSave(list);
+      await onSave(
+        list,
+        (proposals ?? []).flatMap(({ current }) => current ?? []),
+      );
       return null;
     });
   return (

@@ -1,6 +1,8 @@
-import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -77,13 +79,17 @@ function Connected({ baseUrl, source }: RpcOutputs["marrowby"]["status"]) {
   );
 }
 
+const EMPTY = { baseUrl: "", apiToken: "" };
+const drafts = new DraftKind<typeof EMPTY>("marrowby-connection", { hasSecret: true });
+
 function Disconnected() {
   const refresh = useRefresh();
-  const [baseUrl, setUrl] = useState("");
-  const [apiToken, setToken] = useState("");
+  const draft = useDraft(drafts, "", EMPTY);
+  const { baseUrl, apiToken } = draft.value;
   const connect = useAction(rpc.marrowby.connect, {
     failureText: "Marrowby rejected that token",
     onDone: ({ name }) => {
+      draft.discard();
       showToast(`Connected to Marrowby as ${name}`, "success");
       return refresh();
     },
@@ -99,9 +105,7 @@ function Disconnected() {
         className="flex flex-col items-start gap-3"
         onSubmit={(event) => {
           event.preventDefault();
-          if (canConnect) {
-            connect.run({ baseUrl: baseUrl.trim(), apiToken: apiToken.trim() }, () => setToken(""));
-          }
+          if (canConnect) connect.run({ baseUrl: baseUrl.trim(), apiToken: apiToken.trim() });
         }}
       >
         <div className="grid w-full gap-4 sm:grid-cols-2">
@@ -112,7 +116,7 @@ function Disconnected() {
             <Input
               value={baseUrl}
               placeholder="marrowby.example.com"
-              onChange={({ target }) => setUrl(target.value)}
+              onChange={({ target }) => draft.change({ baseUrl: target.value })}
             />
           </Field>
           <Field
@@ -124,13 +128,16 @@ function Disconnected() {
               autoComplete="off"
               value={apiToken}
               placeholder="Paste your Marrowby token"
-              onChange={({ target }) => setToken(target.value)}
+              onChange={({ target }) => draft.change({ apiToken: target.value })}
             />
           </Field>
         </div>
-        <Button size="sm" disabled={!canConnect}>
-          {connect.isBusy ? "Checking…" : "Connect Marrowby"}
-        </Button>
+        <div className="flex flex-wrap items-center gap-2">
+          <Button size="sm" disabled={!canConnect}>
+            {connect.isBusy ? "Checking…" : "Connect Marrowby"}
+          </Button>
+          <UnsavedMark draft={draft} />
+        </div>
       </form>
     </Tracker>
   );

@@ -2,31 +2,37 @@ import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 import { TrackerStatus } from "./tracker-status.js";
 
+const EMPTY = { siteUrl: "", apiKey: "" };
+const drafts = new DraftKind<typeof EMPTY>("teamwork-connection", { hasSecret: true });
+
 /** Where the user's Teamwork is, and the key to it. */
 export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
   const cache = rpc.useUtils();
   const { data: stored } = rpc.teamwork.isConfigured.useQuery();
-  const [typedUrl, setUrl] = useState<string | null>(null);
-  const [apiKey, setKey] = useState("");
+  const draft = useDraft(drafts, "", { ...EMPTY, siteUrl: stored?.siteUrl ?? "" });
+  const { siteUrl, apiKey } = draft.value;
   const [isSaved, setSaved] = useState(false);
-  const siteUrl = typedUrl ?? stored?.siteUrl ?? "";
   const canSave = siteUrl.trim() !== "" && apiKey.trim() !== "";
-  const save = useAction(rpc.teamwork.configure, { onDone: () => cache.invalidate() });
-  const disconnect = useAction(rpc.teamwork.disconnect, { onDone: () => cache.invalidate() });
+  const refresh = async () => {
+    await cache.invalidate();
+    draft.discard();
+  };
+  const save = useAction(rpc.teamwork.configure, { onDone: refresh });
+  const disconnect = useAction(rpc.teamwork.disconnect, { onDone: refresh });
 
   const submit = () => {
     setSaved(false);
     if (!canSave) return;
-    save.run({ siteUrl: siteUrl.trim(), apiKey: apiKey.trim() }, () => {
-      setUrl((now) => (now === typedUrl ? null : now));
-      setSaved(true);
-    });
+    save.run({ siteUrl: siteUrl.trim(), apiKey: apiKey.trim() }, () => setSaved(true));
   };
   const ask = async () => {
     const question = "Disconnect Teamwork? This removes your API key and site URL.";
@@ -38,11 +44,7 @@ export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
       }))
     )
       return;
-    disconnect.run(undefined, () => {
-      setUrl(null);
-      setKey("");
-      setSaved(false);
-    });
+    disconnect.run(undefined, () => setSaved(false));
   };
   return (
     <Modal open title="Teamwork settings" onClose={onClose}>
@@ -60,7 +62,7 @@ export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
           <Input
             value={siteUrl}
             placeholder="https://example.teamwork.com"
-            onChange={({ target }) => setUrl(target.value)}
+            onChange={({ target }) => draft.change({ siteUrl: target.value })}
           />
         </Field>
         <Field label="API Key">
@@ -69,10 +71,10 @@ export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
             autoComplete="off"
             value={apiKey}
             placeholder="Your Teamwork API token"
-            onChange={({ target }) => setKey(target.value)}
+            onChange={({ target }) => draft.change({ apiKey: target.value })}
           />
         </Field>
-        <div className="flex flex-wrap gap-2">
+        <div className="flex flex-wrap items-center gap-2">
           <Button variant="primary" size="sm" disabled={!canSave || save.isBusy}>
             {save.isBusy ? "Saving..." : "Save Teamwork Settings"}
           </Button>
@@ -81,6 +83,7 @@ export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
               {disconnect.isBusy ? "Disconnecting..." : "Disconnect Teamwork"}
             </Button>
           )}
+          <UnsavedMark draft={draft} />
         </div>
         {isSaved && (
           <p role="status" className="text-running">

@@ -1,6 +1,8 @@
-import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -100,16 +102,19 @@ function DestinationChoice({ destination, available, routes, note }: Destination
   );
 }
 
+const NO_CLOCKIFY = { apiKey: "", workspaceId: "" };
+const clockifyDrafts = new DraftKind<typeof NO_CLOCKIFY>("clockify-connection", { hasSecret: true });
+
 function Clockify({ isConnected }: { isConnected: boolean }) {
   const cache = rpc.useUtils();
-  const [apiKey, setKey] = useState("");
-  const [workspaceId, setWorkspace] = useState("");
+  const draft = useDraft(clockifyDrafts, "", NO_CLOCKIFY);
+  const { apiKey, workspaceId } = draft.value;
   // A key that is refused is stored as well.
   const refresh = () => cache.time.invalidate();
   const connect = useAction(rpc.time.configureClockify, {
     onDone: ({ name }) => {
       showToast(name ? `Connected to Clockify as ${name}` : "Connected to Clockify", "success");
-      setKey("");
+      draft.discard();
       return refresh();
     },
   });
@@ -163,19 +168,25 @@ function Clockify({ isConnected }: { isConnected: boolean }) {
               autoComplete="off"
               value={apiKey}
               placeholder="Paste your Clockify API key"
-              onChange={({ target }) => setKey(target.value)}
+              onChange={({ target }) => draft.change({ apiKey: target.value })}
             />
           </Field>
           <Field
             label="Workspace id (optional)"
             hint="Only if you belong to several and do not want your active one."
           >
-            <Input value={workspaceId} onChange={({ target }) => setWorkspace(target.value)} />
+            <Input
+              value={workspaceId}
+              onChange={({ target }) => draft.change({ workspaceId: target.value })}
+            />
           </Field>
         </div>
-        <Button size="sm" disabled={!apiKey.trim() || connect.isBusy}>
-          {connect.isBusy ? "Checking…" : "Connect Clockify"}
-        </Button>
+        <div className="flex flex-wrap items-center gap-2">
+          <Button size="sm" disabled={!apiKey.trim() || connect.isBusy}>
+            {connect.isBusy ? "Checking…" : "Connect Clockify"}
+          </Button>
+          <UnsavedMark draft={draft} />
+        </div>
       </form>
     </Tracker>
   );

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { splitAtPlaces } from "../../../common/settings-places.js";
 
-const ROOMS = ["common", "server", "web-ui", "cli", "docs/user"];
+const ROOMS = ["common", "server", "web-ui", "cli", "mcp", "desktop", "docs/user"];
 
 const filesOf = (room: string) =>
   readdirSync(room, { recursive: true, encoding: "utf8" })

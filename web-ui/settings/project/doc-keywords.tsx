@@ -9,7 +9,7 @@ export default function DocKeywords({ project }: ProjectGroupProps) {
     <DocKeywordsEditor
       label="Keywords"
       keywords={project.context7Keywords ?? []}
-      onSave={(context7Keywords) => change({ context7Keywords })}
+      onSave={(context7Keywords, began) => change({ context7Keywords, began: { context7Keywords: began } })}
       onSuggest={() => server.project.suggestDocKeywords.query({ slug: project.id })}
     />
   );

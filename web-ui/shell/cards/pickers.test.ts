@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { blockersToOffer } from "./blocking-card-picker.js";
 import { branchChoice, withBranch } from "./repo-branches.js";
+import { usualBase } from "./usual-base.js";
 
 const shape = {
   kind: "multi" as const,
@@ -42,6 +43,18 @@ describe("the base branch of a repository", () => {
     const own = withBranch(shape, { web: "x" }, "api", "next");
     expect(own).toEqual({ web: "x", api: "next" });
     expect(withBranch(shape, own, "api", "stable")).toEqual({ web: "x" });
+  });
+});
+
+describe("the usual base of a new card", () => {
+  const branches = { current: "master", branches: [{ name: "master" }, { name: "origin/next" }] };
+  it.each([
+    ["the project's choice, whatever there is", "develop", "next", branches, "develop"],
+    ["this machine's, where it exists", "", "next", branches, "next"],
+    ["the branch that is checked out, where it doesn't", undefined, "develop", branches, "master"],
+    ["left to the server before there is a branch", "", "next", { current: "main", branches: [] }, ""],
+  ])("is %s", (_, project, machine, listed, base) => {
+    expect(usualBase({ baseRef: project }, { baseRef: machine }, listed)).toBe(base);
   });
 });
 

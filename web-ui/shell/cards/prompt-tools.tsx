@@ -32,7 +32,8 @@ export function PromptTools(props: PromptToolsProps) {
         variant="ghost"
         size="sm"
         title={`Enhance this prompt: adds acceptance criteria, testing instructions, and structure. ${enhanceNote}`}
-        disabled={isEnhancing || !canEnhance}
+        disabled={isEnhancing}
+        obstacle={canEnhance ? null : "Write a prompt first"}
         onClick={onEnhance}
       >
         {isEnhancing ? <Spinner /> : <Icon name="sparkles" />}

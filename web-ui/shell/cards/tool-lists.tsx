@@ -71,8 +71,9 @@ export function ProjectKeywords({ slug, keywords = [] }: { slug: string; keyword
   return (
     <DocKeywordsEditor
       keywords={keywords}
-      onSave={async (context7Keywords) => {
-        await server.project.updateMeta.mutate({ slug, context7Keywords });
+      onSave={async (context7Keywords, began) => {
+        const change = { context7Keywords, began: { context7Keywords: began } };
+        await server.project.updateMeta.mutate({ slug, ...change });
         await pageCache.project.get.invalidate();
       }}
       onSuggest={() => server.project.suggestDocKeywords.query({ slug })}

@@ -129,7 +129,9 @@ const IMAGE =
 export function imagesIn(texts: readonly string[]): NonNullable<SourceTask["images"]> {
   const found = texts.flatMap((text) => [...text.matchAll(IMAGE)]);
   const urls = found
-    .map(([, target, quoted, singleQuoted]) => (target ?? quoted ?? singleQuoted ?? "").trim())
+    .map(([, target, quoted, singleQuoted]) => target ?? quoted ?? singleQuoted ?? "")
+    // An agent reads them outside of the quoted text, so no words and no line of a stranger's may stand in them.
+    .map((url) => outsideLine(url).replaceAll(" ", "%20"))
     .filter((url) => /^https?:\/\//i.test(url));
   return [...new Set(urls)].map((url, index) => ({ url, filename: imageName(url, index) }));
 }

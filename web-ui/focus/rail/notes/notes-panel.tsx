@@ -14,6 +14,8 @@ import { ChecklistItems } from "./checklist-items.js";
 import { NoteForm, useNoteForm } from "./note-form.js";
 import { newestFirst, noteTitle } from "./note-rules.js";
 
+const FORM_IS_OPEN = "Finish the open note first";
+
 interface NotesPanelProps {
   session: FocusSession;
   running: boolean;
@@ -38,7 +40,7 @@ export function NotesPanel({ session, running, onSend }: NotesPanelProps) {
         <IconButton
           label={editLabel}
           size="sm"
-          obstacle={form ? "Finish the open note first" : null}
+          obstacle={form ? FORM_IS_OPEN : null}
           onClick={() => open({ kind: note.kind, note })}
         >
           <Icon name="edit" />
@@ -60,8 +62,7 @@ export function NotesPanel({ session, running, onSend }: NotesPanelProps) {
             key={kind}
             type="button"
             size="sm"
-            disabled={form !== null}
-            obstacle={obstacle}
+            obstacle={form ? FORM_IS_OPEN : obstacle}
             onClick={() => open({ kind })}
           >
             {kind === "text" ? "New note" : "New checklist"}

@@ -79,14 +79,19 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
     const now = await pageCache.brainLoad.list.fetch(undefined, { staleTime: 0, trpc: longCall });
     if (!now.enabled) throw new Error("Load the Brain is not switched on for your organization.");
     const { typed, began } = loadDrafts.entryOf(draftNameOf(target)).edits;
-    const latest = { ...storedLoadForm(target, now, local), ...typed };
+    const stored = storedLoadForm(target, now, local);
+    const latest = { ...stored, ...typed };
     const found = validateLoadProfile(latest, now.agents, now.departments);
     setProblems(found);
     if (found.length > 0) return null;
     const linked = now.brains.find(({ slug }) => slug === latest.clientSlug)?.projects ?? [];
     const atStart = typed.linked ?? began.projects ?? latest.linked;
     const projects = changedProjects(linked, atStart, latest.projects);
-    return { config: profileFromForm(latest), projects };
+    return {
+      config: profileFromForm(latest),
+      projects,
+      began: profile ? profileFromForm({ ...stored, ...began }) : undefined,
+    };
   };
   const runEstimate = async () => {
     const abort = new AbortController();
@@ -108,11 +113,14 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
     try {
       const setup = await readAnew();
       if (!setup) return setWork(null);
-      const input = { ...setup.config, projects: setup.projects };
-      const saved = await server.brainLoad.save.mutate(input, longCall);
+      const { config, ...more } = setup;
+      let { clientSlug } = config;
+      await draft.save(async () => {
+        ({ clientSlug } = await server.brainLoad.save.mutate({ ...config, ...more }, longCall));
+      });
       draft.discard();
       await Promise.all([pageCache.brainLoad.list.invalidate(), pageCache.brain.projects.invalidate()]);
-      onSaved(saved.clientSlug, runNow);
+      onSaved(clientSlug, runNow);
     } catch (error) {
       setProblems([errorSentence(error, "Could not save.")]);
       setWork(null);

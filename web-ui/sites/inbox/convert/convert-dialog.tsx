@@ -9,8 +9,9 @@ import { Modal } from "../../../kit/modal.js";
 import { rpc } from "../../../kit/rpc.js";
 import { useIsShown } from "../../../kit/use-is-shown.js";
 import { RepoPicker } from "../../../shell/cards/repo-picker.js";
+import { usualBase } from "../../../shell/cards/usual-base.js";
 import { useKeptState } from "../../../shell/kept-state.js";
-import { begunForm, branchOf, conversionOf, type NextStep, settingsOf } from "./convert-form.js";
+import { begunForm, conversionOf, type NextStep, settingsOf } from "./convert-form.js";
 import { convertDrafts, convertThread, goOnWithCard, readingOf, readTask } from "./convert-thread.js";
 import { DesignField } from "./design-field.js";
 import { ProjectChoice } from "./project-choice.js";
@@ -67,7 +68,7 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
   const config = rpc.config.get.useQuery(undefined, { staleTime: FRESH_MS }).data;
   const branches = rpc.project.branches.useQuery(slug ? { slug } : skipToken, { staleTime: FRESH_MS }).data;
   const settings = settingsOf(form, project?.cardDefaults, config?.cardDefaults);
-  const branch = slug ? branchOf(form, settings, branches?.current) : settings.baseRef;
+  const branch = (slug && form.branch) || usualBase(project?.cardDefaults, config?.cardDefaults, branches);
 
   const obstacle = form.newProject
     ? "Create the project first, or pick an existing one."

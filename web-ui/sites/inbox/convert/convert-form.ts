@@ -70,15 +70,6 @@ export function settingsOf(form: ConvertForm, project: Stored, machine: Stored):
   };
 }
 
-/** From which branch the card starts; empty while none is known. */
-export function branchOf(
-  { branch }: ConvertForm,
-  { baseRef }: CompleteCardDefaults,
-  current: string | undefined,
-): string {
-  return branch ?? (baseRef || current || "");
-}
-
 export function conversionOf(
   thread: InboxThread,
   form: ConvertForm,

@@ -2,7 +2,7 @@ import { afterEach, describe, expect, it, vi } from "vitest";
 import { builtinCardDefaults } from "../../../../common/card-defaults.js";
 import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { answerCalls } from "../../../shell/page-server.fixture.js";
-import { begunForm, branchOf, conversionOf, settingsOf, UNREAD_TASK, withProject } from "./convert-form.js";
+import { begunForm, conversionOf, settingsOf, UNREAD_TASK, withProject } from "./convert-form.js";
 import { convertDrafts, convertThread, readingOf, readTask } from "./convert-thread.js";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -49,11 +49,7 @@ describe("what is sent for a card", () => {
     });
   });
 
-  it("starts from the project's own branch, then from the current one", () => {
-    const own = { ...builtinCardDefaults, baseRef: "develop" };
-    expect(branchOf(form, own, "main")).toBe("develop");
-    expect(branchOf(form, builtinCardDefaults, "main")).toBe("main");
-    expect(branchOf({ ...form, branch: "fix" }, own, "main")).toBe("fix");
+  it("leaves what belongs to a project with it", () => {
     expect(withProject("p2")).toMatchObject({ project: "p2", branch: null, settings: {}, repos: [] });
   });
 });
