@@ -3,6 +3,7 @@ import { Button } from "./button.js";
 import { classNames } from "./class-names.js";
 import { Icon } from "./icon.js";
 import { IconButton } from "./icon-button.js";
+import { topmostModal } from "./layer.js";
 import { StatusDot } from "./status-dot.js";
 import { TextWithPlaces } from "./text-with-places.js";
 import { dismissToast, subscribeToasts, type Toast, type ToastTone } from "./toast-store.js";
@@ -20,15 +21,18 @@ const dotTones: Record<ToastTone, Tone> = { success: "done", error: "blocked", w
 export function ToastHost() {
   const [toasts, setToasts] = useState<readonly Toast[]>([]);
   useEffect(() => subscribeToasts(setToasts), []);
+  const isDialogOpen = useIsDialogOpen();
   // The region always stands: one that comes together with its text is often not read out.
   return (
     <div
       aria-live="polite"
       aria-atomic="false"
       className={classNames(
-        "pointer-events-none fixed right-4 bottom-[calc(var(--notices-above,0px)+1rem)] z-toast flex flex-col items-end gap-2",
+        "pointer-events-none fixed z-toast flex flex-col gap-2",
         // Dialogs have their buttons at the bottom, and leave room above themselves.
-        "[body:has([aria-modal=true])_&]:inset-x-4 [body:has([aria-modal=true])_&]:top-2 [body:has([aria-modal=true])_&]:bottom-auto [body:has([aria-modal=true])_&]:items-center",
+        isDialogOpen
+          ? "inset-x-4 top-2 items-center"
+          : "right-4 bottom-[calc(var(--notices-above,0px)+1rem)] items-end",
       )}
     >
       {toasts.map((toast) => (
@@ -92,6 +96,18 @@ function ToastItem({ toast }: { toast: Toast }) {
       </IconButton>
     </div>
   );
+}
+
+/** Not by `:has()` on the body: with that, each letter typed anywhere makes the browser look through the whole page. */
+function useIsDialogOpen(): boolean {
+  return useSyncExternalStore(watchDialogs, () => topmostModal() !== null);
+}
+
+/** All dialogs are drawn right into the body. */
+function watchDialogs(listener: () => void): () => void {
+  const observer = new MutationObserver(listener);
+  observer.observe(document.body, { childList: true });
+  return () => observer.disconnect();
 }
 
 function useIsPageHidden(): boolean {
