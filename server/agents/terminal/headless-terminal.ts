@@ -4,7 +4,7 @@ import { cutAlternateRows } from "../../../common/terminal/cut-alternate-rows.js
 import { ScreenSerializer, type SerializedScreen } from "../../../common/terminal/serialize-screen.js";
 import { answerColorQueries } from "./color-answers.js";
 import { SequenceFollower } from "./escape-sequences.js";
-import { HeldOutput, type OutputPiece, onlyFillsLines } from "./held-output.js";
+import { HeldOutput, OutputPiece, onlyFillsLines } from "./held-output.js";
 
 /** As many lines as the page's terminals keep. */
 const SCROLLBACK_LINES = 10_000;
@@ -79,7 +79,7 @@ export class HeadlessTerminal {
     const { begun } = this.sequences;
     const mayWait = (this.held !== null || this.isFlooded(begun)) && onlyFillsLines(begun + text);
     this.fed += text.length;
-    this.pass({ text, unfinished: this.sequences.follow(text) }, mayWait);
+    this.pass(new OutputPiece(text, this.sequences.follow(text)), mayWait);
   }
 
   /** Takes effect behind the output that came before it, which was drawn for the old size. */
@@ -89,7 +89,7 @@ export class HeadlessTerminal {
       this.terminal.resize(cols, rows);
       cutAlternateRows(this.terminal);
     };
-    this.pass({ text: "", unfinished: this.sequences.length, then }, false);
+    this.pass(new OutputPiece("", this.sequences.length, then), false);
   }
 
   /** Resolves when everything that came until now has been read. */

@@ -1,10 +1,15 @@
-/** A piece of output as it came. */
-export interface OutputPiece {
-  text: string;
-  /** How many characters at its end belong to a sequence that goes on in the next piece. */
-  unfinished: number;
-  /** Called when it has been read. */
-  then?: () => void;
+/**
+ * A piece of output as it came. Not an object literal: where those of one place outlive a collection, V8 makes all later
+ * ones among its old objects at once. There each keeps its text until the next full collection, long after it is done.
+ */
+export class OutputPiece {
+  constructor(
+    readonly text: string,
+    /** How many characters at its end belong to a sequence that goes on in the next piece. */
+    readonly unfinished: number,
+    /** Called when it has been read. */
+    readonly then?: () => void,
+  ) {}
 }
 
 /** Rather soon, since what is kept for long costs more memory than its own. */
@@ -61,8 +66,9 @@ export class HeldOutput {
     const { piece, index, at } = cut;
     const gone = [...this.lines.slice(0, index).map(({ text }) => text), piece.text.slice(0, at)];
     const length = gone.reduce((sum, text) => sum + text.length, 0);
-    const colors = { text: colorsAtEnd(gone), unfinished: 0 };
-    this.lines = [colors, { ...piece, text: piece.text.slice(at) }, ...this.lines.slice(index + 1)];
+    const colors = new OutputPiece(colorsAtEnd(gone), 0);
+    const rest = new OutputPiece(piece.text.slice(at), piece.unfinished, piece.then);
+    this.lines = [colors, rest, ...this.lines.slice(index + 1)];
     return length - colors.text.length;
   }
 
