@@ -20,7 +20,7 @@ const session = { slug: "shop", cardId: "1a2b3c" };
 describe("before Cowork is set up", () => {
   it.each<[string, (app: Caller) => Promise<unknown>, unknown]>([
     ["coworker.listItems", (app) => app.coworker.listItems(), []],
-    ["coworker.linkedCardStatus", (app) => app.coworker.linkedCardStatus({ cards: [session] }), {}],
+    ["coworker.linkedCardStatus", (app) => app.coworker.linkedCardStatus({ cards: [] }), {}],
     ["coworker.canTurnIntoSkill", (app) => app.coworker.canTurnIntoSkill(session), false],
     ["capabilities.features", (app) => app.capabilities.features(), { features: [] }],
   ])("%s has nothing", async (_, call, answer) => {
@@ -47,7 +47,7 @@ describe("coworker.listItems", () => {
 });
 
 describe("coworker.linkedCardStatus", () => {
-  it("tells column and session of the cards that are there", async () => {
+  it("tells column and session of each card, and takes a deleted one for trashed", async () => {
     await ctx.registry.add("", "Shop");
     const { id: projectId } = await ctx.registry.add("", "Site");
     const newCard = { title: "T", prompt: "P", isolation: "worktree", baseRef: "" } as const;
@@ -64,6 +64,7 @@ describe("coworker.linkedCardStatus", () => {
     expect(await app.coworker.linkedCardStatus({ cards })).toEqual({
       [idle.id]: { columnId: "backlog" },
       [live.id]: { columnId: "review", sessionState: "idle" },
+      gone: { columnId: "trash" },
     });
   });
 });
