@@ -1,11 +1,11 @@
 import { Handle, type NodeProps, NodeResizer, Position } from "@xyflow/react";
 import { memo } from "react";
 import { classNames } from "../../kit/class-names.js";
-import { Icon } from "../../kit/icon.js";
 import { toneBadgeClasses } from "../../kit/tone.js";
 import { type CanvasNode, type NodeData, nodeLook } from "../model/canvas-elements.js";
 import { cssColorOf } from "../model/tables.js";
 import { NodeFrame } from "./node-frame.js";
+import { NodeIcon } from "./node-icon.js";
 import { labTextColor } from "./text-colors.js";
 
 /** What the resizer lets the user choose, in canvas pixels. */
@@ -32,9 +32,7 @@ export const BoardNode = memo(function BoardNode({ data, selected }: NodeProps<C
       <NodeFrame shape={shape} fill={cssColorOf(color)} isSelected={selected}>
         {/* One block for all lines: each that cuts its text off by itself makes hundreds of nodes slower to draw. */}
         <div className={classNames("truncate leading-[0]", alignments[data.textAlign ?? "left"])}>
-          <span style={{ color: cssColorOf(color) }}>
-            <Icon name={icon} className="mt-[2px] mr-[6px] mb-[6px] size-[12px]! align-top" />
-          </span>
+          <NodeIcon name={icon} color={color} />
           <span className="text-[12px]/[16px]" style={{ color: labTextColor(color) }}>
             {label}
           </span>
