@@ -165,10 +165,7 @@ function BrandFields({ design, isEnhancing }: { design: NewDesign; isEnhancing: 
             size="sm"
             variant="ghost"
             title="Enhance the brand description, vision, and future: turns a rough brief into a richer, differentiated one. Use Undo to revert."
-            disabled={isEnhancing}
-            obstacle={
-              brandDescription.trim() && brandVision.trim() ? null : "Write a description and a vision first"
-            }
+            disabled={!brandDescription.trim() || !brandVision.trim() || isEnhancing}
             onClick={() => void enhanceTexts(design)}
           >
             {isEnhancing ? <Spinner /> : <Icon name="sparkles" />}

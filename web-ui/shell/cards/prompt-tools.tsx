@@ -32,8 +32,7 @@ export function PromptTools(props: PromptToolsProps) {
         variant="ghost"
         size="sm"
         title={`Enhance this prompt: adds acceptance criteria, testing instructions, and structure. ${enhanceNote}`}
-        disabled={isEnhancing}
-        obstacle={canEnhance ? null : "Write a prompt first"}
+        disabled={isEnhancing || !canEnhance}
         onClick={onEnhance}
       >
         {isEnhancing ? <Spinner /> : <Icon name="sparkles" />}
