@@ -197,6 +197,20 @@ describe("an agent at work on another machine", () => {
     expect(cardsOf(slug).at(-1)).toMatchObject({ column_id: "in-progress" });
   });
 
+  it("is not taken away by a colleague who has older work of its card", async () => {
+    const card = { title: "Levy", prompt: "until: never" };
+    const { id } = await createCard(b.ctx, { slug, origin: "form", card });
+    await b.app.session.start({ slug, cardId: id });
+    await b.app.board.moveCard({ slug, cardId: id, toColumnId: "backlog" });
+    await b.ctx.timeAutoLog.idle();
+    use(a);
+    await a.app.session.start({ slug, cardId: id });
+    Object.assign(cardsOf(slug).at(-1) ?? {}, { in_progress_since: Date.now() - 3_600_000 });
+    use(b);
+    expect((await b.app.time.openTime({ slug, cardId: id })).elsewhereMs).toBeGreaterThan(3_000_000);
+    await expect(b.app.board.deleteCard({ slug, cardId: id })).rejects.toThrow(elsewhere);
+  });
+
   const completedBefore = async () => {
     const sessions = await b.ctx.getSessionManager(slug);
     await sessions.create(cardId, join(b.place.worktreeDir, cardId));

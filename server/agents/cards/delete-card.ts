@@ -41,13 +41,13 @@ async function deleteInTurn(
   const slug = await slugOf(ctx, key);
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const card = await board.getCard(cardId);
+  if (card && !isMoved) await assertNobodyElsewhere(ctx, slug, card);
   // Nobody goes on with a session in the trash.
   const isLeft = isMoved || card?.columnId === TRASH_COLUMN;
   const state = isLeft ? undefined : (await (await ctx.getSessionManager(slug)).get(cardId))?.state;
   if (state && OPEN_STATES.includes(state)) {
     throw new RpcError("CONFLICT", `This card's session is ${state}. Finish it before deleting the card.`);
   }
-  if (card && !isMoved) await assertNobodyElsewhere(ctx, slug, card);
   await board.deleteCard(cardId);
   if (isLeft) await endSession(ctx, slug, cardId);
   await forgetActiveCards(ctx, slug);

@@ -86,7 +86,22 @@ export async function findOwnerElsewhere(
 ): Promise<string | null> {
   if (card.columnId === BACKLOG_COLUMN || !ownerOf(ctx, place.project, card)) return null;
   const found = await findCardWork(ctx, place, card);
-  return found.kind === "elsewhere" ? found.owner : null;
+  if (found.kind === "elsewhere") return found.owner;
+  return (await isTakenUpElsewhere(ctx, place, card)) ? (card.primaryAssigneeName ?? null) : null;
+}
+
+/** Clocks differ, and so do the moments in which a card is read and moved. */
+const A_MOMENT_MS = 10_000;
+
+/** What this machine has of a card may be older than the agent that a colleague has put to work on it since. */
+async function isTakenUpElsewhere(
+  { terminalManager, timeAutoLog }: AgentsContext,
+  { slug, cardId }: SessionPlace,
+  { columnId }: Readonly<Card>,
+): Promise<boolean> {
+  const mayBeAtWork = isInProgress(columnId) || columnId === TRASH_COLUMN;
+  if (!mayBeAtWork || terminalManager.isAlive(cardId)) return false;
+  return (await timeAutoLog.openTime(slug, cardId)).elsewhereMs > A_MOMENT_MS;
 }
 
 /** Whom the team knows as the one who has begun with a shared card. */

@@ -100,10 +100,10 @@ export class TimeAutoLog implements TimeLogger {
 
   async openTime(slug: string, cardId: string): Promise<OpenCardTime> {
     const [span, times] = await Promise.all([this.spanOfCard(slug, cardId), readCardTimes(slug, cardId)]);
-    const { entryId, startedAt, seconds, loggedBefore: logged } = span;
+    const { entryId, startedAt, seconds, loggedBefore: logged, elsewhereMs } = span;
     const isOpen = span.from !== "card" && (seconds > 0 || !logged || logged.isUnsure === true);
     const isWaiting = isOpen && (!wasTold(span, times) || (await hasNotice(slug, cardId, "time")));
-    return { entryId, startedAt, minutes: Math.round(seconds / 60), logged, isWaiting };
+    return { entryId, startedAt, minutes: Math.round(seconds / 60), logged, isWaiting, elsewhereMs };
   }
 
   /** Notes that a person does not want to log the card's time: nothing asks for it again. */

@@ -25,6 +25,8 @@ export interface WorkSpan {
   clockMs: number;
   /** How far the card's own clock has run; undefined when the card can't be read. */
   cardMs: number | undefined;
+  /** What that ran on a colleague's machine since this one put the card to rest. */
+  elsewhereMs: number;
   /** How far it had run when the span began, and when that was. */
   beganMs: number;
   since: string | null;
@@ -51,7 +53,9 @@ export const LEAST_FURTHER_MS = 5 * 60_000;
 export function workSpanOf(card: TimedCard, { session, run, times }: KnownWork, now: Date): WorkSpan {
   const clockMs = ownClockMs(card, { session, times }, now.getTime());
   const cardMs = card.totalTimeMs === undefined ? undefined : clockMs;
-  if (!session?.startedAt && run) return { ...agentRunSpan(card.id, run, times, now), cardMs, beganMs: 0 };
+  if (!session?.startedAt && run) {
+    return { ...agentRunSpan(card.id, run, times, now), cardMs, elsewhereMs: 0, beganMs: 0 };
+  }
   const start = times.since ?? (session?.startedAt ? sessionTimeStart(session) : null);
   const logged = (start ? entryOf(card.id, start, session?.timeLogged, times) : times.logged) ?? null;
   const since = logged?.at ?? start;
@@ -67,6 +71,7 @@ export function workSpanOf(card: TimedCard, { session, run, times }: KnownWork, 
     draft: session?.timeLogDraft,
     clockMs,
     cardMs,
+    elsewhereMs: cardWorkedMs(card, 0, now.getTime()) - clockMs,
     beganMs,
     since,
     loggedBefore: logged,
@@ -98,7 +103,7 @@ function agentRunSpan(
   run: AgentRunRecord,
   times: CardTimes,
   now: Date,
-): Omit<WorkSpan, "cardMs" | "beganMs"> {
+): Omit<WorkSpan, "cardMs" | "elsewhereMs" | "beganMs"> {
   const { startedAt: start, timeLogDraft: draft, agent } = run;
   const end = run.endedAt ? new Date(run.endedAt) : now;
   const startedAt = timeLogSpanStart(start, end.getTime());

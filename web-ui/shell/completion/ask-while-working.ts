@@ -2,19 +2,35 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { server } from "../../kit/rpc.js";
 import { onceAtATime } from "../under-way.js";
 
+/** Clocks differ, and so do the moments in which a card is read and moved. */
+const A_MOMENT_MS = 10_000;
+
 /**
- * Whether a card is to be completed now. A completion ends its agent, and half of its work would be on the base: while
- * it is busy, that is asked. Its screen tells, since the state "running" also has one that waits.
+ * Whether a card is to be completed now, and here. A completion ends its agent, and half of its work would be on the
+ * base: while it is busy, that is asked. Its screen tells, since the state "running" also has one that waits. The same
+ * where a colleague has taken the card up since: their work is on their machine, and would be left out.
  */
-export async function isMeantNow(taskId: string): Promise<boolean> {
+export async function isMeantNow(slug: string, taskId: string): Promise<boolean> {
   // Null: the question stands already, and answers for this press too.
   const answer = await onceAtATime(`ask before completing ${taskId}`, async () => {
-    const isWorking = await server.session.isWorking.query({ taskId }).catch(() => false);
-    if (!isWorking) return true;
-    return confirmDialog("Claude is still working on this card. Complete it with what is there now?", {
-      title: "Complete while Claude works",
-      confirmLabel: "Complete now",
-    });
+    const [isWorking, elsewhereMs] = await Promise.all([
+      server.session.isWorking.query({ taskId }).catch(() => false),
+      server.time.openTime.query({ slug, cardId: taskId }).then(
+        (time) => time?.elsewhereMs ?? 0,
+        () => 0,
+      ),
+    ]);
+    if (isWorking) {
+      return confirmDialog("Claude is still working on this card. Complete it with what is there now?", {
+        title: "Complete while Claude works",
+        confirmLabel: "Complete now",
+      });
+    }
+    if (elsewhereMs < A_MOMENT_MS) return true;
+    return confirmDialog(
+      "Somebody has gone on with this card on another computer, and what was made there is not here. Complete it with what this computer has?",
+      { title: "Worked on elsewhere", confirmLabel: "Complete it here" },
+    );
   });
   return answer === true;
 }

@@ -39,7 +39,7 @@ export async function completeCard(
   options: CompleteCardOptions = {},
 ): Promise<void> {
   const { card, gate = (timed) => mustLogTime(slug, timed), waitsForTime = false, onResult } = options;
-  if (!(await isMeantNow(taskId))) return;
+  if (!(await isMeantNow(slug, taskId))) return;
   await whileCompleting(taskId, async () => {
     if (!(await mayStayUnpublished(slug, taskId))) return;
     const asks = (await hasOpenTime(slug, taskId)) && (await gate(card));

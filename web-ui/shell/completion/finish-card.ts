@@ -18,7 +18,7 @@ export async function finishCard(
   /** False: the screen can't show the outcome any more. */
   onResult: (result: ApproveResult, input: ApproveInput) => boolean,
 ): Promise<void> {
-  if (!(await isMeantNow(taskId))) return;
+  if (!(await isMeantNow(slug, taskId))) return;
   await onceAtATime(finishName(taskId), async () => {
     if (!(await mayStayUnpublished(slug, taskId))) return;
     try {
