@@ -74,8 +74,8 @@ export interface OpenCardTime {
   logged: { destination: "teamwork" | "clockify" | "marrowby"; at: string; isUnsure?: true } | null;
   /** Whether somebody has to be asked: an agent has worked, and nobody has dealt with that time. */
   isWaiting: boolean;
-  /** How long the clock of a shared card ran on after this machine had put it to rest: a colleague has taken it up. */
-  elsewhereMs: number;
+  /** The clock of a shared card ran on after this machine had put it to rest: a colleague has taken it up. */
+  isTakenUpElsewhere: boolean;
 }
 
 export interface EntryByHand<T> {

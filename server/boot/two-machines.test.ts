@@ -207,7 +207,7 @@ describe("an agent at work on another machine", () => {
     await a.app.session.start({ slug, cardId: id });
     Object.assign(cardsOf(slug).at(-1) ?? {}, { in_progress_since: Date.now() - 3_600_000 });
     use(b);
-    expect((await b.app.time.openTime({ slug, cardId: id })).elsewhereMs).toBeGreaterThan(3_000_000);
+    expect(await b.app.time.openTime({ slug, cardId: id })).toMatchObject({ isTakenUpElsewhere: true });
     await expect(b.app.board.deleteCard({ slug, cardId: id })).rejects.toThrow(elsewhere);
   });
 

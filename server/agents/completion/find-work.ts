@@ -90,9 +90,6 @@ export async function findOwnerElsewhere(
   return (await isTakenUpElsewhere(ctx, place, card)) ? (card.primaryAssigneeName ?? null) : null;
 }
 
-/** Clocks differ, and so do the moments in which a card is read and moved. */
-const A_MOMENT_MS = 10_000;
-
 /** What this machine has of a card may be older than the agent that a colleague has put to work on it since. */
 async function isTakenUpElsewhere(
   { terminalManager, timeAutoLog }: AgentsContext,
@@ -101,7 +98,7 @@ async function isTakenUpElsewhere(
 ): Promise<boolean> {
   const mayBeAtWork = isInProgress(columnId) || columnId === TRASH_COLUMN;
   if (!mayBeAtWork || terminalManager.isAlive(cardId)) return false;
-  return (await timeAutoLog.openTime(slug, cardId)).elsewhereMs > A_MOMENT_MS;
+  return (await timeAutoLog.openTime(slug, cardId)).isTakenUpElsewhere;
 }
 
 /** Whom the team knows as the one who has begun with a shared card. */

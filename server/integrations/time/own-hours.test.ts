@@ -203,10 +203,10 @@ describe("the hours of a card", () => {
     Object.assign(shop.cards[0] ?? {}, { column_id: "review", in_progress_since: null });
     run(60);
     await work(9);
-    const elsewhere = async () => (await app.time.openTime({ slug, cardId: id })).elsewhereMs;
-    expect(await elsewhere()).toBe(0);
+    const elsewhere = async () => (await app.time.openTime({ slug, cardId: id })).isTakenUpElsewhere;
+    expect(await elsewhere()).toBe(false);
     run(60);
-    expect(await elsewhere()).toBe(60 * MINUTE);
+    expect(await elsewhere()).toBe(true);
     Object.assign(shop.cards[0] ?? {}, { column_id: "done" });
     await runMaintenanceTick(ctx, undefined, { longestMs: 60_000 });
     expect(await hours()).toEqual([[20], []]);

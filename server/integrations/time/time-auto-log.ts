@@ -101,9 +101,10 @@ export class TimeAutoLog implements TimeLogger {
   async openTime(slug: string, cardId: string): Promise<OpenCardTime> {
     const [span, times] = await Promise.all([this.spanOfCard(slug, cardId), readCardTimes(slug, cardId)]);
     const { entryId, startedAt, seconds, loggedBefore: logged, elsewhereMs } = span;
+    const isTakenUpElsewhere = elsewhereMs > A_MOMENT_MS;
     const isOpen = span.from !== "card" && (seconds > 0 || !logged || logged.isUnsure === true);
     const isWaiting = isOpen && (!wasTold(span, times) || (await hasNotice(slug, cardId, "time")));
-    return { entryId, startedAt, minutes: Math.round(seconds / 60), logged, isWaiting, elsewhereMs };
+    return { entryId, startedAt, minutes: Math.round(seconds / 60), logged, isWaiting, isTakenUpElsewhere };
   }
 
   /** Notes that a person does not want to log the card's time: nothing asks for it again. */
@@ -369,6 +370,8 @@ export class TimeAutoLog implements TimeLogger {
   }
 }
 
+/** Clocks differ, and so do the moments in which a card is read and moved. */
+const A_MOMENT_MS = 10_000;
 const TIME_NOTICES = ["time", "comment"] as const;
 
 /** A silent tracker is asked several things, each for 10 s. */

@@ -93,5 +93,5 @@ it("previews what the user wrote, and only where it says more than the title", (
   expect(promptPreview({ title: "One", prompt: `${planModePrefix}One` })).toBe("");
   expect(promptPreview({ title: "One", prompt: `${planModePrefix}Two\nthree` })).toBe("Two\nthree");
   expect(promptPreview({ title: "One", prompt: "x".repeat(300) })).toHaveLength(240);
-  expect(shortPath("/home/ann/work/home/x")).toBe("~/work/home/x");
+  expect(shortPath("/home/ann/code/home/x")).toBe("~/code/home/x");
 });

@@ -2,9 +2,6 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { server } from "../../kit/rpc.js";
 import { onceAtATime } from "../under-way.js";
 
-/** Clocks differ, and so do the moments in which a card is read and moved. */
-const A_MOMENT_MS = 10_000;
-
 /**
  * Whether a card is to be completed now, and here. A completion ends its agent, and half of its work would be on the
  * base: while it is busy, that is asked. Its screen tells, since the state "running" also has one that waits. The same
@@ -13,12 +10,9 @@ const A_MOMENT_MS = 10_000;
 export async function isMeantNow(slug: string, taskId: string): Promise<boolean> {
   // Null: the question stands already, and answers for this press too.
   const answer = await onceAtATime(`ask before completing ${taskId}`, async () => {
-    const [isWorking, elsewhereMs] = await Promise.all([
+    const [isWorking, time] = await Promise.all([
       server.session.isWorking.query({ taskId }).catch(() => false),
-      server.time.openTime.query({ slug, cardId: taskId }).then(
-        (time) => time?.elsewhereMs ?? 0,
-        () => 0,
-      ),
+      server.time.openTime.query({ slug, cardId: taskId }).catch(() => null),
     ]);
     if (isWorking) {
       return confirmDialog("Claude is still working on this card. Complete it with what is there now?", {
@@ -26,7 +20,7 @@ export async function isMeantNow(slug: string, taskId: string): Promise<boolean>
         confirmLabel: "Complete now",
       });
     }
-    if (elsewhereMs < A_MOMENT_MS) return true;
+    if (!time?.isTakenUpElsewhere) return true;
     return confirmDialog(
       "Somebody has gone on with this card on another computer, and what was made there is not here. Complete it with what this computer has?",
       { title: "Worked on elsewhere", confirmLabel: "Complete it here" },

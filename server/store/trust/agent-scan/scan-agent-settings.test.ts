@@ -195,12 +195,12 @@ describe("what a repository brings along", () => {
       files: {
         ".gitignore": "build",
         "docs/.claude/skills/a/SKILL.md": skill("a"),
-        "shared/skills/b/SKILL.md": skill("b"),
+        "agents/skills/b/SKILL.md": skill("b"),
       },
     });
     await writeFiles(repo, { "build/x/.claude/commands/c.md": skill("c") });
     await mkdir(join(repo, "linked"));
-    await symlink("../shared", join(repo, "linked/.claude"));
+    await symlink("../agents", join(repo, "linked/.claude"));
     await makeRepo({ at: join(repo, "inner"), files: { "sub/.claude/agents/d.md": skill("d") } });
     await makeRepo({ at: join(repo, ".claude/plugins/p"), files: { "q/.claude-plugin/plugin.json": "{}" } });
     const pinned = await makeRepo({
