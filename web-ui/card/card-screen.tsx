@@ -123,13 +123,13 @@ function CardBody({ open, tab, onTab, resumeCount }: CardBodyProps) {
       return <OriginalPrompt text={card && (card.originalPrompt || card.prompt)} />;
     case "comments":
       return (
-        <Reading>
+        <ScreenColumn width="reading">
           <CardComments slug={slug} cardId={cardId} />
-        </Reading>
+        </ScreenColumn>
       );
     case "feedback":
       return (
-        <Reading>
+        <ScreenColumn width="reading">
           {card?.previewClientSlug && card.previewVersion ? (
             <ReviewThreadsPanel
               projectSlug={slug}
@@ -144,23 +144,19 @@ function CardBody({ open, tab, onTab, resumeCount }: CardBodyProps) {
           ) : (
             <p className="text-muted">Publish this design for client review to see feedback threads.</p>
           )}
-        </Reading>
+        </ScreenColumn>
       );
     case "details":
       // The terminal waits for nothing, but of a card that can't be read and never ran there is none.
       if (!card && failure && !open.session) {
         return (
-          <Reading>
+          <ScreenColumn width="reading">
             <p className="text-blocked wrap-anywhere">{failure}</p>
-          </Reading>
+          </ScreenColumn>
         );
       }
       return <CardWork open={open} resumeCount={resumeCount} />;
   }
-}
-
-function Reading({ children }: { children: React.ReactNode }) {
-  return <ScreenColumn width="reading">{children}</ScreenColumn>;
 }
 
 function GoneCard({ onBack }: { onBack: () => void }) {

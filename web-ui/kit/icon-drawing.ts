@@ -3,7 +3,7 @@ import { ICONS, type IconName } from "./icon-registry.js";
 /** Glyphs are drawn 14 px high in a box of 16; wide ones shrink until they fit. */
 const GLYPH_SHARE = 14 / 16;
 
-export interface IconDrawing {
+interface IconDrawing {
   viewBox: string;
   paths: readonly string[];
 }

@@ -1,4 +1,4 @@
-export type Moment = string | number | Date | null | undefined;
+type Moment = string | number | Date | null | undefined;
 
 /** A day without a time is the same one everywhere. */
 const PLAIN_DAY = /^\d{4}-\d{2}-\d{2}$/;

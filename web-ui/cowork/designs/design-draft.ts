@@ -1,8 +1,7 @@
 import { skipToken } from "@tanstack/react-query";
-import { useSyncExternalStore } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
-import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
+import { type Draft, useDraft, useTypedField } from "../../kit/forms/use-draft.js";
 import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import type { DriveFile } from "../../shell/pickers/drive-folder.js";
@@ -39,8 +38,7 @@ function dropDesign(): void {
 
 /** What nobody has typed follows the profile of the client who is chosen. */
 export function useDesignDraft() {
-  const readClient = () => entry.edits.typed.clientSlug ?? "";
-  const clientSlug = useSyncExternalStore(entry.subscribe, readClient, readClient);
+  const clientSlug = useTypedField(entry, "clientSlug");
   const profile = rpc.brand.get.useQuery(clientSlug ? { clientSlug } : skipToken, cloudRead).data;
   const kept = useDraft(drafts, "", profile ? designOfProfile(profile) : EMPTY_DESIGN);
   const draft: Draft<NewDesign> = { ...kept, discard: dropDesign };
@@ -108,20 +106,17 @@ export function enhanceTexts(design: NewDesign): Promise<unknown> {
 
 /** Whether an agent is at work. Tells failures itself, and keeps the brief for another try. */
 export async function startDesign(design: NewDesign): Promise<boolean> {
-  let isBegun = false;
-  await onceAtATime(START, () =>
-    entry.save(async () => {
-      isBegun = await startWork({
-        begin: async () => {
+  const isBegun = await onceAtATime(START, () =>
+    startWork({
+      begin: () =>
+        entry.save(async () => {
           const { status, error } = await server.coworker.runDna.mutate(requestOf(design), longCall);
           if (status === "failed") throw new Error(error);
-        },
-        startedText: "Design started. Open it in Recent Work to watch.",
-        failureText: "Couldn't start the design",
-      });
-      if (isBegun) brief += 1;
-      return isBegun;
+          brief += 1;
+        }),
+      startedText: "Design started. Open it in Recent Work to watch.",
+      failureText: "Couldn't start the design",
     }),
   );
-  return isBegun;
+  return isBegun ?? false;
 }

@@ -1,7 +1,6 @@
 import { skipToken } from "@tanstack/react-query";
-import { useSyncExternalStore } from "react";
 import { DraftKind } from "../../kit/forms/drafts.js";
-import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
+import { type Draft, useDraft, useTypedField } from "../../kit/forms/use-draft.js";
 import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { startWork } from "../start-work.js";
@@ -31,9 +30,7 @@ export interface KeptBrief {
  * profile of the client who is chosen.
  */
 export function useKeptBrief(place: string, initial: PlanBrief): KeptBrief {
-  const entry = drafts.entryOf(place);
-  const readClient = () => entry.edits.typed.clientSlug ?? initial.texts.clientSlug ?? "";
-  const clientSlug = useSyncExternalStore(entry.subscribe, readClient, readClient);
+  const clientSlug = useTypedField(drafts.entryOf(place), "clientSlug") ?? initial.texts.clientSlug;
   const profile = rpc.brand.get.useQuery(clientSlug ? { clientSlug } : skipToken, cloudRead).data;
   const draft = useDraft(drafts, place, fieldsOfBrief(profile ? withProfile(initial, profile) : initial));
   const brief = briefOfFields(draft.value);
@@ -42,22 +39,15 @@ export function useKeptBrief(place: string, initial: PlanBrief): KeptBrief {
     draft,
     isStarting: useIsUnderWay(startName(place)),
     async start() {
-      let isStarted = false;
-      await onceAtATime(startName(place), () =>
-        draft.save(async () => {
-          isStarted = await startPlan(brief);
-          return isStarted;
+      const isStarted = await onceAtATime(startName(place), () =>
+        startWork({
+          begin: () => draft.save(() => server.coworker.runMarketingPlan.mutate(intakeOf(brief), longCall)),
+          startedText:
+            "Marketing plan started. It is running in the background and will appear in Recent Work.",
+          failureText: "Couldn't start the plan",
         }),
       );
-      return isStarted;
+      return isStarted ?? false;
     },
   };
-}
-
-function startPlan(brief: PlanBrief): Promise<boolean> {
-  return startWork({
-    begin: () => server.coworker.runMarketingPlan.mutate(intakeOf(brief), longCall),
-    startedText: "Marketing plan started. It is running in the background and will appear in Recent Work.",
-    failureText: "Couldn't start the plan",
-  });
 }

@@ -1,8 +1,6 @@
-import { skipToken } from "@tanstack/react-query";
 import { useMemo } from "react";
 import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { matchesQuery } from "../../../common/cowork/search.js";
-import { cloudRead, rpc } from "../../kit/rpc.js";
 import { statusOfItem, useCardStatuses } from "../../shell/cowork/cowork-cards.js";
 import {
   COWORK_POLL_MS,
@@ -11,6 +9,7 @@ import {
   useCoworkProjects,
 } from "../../shell/cowork/cowork-items.js";
 import type { CoworkStatus } from "../../shell/cowork/cowork-status.js";
+import { useRequestStatuses } from "../requests/request-statuses.js";
 import { activeProjects, groupRecentWork, itemsInScope, type ProjectScope } from "./group-items.js";
 import { countByWorkFilter, matchesWorkFilter, type WorkFilter } from "./work-filters.js";
 
@@ -59,16 +58,4 @@ export function useRecentWork({ scope, search, filter }: Wanted) {
     requestOf: (item: CoworkItem): string | undefined =>
       item.type === "dev" ? requests?.[linkedCard(item.links)?.cardId ?? ""] : undefined,
   };
-}
-
-/** Where the team stands with what was asked of it. Who has no team cloud sees nothing of this. */
-function useRequestStatuses(items: readonly CoworkItem[]) {
-  const cardIds = useMemo(
-    () => items.flatMap(({ type, links }) => (type === "dev" ? (linkedCard(links)?.cardId ?? []) : [])),
-    [items],
-  );
-  return rpc.coworker.requestStatus.useQuery(cardIds.length > 0 ? { cardIds } : skipToken, {
-    ...cloudRead,
-    refetchInterval: COWORK_POLL_MS,
-  }).data;
 }

@@ -3,11 +3,11 @@ import { textOf } from "../../../common/json.js";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { ExternalLink } from "../../kit/external-link.js";
-import { cloudRead, rpc } from "../../kit/rpc.js";
-import { COWORK_POLL_MS, type CoworkItem } from "../../shell/cowork/cowork-items.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { dayText } from "../../shell/dates.js";
 import { openBoardCard } from "../../shell/window-events.js";
 import { SessionHeader } from "../session/session-header.js";
+import { useRequestStatus } from "./request-statuses.js";
 
 interface DevRequestPageProps {
   item: Extract<CoworkItem, { kind: "dev-request" }>;
@@ -18,12 +18,7 @@ interface DevRequestPageProps {
 export function DevRequestPage({ item, onClose }: DevRequestPageProps) {
   const { title, input, links } = item;
   const card = linkedCard(links);
-  const cardIds = card ? [card.cardId] : [];
-  const statuses = rpc.coworker.requestStatus.useQuery(
-    { cardIds },
-    { ...cloudRead, refetchInterval: COWORK_POLL_MS },
-  ).data;
-  const status = card && statuses?.[card.cardId];
+  const status = useRequestStatus(item);
   const task = textOf(links?.teamworkTaskUrl);
   const neededBy = dayText(input.neededBy) || input.neededBy;
   return (

@@ -3,6 +3,7 @@ import { isObject, textOf } from "../../../common/json.js";
 import { gmailDraftUrl } from "../../../common/mail/gmail-pages.js";
 import type { IconName } from "../../kit/icon.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import { exportsOf } from "../results/item-result.js";
 import { type SavedRunFile, savedRunFile } from "../results/saved-run-file.js";
 
 export type ResourceKind = "draft" | "source" | "card" | "export";
@@ -49,7 +50,7 @@ function resourcesOf(item: CoworkItem): Resource[] {
   if (links?.boardCardId) {
     found.push({ id: `${itemId}:card`, kind: "card", label: title || "Dev request", itemId });
   }
-  for (const [index, { kind, ref = "" }] of (links?.exports ?? []).entries()) {
+  for (const [index, { kind, ref }] of exportsOf(item).entries()) {
     if (kind !== "markdown" && kind !== "docx") continue;
     const file = savedRunFile(item, ref) ?? undefined;
     const label = file?.name ?? (ref || `${kind} export`);

@@ -1,3 +1,4 @@
+import type { Draft } from "../../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { onceAtATime } from "../../shell/under-way.js";
@@ -21,16 +22,19 @@ export function choiceOfItem(item: CoworkItem | undefined): DeployChoice {
   return { dnaSlug, wpSiteId, mode: mode === "update" ? "update" : "deploy" };
 }
 
-/** Whether an agent is at work. Tells failures itself. */
-export async function startDeploy(design: Design, { wpSiteId, mode }: DeployChoice): Promise<boolean> {
+/** Whether an agent is at work. Tells failures itself, and keeps the choice for another try. */
+export async function startDeploy(design: Design, draft: Draft<DeployChoice>): Promise<boolean> {
   const isStarted = await onceAtATime(START_DEPLOY, () => {
     const { slug: dnaSlug, name: dnaName, url: dnaUrl } = design;
+    const { wpSiteId, mode } = draft.value;
     const request = { dnaSlug, dnaName, dnaUrl, wpSiteId, mode };
     return startWork({
-      begin: async () => {
-        const { cardId } = await server.coworker.runWpDeploy.mutate(request, longCall);
-        if (!cardId) throw new Error("Couldn't start the deploy session — check Recent Work for the error.");
-      },
+      begin: () =>
+        draft.save(async () => {
+          const { cardId } = await server.coworker.runWpDeploy.mutate(request, longCall);
+          if (!cardId)
+            throw new Error("Couldn't start the deploy session — check Recent Work for the error.");
+        }),
       startedText: "WordPress deploy started. Open it in Recent Work to watch.",
       failureText: "Couldn't start the deploy",
     });

@@ -37,13 +37,7 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
   const isStarting = useIsUnderWay(START_DEPLOY) || (item !== undefined && item.status !== "failed");
   const isShown = useIsShown();
   const start = async () => {
-    if (!design) return;
-    let isStarted = false;
-    await draft.save(async () => {
-      isStarted = await startDeploy(design, choice);
-      return isStarted;
-    });
-    if (isStarted && isShown()) onClose();
+    if (design && (await startDeploy(design, draft)) && isShown()) onClose();
   };
   return (
     <Modal

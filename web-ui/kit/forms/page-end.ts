@@ -1,5 +1,5 @@
 /** Something on the page that its user may not have saved yet. */
-export interface OpenWork {
+interface OpenWork {
   /** Whether some of it would be gone for good with the page. The browser then asks first. */
   isAtRisk?(): boolean;
   /** The page goes now: what is sent or stored here gets no answer any more. */

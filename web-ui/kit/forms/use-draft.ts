@@ -86,3 +86,12 @@ export function useDraft<Fields extends object>(
     save: (send) => entry.save(send),
   };
 }
+
+/** What is typed into one field, for a form whose other fields follow it. Undefined while nobody has typed it. */
+export function useTypedField<Fields extends object, Name extends keyof Fields>(
+  entry: DraftEntry<Fields>,
+  name: Name,
+): Fields[Name] | undefined {
+  const read = () => entry.edits.typed[name];
+  return useSyncExternalStore(entry.subscribe, read, read);
+}

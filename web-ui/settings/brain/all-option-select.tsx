@@ -5,15 +5,17 @@ interface AllOptionSelectProps {
   /** The choice that leaves nothing out. */
   all: string;
   options: readonly { value: string; label: string }[];
-  /** Why the others are not known. */
-  failure?: string | undefined;
+  /** Shows when a search finds nothing. */
+  emptyLabel?: string;
   value: string | undefined;
   onChange: (value: string | undefined) => void;
 }
 
 const ALL = "__all__";
+export const NO_MATCHES = "No matches";
 
-export function AllOptionSelect({ label, all, options, failure, value, onChange }: AllOptionSelectProps) {
+export function AllOptionSelect(props: AllOptionSelectProps) {
+  const { label, all, options, emptyLabel = NO_MATCHES, value, onChange } = props;
   return (
     <SearchableSelect
       aria-label={label}
@@ -21,7 +23,7 @@ export function AllOptionSelect({ label, all, options, failure, value, onChange 
       value={value ?? ALL}
       options={[{ value: ALL, label: all }, ...options]}
       placeholder={all}
-      emptyLabel={failure ?? "No matches"}
+      emptyLabel={emptyLabel}
       clearable={false}
       onChange={(choice) => onChange(!choice || choice === ALL ? undefined : choice)}
     />

@@ -9,10 +9,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { ReadState } from "../../shell/read-state.js";
 import { Tracker } from "./tracker.js";
-import { TrackerStatus, useKeyTrouble } from "./tracker-status.js";
-
-/** Another window may connect or disconnect it. */
-const WATCHED = { staleTime: 0, refetchInterval: 5_000 };
+import { TrackerStatus, useKeyTrouble, WATCHED } from "./tracker-status.js";
 
 /** This machine's way to the ticket service. */
 export function MarrowbyConnection() {

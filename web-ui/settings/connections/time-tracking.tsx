@@ -11,10 +11,8 @@ import { Notice } from "../../shell/cards/notice.js";
 import { ReadState } from "../../shell/read-state.js";
 import { MarrowbyConnection } from "./marrowby-connection.js";
 import { Tracker } from "./tracker.js";
-import { TrackerStatus } from "./tracker-status.js";
+import { TrackerStatus, WATCHED } from "./tracker-status.js";
 
-/** Another window may take a key away, or bring one. */
-const WATCHED = { staleTime: 0, refetchInterval: 5_000 };
 const LABELS = { teamwork: "Teamwork", clockify: "Clockify", marrowby: "Marrowby" } as const;
 
 type Destination = RpcOutputs["time"]["destination"];

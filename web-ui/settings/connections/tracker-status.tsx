@@ -3,6 +3,9 @@ import { type RpcInputs, rpc } from "../../kit/rpc.js";
 
 const FRESH_MS = 15_000;
 
+/** For what says which trackers are set up: another window may take a key away, or bring one. */
+export const WATCHED = { staleTime: 0, refetchInterval: 5_000 };
+
 type Tracker = RpcInputs["time"]["trackerStatus"]["tracker"];
 
 /** Null as long as nothing speaks against the saved key. */

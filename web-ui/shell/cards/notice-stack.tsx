@@ -13,7 +13,7 @@ import { Notice, type NoticeProps } from "./notice.js";
 
 /** The most serious first: what stops the work, what is wrong here, what is worth knowing, what can wait. */
 const ranks = ["blocked", "warn", "accent", "later"] as const;
-export type NoticeRank = (typeof ranks)[number];
+type NoticeRank = (typeof ranks)[number];
 
 class Stack {
   private entries: { id: string; rank: NoticeRank }[] = [];

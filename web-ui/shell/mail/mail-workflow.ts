@@ -33,7 +33,7 @@ export interface MailFields {
 }
 
 /** What goes on with a mail, shown or not. */
-export interface MailWork {
+interface MailWork {
   isDrafting: boolean;
   isSaving: boolean;
   error: string | null;

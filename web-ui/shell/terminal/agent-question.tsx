@@ -4,7 +4,7 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
 
-export type AgentPrompt = NonNullable<RpcOutputs["focus"]["prompt"]>;
+type AgentPrompt = NonNullable<RpcOutputs["focus"]["prompt"]>;
 
 interface AgentQuestionProps {
   prompt: AgentPrompt;

@@ -3,7 +3,7 @@ import { MAX_TICKET_COMMENT_CHARACTERS, projectKeyOf } from "../../../common/tic
 import { localDateString, localTimeString } from "../../../common/time/clock.js";
 import { Button } from "../../kit/button.js";
 import { Checkbox } from "../../kit/checkbox.js";
-import { errorSentence } from "../../kit/error-sentence.js";
+import { errorSentence, withPeriod } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
@@ -274,7 +274,7 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
 }
 
 function refusalText({ kind, message, mayBeLogged }: TimeRefusal): string {
-  const reason = message.replace(/\.?$/, ".");
+  const reason = withPeriod(message);
   if (mayBeLogged)
     return `${reason} The entry may be there all the same. Try again: Marrowby takes it only once.`;
   return kind === "unreachable" ? `${reason} Nothing was logged; try again.` : message;

@@ -1,7 +1,6 @@
-import { useSyncExternalStore } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
-import { useDraft } from "../../kit/forms/use-draft.js";
+import { useDraft, useTypedField } from "../../kit/forms/use-draft.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
@@ -26,8 +25,7 @@ const entry = drafts.entryOf("");
 const failed = new KeptState<{ failure: string | null }>({ failure: null });
 
 export function useNewLink() {
-  const readUrl = () => entry.edits.typed.url ?? "";
-  const url = useSyncExternalStore(entry.subscribe, readUrl, readUrl);
+  const url = useTypedField(entry, "url") ?? "";
   const draft = useDraft(drafts, "", { ...EMPTY, projectName: projectNameOf(url) });
   const failure = useKeptState(failed, (state) => state.failure);
   return { draft, failure, isBusy: useIsUnderWay(CREATING) };

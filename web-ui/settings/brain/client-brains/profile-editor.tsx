@@ -118,7 +118,6 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
       await draft.save(async () => {
         ({ clientSlug } = await server.brainLoad.save.mutate({ ...config, ...more }, longCall));
       });
-      draft.discard();
       await Promise.all([pageCache.brainLoad.list.invalidate(), pageCache.brain.projects.invalidate()]);
       onSaved(clientSlug, runNow);
     } catch (error) {

@@ -6,7 +6,7 @@ import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { emptyListText } from "../../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { ReadState } from "../../../shell/read-state.js";
-import { AllOptionSelect } from "../all-option-select.js";
+import { AllOptionSelect, NO_MATCHES } from "../all-option-select.js";
 import { brainActionLabels, eventTimeLabel } from "../labels.js";
 import { scopeName } from "../scopes.js";
 import { useCursorPages } from "../use-cursor-pages.js";
@@ -69,7 +69,7 @@ export function BrainLogActivityTab() {
           label="Person"
           all="Anyone"
           options={(access.data?.people ?? []).map((name) => ({ value: name, label: name }))}
-          failure={access.data?.peopleFailure ?? (emptyListText(access, "") || undefined)}
+          emptyLabel={access.data?.peopleFailure ?? emptyListText(access, NO_MATCHES)}
           value={filter.person}
           onChange={(person) => change({ person })}
         />

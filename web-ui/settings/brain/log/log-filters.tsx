@@ -5,7 +5,7 @@ import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { SearchInput } from "../../../kit/search-input.js";
 import { optionsOf, Select } from "../../../kit/select.js";
 import { useSettled } from "../../../shell/use-settled.js";
-import { AllOptionSelect } from "../all-option-select.js";
+import { AllOptionSelect, NO_MATCHES } from "../all-option-select.js";
 import { scopeOptions } from "../scopes.js";
 
 interface CommonFilter {
@@ -50,7 +50,7 @@ export function BrainLogFilters({ filter, onChange, searchLabel, children }: Bra
         label="Client or project"
         all="All clients and projects"
         options={scopeOptions(projects.data)}
-        failure={emptyListText(projects, "") || undefined}
+        emptyLabel={emptyListText(projects, NO_MATCHES)}
         value={filter.project}
         onChange={(project) => onChange({ project })}
       />
