@@ -92,9 +92,12 @@ it("shows what is open in the project's folder for a card that works there, and 
   const { ctx, slug, folder, leave } = await openCardPlace();
   const direct = await leave("direct");
   await appendFile(join(folder, "a.txt"), "mine\n");
+  // A setting of the user's, which changes nothing here.
+  await git(folder, "config", "diff.noprefix", "true");
+  const diff = expect.stringMatching(/^diff --git a\/a\.txt b\/a\.txt\n.*\+mine/s);
   expect(await cardChanges(ctx, { slug, cardId: direct.id })).toMatchObject({
     isProjectFolder: true,
-    repositories: [{ changedFiles: 1, insertions: 1, diff: expect.stringContaining("+mine") }],
+    repositories: [{ changedFiles: 1, insertions: 1, diff }],
   });
   await git(folder, "checkout", "--", "a.txt");
   const { id } = await leave();

@@ -8,9 +8,9 @@ import { newTicketFailure } from "../../integrations/tickets/marrowby-error.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { isMadeOf, type ProjectBoard } from "../../store/board/board-store.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import { lateChanges } from "../../store/board/card-differences.js";
-import { idsOfWish } from "../../store/board/draw-card-id.js";
+import { findMade } from "../../store/board/draw-card-id.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { ServerContext } from "../context.js";
 import type { CardView } from "./card-view.js";
@@ -43,11 +43,8 @@ async function cardOfWish(
   input: CardCreateInput,
   wish: string,
 ): Promise<CardView | null> {
-  const ids = idsOfWish(wish);
   const board = await ctx.getBoardManager(await slugOf(ctx, input.slug));
-  const listed = (await board.getCards()).find(
-    (card) => ids.includes(card.id) && isMadeOf(card, input, wish),
-  );
+  const listed = findMade(await board.getCards(), input, wish);
   const made = listed && (await board.getCard(listed.id));
   return made ? withLateWords(board, input, made) : null;
 }

@@ -30,7 +30,8 @@ export class SessionFiles {
   async damaged(): Promise<string[]> {
     const paths = (await sessionIds()).map(async (id) => {
       const path = getFocusSessionPath(id);
-      return (await entryExists(path)) && !(await this.read(id)) ? path : null;
+      // One that was removed meanwhile is not damaged.
+      return !(await this.read(id)) && (await entryExists(path)) ? path : null;
     });
     return (await Promise.all(paths)).filter((path) => path !== null);
   }

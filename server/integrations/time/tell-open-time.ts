@@ -8,6 +8,10 @@ import type { DoneCard } from "./log-done-card.js";
 import { TIME_TRACKERS, type TimeDestination, type TimeDestinationFacts } from "./time-settings.js";
 import { LEAST_FURTHER_MS, type WorkSpan } from "./work-span.js";
 
+/** For a notice about time that names no ticket. */
+const tellTime = (slug: string, cardId: string, message: string) =>
+  writeNotice(slug, cardId, "time", { issueKey: "", message, at: new Date().toISOString() });
+
 export function wasTold({ entryId, clockMs }: WorkSpan, { told }: CardTimes): boolean {
   return told?.entryId === entryId && clockMs - told.clockMs < LEAST_FURTHER_MS;
 }
@@ -47,7 +51,7 @@ export async function tellOpenTime(
   const message = openTimeMessage(span, destination, facts);
   // Facts take a while, and a card that came back is not finished.
   if (!message || (await board.getCard(id))?.columnId !== DONE_COLUMN) return;
-  await writeNotice(slug, id, "time", { issueKey: "", message, at: new Date().toISOString() });
+  await tellTime(slug, id, message);
   const { logged } = await noteTold(slug, id, span);
   // Another process may have logged it meanwhile.
   if (logged?.at !== times.logged?.at) await removeNotice(slug, id, ["time"]);
@@ -70,7 +74,7 @@ function openTimeMessage(
 export async function tellRest(slug: string, cardId: string, { seconds, beyondMs }: WorkSpan): Promise<void> {
   const [logged, left] = [seconds, beyondMs / 1000].map((part) => formatMinutes(Math.round(part / 60)));
   const message = `Time was logged in part: ${logged}, the most that one entry takes. Log the other ${left} with Log time.`;
-  await writeNotice(slug, cardId, "time", { issueKey: "", message, at: new Date().toISOString() });
+  await tellTime(slug, cardId, message);
 }
 
 export function hasWaitingComment(session: Readonly<SessionRecord>): boolean {
@@ -92,12 +96,12 @@ export async function tellWaitingComment(
 export async function tellUnknown(slug: string, cardId: string, error: unknown): Promise<void> {
   const reason = errorMessage(error).replace(/\.$/, "");
   const message = `Nobody knows whether this card's time was logged: ${reason}. Look in your time tracker first.`;
-  await writeNotice(slug, cardId, "time", { issueKey: "", message, at: new Date().toISOString() });
+  await tellTime(slug, cardId, message);
 }
 
 /** For an entry that may be there or not, as long as the tracker can't be asked. */
 export async function tellLostAnswer(slug: string, cardId: string, tracker: TimeDestination): Promise<void> {
   if (await hasNotice(slug, cardId, "time")) return;
   const message = `${TIME_TRACKERS[tracker]} did not answer, so this card's time may be there already. Look there first.`;
-  await writeNotice(slug, cardId, "time", { issueKey: "", message, at: new Date().toISOString() });
+  await tellTime(slug, cardId, message);
 }

@@ -3,7 +3,6 @@ import { parseDnaCombination } from "../../../common/designs/dna-combination.js"
 import type { GeoResult } from "../../../common/designs/geo.js";
 import type { ClientEmail } from "../../../common/mail/client-email.js";
 import type { AgentsContext } from "../../agents/context.js";
-import { logFailure } from "../../lib/log.js";
 import type { CardChanges } from "../../store/board/board-store.js";
 import { NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
@@ -12,6 +11,7 @@ import { composeClientEmail, listClientEmails } from "../notify/client-emails.js
 import { findDesignDnaFile } from "../repo/dna-files.js";
 import { registerReviewDesign } from "../reviews/review-design.js";
 import {
+  attempt,
   type LiveVersion,
   listInShowcase,
   type SettledDesign,
@@ -41,8 +41,6 @@ export async function afterPublish(
 ): Promise<ShowcaseOutcome & { siteAlert: string | null }> {
   const { site, live, design } = published;
   const { card, project, slug } = site;
-  const attempt = <T>(tag: string, failure: string, task: () => Promise<T>) =>
-    task().catch((error: unknown) => logFailure(tag, failure, error));
   const listed = { ...live, cardId: card.id, title: design.title, project: { slug, name: project.name } };
   const [outcome, siteAlert] = await Promise.all([
     listInShowcase(ctx, listed, geo),

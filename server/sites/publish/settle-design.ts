@@ -36,6 +36,14 @@ export interface SettledDesign {
   design: Pick<CardDesign, "client" | "title">;
 }
 
+/** For what follows once a version is live: its failure is written down, and stops nothing. */
+export function attempt<T>(tag: string, failure: string, task: () => Promise<T>): Promise<T | undefined> {
+  return task().catch((error: unknown) => {
+    logFailure(tag, failure, error);
+    return undefined;
+  });
+}
+
 /**
  * The last step of whatever publishes a design, or brings a published one into the shared repository: its card and the list
  * of sites learn of it. Gives what the client's site lacks. Nothing in here takes a version back.
@@ -46,8 +54,6 @@ export async function settleDesign(
   changes: CardChanges = {},
 ): Promise<string | null> {
   const { slug, card } = site;
-  const attempt = <T>(tag: string, failure: string, task: () => Promise<T>) =>
-    task().catch((error: unknown) => logFailure(tag, failure, error));
   await attempt("publish", `${card.id} doesn't know what it has published`, () => siteUploaded(site, push));
   await attempt("publish", `${card.id} doesn't know of its newest version`, async () => {
     const board = await ctx.getBoardManager(slug);

@@ -16,8 +16,6 @@ import { mergeDnaRecord } from "./dna-record.js";
 import { beginUpload, endUpload, uploadMark } from "./uploads-under-way.js";
 
 export interface PushOptions {
-  /** The folder below `output` in which the card's agent builds. */
-  outputSlug?: string | null;
   /** Gives a number above this one when a colleague was faster with it, and the address that goes with it. */
   nextVersion?(highest: number): Promise<{ version: number; url: string }>;
   /** The pages go to their address afterwards. Until `endUpload`, the push can be taken back. */
@@ -51,11 +49,8 @@ export async function localOutputOf(
 }
 
 /** Copies a design into the shared repository. Only a refusal of folder trust is thrown. */
-export async function pushDesignToDnaRepo(
-  input: DnaPushInput,
-  { outputSlug, ...options }: PushOptions = {},
-): Promise<PushedDesign> {
-  const source = await localOutputOf(input, outputSlug);
+export async function pushDesignToDnaRepo(input: DnaPushInput, options?: PushOptions): Promise<PushedDesign> {
+  const source = await localOutputOf(input);
   if (!source)
     return {
       pushed: false,
@@ -72,7 +67,7 @@ export async function pushFolder(
   source: string,
   verb: string,
   remark = "",
-  { nextVersion, check, isUploadNext = false }: Omit<PushOptions, "outputSlug"> = {},
+  { nextVersion, check, isUploadNext = false }: PushOptions = {},
 ): Promise<PushedDesign> {
   const place = designPlaceOf(input.clientSlug, input.title, input.cardId);
   const repoPath = repoPathOf(place);

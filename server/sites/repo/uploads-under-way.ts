@@ -38,7 +38,7 @@ export async function endUpload(id: string): Promise<void> {
  * Takes back what was pushed for an upload that failed, and nothing that others have changed since. Without a line to the
  * remote the next push takes this along. Never fails.
  */
-export async function takeBackUpload(id: string): Promise<void> {
+async function takeBackUpload(id: string): Promise<void> {
   try {
     await withClone(({ dir }) => takeBack(dir, id));
   } catch (error) {

@@ -68,10 +68,6 @@ export async function changeShowcaseHistory(
   return value ?? emptyHistory();
 }
 
-export function appendShowcaseEntry(entry: ShowcasePublish): Promise<ShowcaseHistory> {
-  return changeShowcaseHistory((history) => ({ ...history, publishes: [entry, ...history.publishes] }));
-}
-
 /** Both were files of their own, and knew no time: whatever was settled since then is newer. */
 async function withOlderLists(history: ShowcaseHistory): Promise<ShowcaseHistory> {
   const [names, keys] = await Promise.all([

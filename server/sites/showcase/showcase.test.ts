@@ -6,7 +6,7 @@ import { getPublishHistoryPath, getShowcaseAliasesPath, getShowcaseHiddenPath } 
 import { openPublishing } from "../publish/publishing.fixture.js";
 import { clientSlugOfPreviewUrl, nextShowcaseVersion, showcaseClientOf } from "./clients.js";
 import { relativeTime, renderPreviewsGallery } from "./gallery.js";
-import { appendShowcaseEntry, readShowcaseHistory } from "./history.js";
+import { changeShowcaseHistory, readShowcaseHistory } from "./history.js";
 import {
   emptyHistory,
   mergeShowcaseHistory,
@@ -32,6 +32,8 @@ const publish = (more: Partial<ShowcasePublish> = {}): ShowcasePublish => ({
   ...{ publishedAt: "2024-01-01T00:00:00.000Z", type: "dna" as const },
   ...more,
 });
+const noteShowcaseEntry = (entry: ShowcasePublish) =>
+  changeShowcaseHistory((history) => withPublish(history, entry));
 const historyOf = (...publishes: ShowcasePublish[]): ShowcaseHistory => ({ ...emptyHistory(), publishes });
 const look = { title: "Our designs", aliases: {}, hidden: new Set<string>() };
 
@@ -140,7 +142,7 @@ describe("the history", () => {
     openPlace({ apply: true });
     await writeFile(getPublishHistoryPath(), "{");
     expect(await readShowcaseHistory()).toEqual(emptyHistory());
-    await expect(appendShowcaseEntry(publish())).rejects.toThrow("refusing to overwrite it");
+    await expect(noteShowcaseEntry(publish())).rejects.toThrow("refusing to overwrite it");
     expect(await readFile(getPublishHistoryPath(), "utf8")).toBe("{");
   });
 
@@ -148,7 +150,7 @@ describe("the history", () => {
     openPlace({ apply: true });
     await writeFile(getShowcaseAliasesPath(), JSON.stringify({ "acme-old": "Acme" }));
     await writeFile(getShowcaseHiddenPath(), JSON.stringify(["acme", 5]));
-    await appendShowcaseEntry(publish({ projectSlug: "acme-old", projectName: "Acme (old)" }));
+    await noteShowcaseEntry(publish({ projectSlug: "acme-old", projectName: "Acme (old)" }));
     const row = { slug: "acme-old", name: "Acme (old)", canonical: "Acme", key: "acme" };
     expect(await listShowcaseSlugs()).toEqual([{ ...row, hidden: true }]);
     await setShowcaseClientHidden(" Acme ", false);
@@ -234,7 +236,7 @@ it("keeps hidden clients and removed previews away after a colleague's next publ
   };
   const urls = ["acme", "bolt", "colt"].map((client) => `${host.url}/${client}/v1/`);
   for (const [index, client] of ["acme", "bolt", "colt"].entries())
-    await appendShowcaseEntry(publish({ url: urls[index], projectSlug: client, projectName: client }));
+    await noteShowcaseEntry(publish({ url: urls[index], projectSlug: client, projectName: client }));
   const colleaguesFile = await readFile(getPublishHistoryPath(), "utf8");
 
   await setShowcaseClientHidden("acme", true);

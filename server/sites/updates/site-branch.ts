@@ -25,6 +25,10 @@ type SiteCard = Pick<Card, "id" | "linkedTask" | "siteId" | "dnaOutputSlug" | "d
 export const branchRefOf = ({ id, linkedTask }: Pick<Card, "id" | "linkedTask">) =>
   `refs/heads/${branchForWorktree(worktreeLabel(id, linkedTask))}`;
 
+/** The checkout of that branch, where there is one. */
+export const worktreeOf = ({ id, linkedTask }: Pick<Card, "id" | "linkedTask">) =>
+  join(getDefaultWorktreeDir(), worktreeLabel(id, linkedTask));
+
 /**
  * Begins a card's branch with a site's pages, and remembers them as what the card knows of the site. What the branch has
  * beside them stays.
@@ -78,8 +82,7 @@ export async function prepareSiteBranch(
 
 /** Where the worktree stands, its agent may have pages that nobody has committed yet. */
 async function hasPages(repo: string, card: SiteCard): Promise<boolean> {
-  if (await worktreeExists(join(getDefaultWorktreeDir(), worktreeLabel(card.id, card.linkedTask))))
-    return true;
+  if (await worktreeExists(worktreeOf(card))) return true;
   const page = `${branchRefOf(card)}:${designOutputDir(card.dnaOutputSlug)}/index.html`;
   const { code, stdout } = await cloneGit(repo, ["cat-file", "blob", page], { check: false });
   return code === 0 && !isSeedPage(stdout);

@@ -15,8 +15,8 @@ import {
   selectCards,
 } from "./board-edits.js";
 import { boardFrom } from "./board-file.js";
-import { type BoardStore, type CardInput, type CardQuery, type CardTexts, isMadeOf } from "./board-store.js";
-import { drawCardId, drawerFor, idsOfWish } from "./draw-card-id.js";
+import type { BoardStore, CardInput, CardQuery, CardTexts } from "./board-store.js";
+import { drawCardId, drawerFor, findMade } from "./draw-card-id.js";
 import { newCard } from "./new-card.js";
 
 type Edited = undefined | typeof UNCHANGED;
@@ -94,7 +94,7 @@ export class BoardManager implements BoardStore {
   }
 
   async createCard(input: CardInput, wish?: string): Promise<Readonly<Card>> {
-    const made = wish === undefined ? undefined : await this.findMade(wish, input);
+    const made = wish === undefined ? undefined : findMade((await this.current()).cards, input, wish);
     if (made) return made;
     const card = newCard(await drawCardId(drawerFor(wish)), input);
     // The project has its board elsewhere, and gets it back some day: without this the card.
@@ -107,11 +107,6 @@ export class BoardManager implements BoardStore {
     });
     // The same wish in the same moment: the other one has made it.
     return isTaken ? this.createCard(input, wish) : card;
-  }
-
-  private async findMade(wish: string, input: CardInput): Promise<Readonly<Card> | undefined> {
-    const ids = idsOfWish(wish);
-    return (await this.current()).cards.find((card) => ids.includes(card.id) && isMadeOf(card, input, wish));
   }
 
   async getCards(columnId?: string, query: CardQuery = {}): Promise<Readonly<Card>[]> {

@@ -1,8 +1,10 @@
 import { createHash } from "node:crypto";
 import { readdir, readFile } from "node:fs/promises";
+import type { Card } from "../../../common/records/board.js";
 import { CARD_ID_LENGTH, generateUniqueCardId } from "../../../common/records/card-id.js";
 import { isMissing } from "../../lib/file-error.js";
 import { getProjectBoardPath, getProjectSessionsPath, getProjectsDir } from "../paths.js";
+import { isMadeOf } from "./board-store.js";
 
 /**
  * A card's id also names its terminal, worktree and files, which all projects of a machine share. So it has
@@ -23,10 +25,20 @@ const WISHED_IDS = 10;
  * The ids that a card for this wish can have: the same ones after a restart, and on another machine. So a card whose
  * answer was lost is found again, and not made twice.
  */
-export function idsOfWish(wish: string): string[] {
+function idsOfWish(wish: string): string[] {
   return Array.from({ length: WISHED_IDS }, (_, count) =>
     createHash("sha256").update(`${count} ${wish}`).digest("hex").slice(0, CARD_ID_LENGTH),
   );
+}
+
+/** The card that an earlier try has made for the same wish. */
+export function findMade(
+  cards: readonly Readonly<Card>[],
+  input: Pick<Card, "title" | "prompt"> & Partial<Pick<Card, "columnId">>,
+  wish: string,
+): Readonly<Card> | undefined {
+  const ids = idsOfWish(wish);
+  return cards.find((card) => ids.includes(card.id) && isMadeOf(card, input, wish));
 }
 
 /** Gives them in their order, and any others only when all are taken. */

@@ -1,14 +1,12 @@
+import { type ChangeCounts, parseShortStat } from "../../../agents/git/git-log.js";
 import { gitRead } from "../../../agents/git/run-git.js";
 import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
 import { readGit } from "./or-nothing.js";
 
-export interface WorkingChanges {
+export interface WorkingChanges extends ChangeCounts {
   /** What is checked out; null where that is no branch, or can't be told. */
   branch: string | null;
-  changedFiles: number;
-  insertions: number;
-  deletions: number;
 }
 
 const NO_CHANGES: WorkingChanges = { branch: null, changedFiles: 0, insertions: 0, deletions: 0 };
@@ -26,12 +24,8 @@ export async function workingChanges(
       gitRead(repoPath, diff, { check: true }),
     ]);
     const [head = "", ...files] = stdout.split("\n").filter(Boolean);
-    return {
-      branch: branchOf(head),
-      changedFiles: files.length,
-      insertions: Number(/(\d+) insertion/.exec(figures)?.[1] ?? 0),
-      deletions: Number(/(\d+) deletion/.exec(figures)?.[1] ?? 0),
-    };
+    // New files count too, which the figures leave out.
+    return { ...parseShortStat(figures), branch: branchOf(head), changedFiles: files.length };
   });
 }
 
