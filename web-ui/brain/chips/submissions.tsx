@@ -18,7 +18,8 @@ interface ChipSubmissionsProps {
 
 /** Chips on their way to being published: the reviewer's own list, or the author's drafts. */
 export function ChipSubmissions({ isAdmin, canPlatformChips, onEdit }: ChipSubmissionsProps) {
-  const query = rpc.capabilities.submissions.useQuery(undefined, cloudRead);
+  // Others decide about them meanwhile, so whoever comes back to this tab wants to see them as they are.
+  const query = rpc.capabilities.submissions.useQuery(undefined, { ...cloudRead, staleTime: 0 });
   const [opened, open] = useState<{ key: string; hash: string } | null>(null);
   const canReview = ({ orgId }: Submission) => isAdmin || (orgId === null && canPlatformChips);
   return (
