@@ -3,10 +3,10 @@ import { MergeView, unifiedMergeView } from "@codemirror/merge";
 import { EditorState, type Extension, Text } from "@codemirror/state";
 import { EditorView, lineNumbers } from "@codemirror/view";
 import type { LineChange } from "../../shell/diff/line-changes.js";
+import { focusDiffConfig } from "../../shell/diff/merge-diff.js";
+import { readOnlyExtensions } from "../../shell/editor/editing-aids.js";
+import { focusEditorTheme } from "../../shell/editor/theme.js";
 import { COLLAPSED } from "../editor/compare-view.js";
-import { readOnlyExtensions } from "../editor/editing-aids.js";
-import { focusDiffConfig } from "../editor/merge-diff.js";
-import { focusEditorTheme } from "../editor/theme.js";
 import type { DiffStyle } from "./diff-style.js";
 import { keepLevel, levelGaps } from "./level-lines.js";
 

@@ -1,15 +1,15 @@
 import { Compartment, EditorState, Text } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { type RefObject, useEffect, useEffectEvent, useRef } from "react";
+import { editingAids, readOnlyExtensions } from "../../shell/editor/editing-aids.js";
+import { languageByName } from "../../shell/editor/languages.js";
+import { focusEditorTheme } from "../../shell/editor/theme.js";
 import { loadEditorKeymap, registerEditorSave } from "../../theme/editor-keymaps.js";
 import { useEditorKeymap } from "../../theme/editor-settings-hooks.js";
 import { claudeChangeMarks } from "./claude-changes.js";
-import { editingAids, readOnlyExtensions } from "./editing-aids.js";
 import { EditorController } from "./editor-controller.js";
-import { languageByName } from "./languages.js";
 import { type ReviewBundle, reviewCommentExtension, setReviewComments } from "./review-comments.js";
 import { type Caret, caretOf } from "./selection-lines.js";
-import { focusEditorTheme } from "./theme.js";
 
 export interface CodeEditorProps {
   /** Only the first one counts: from then on the text is the editor's. */

@@ -3,10 +3,10 @@ import { MergeView } from "@codemirror/merge";
 import { type Extension, Text } from "@codemirror/state";
 import { EditorView, lineNumbers } from "@codemirror/view";
 import { useEffect, useRef, useState } from "react";
-import { readOnlyExtensions } from "./editing-aids.js";
-import { languageByName } from "./languages.js";
-import { focusDiffConfig } from "./merge-diff.js";
-import { focusEditorTheme } from "./theme.js";
+import { focusDiffConfig } from "../../shell/diff/merge-diff.js";
+import { readOnlyExtensions } from "../../shell/editor/editing-aids.js";
+import { languageByName } from "../../shell/editor/languages.js";
+import { focusEditorTheme } from "../../shell/editor/theme.js";
 
 export const COLLAPSED = { margin: 3, minSize: 6 };
 

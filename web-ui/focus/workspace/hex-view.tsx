@@ -4,9 +4,9 @@ import { EditorState } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
 import { useEffect, useRef } from "react";
 import { bytesOfBase64 } from "../../kit/base64.js";
-import { readOnlyExtensions } from "../editor/editing-aids.js";
-import { hexdump } from "../editor/modes/hexdump.js";
-import { focusEditorTheme } from "../editor/theme.js";
+import { readOnlyExtensions } from "../../shell/editor/editing-aids.js";
+import { hexdump } from "../../shell/editor/modes/hexdump.js";
+import { focusEditorTheme } from "../../shell/editor/theme.js";
 import { formatHexDump } from "./hex-dump.js";
 
 interface HexViewProps {

@@ -1,9 +1,9 @@
 import type { RefObject } from "react";
 import { showToast } from "../../../kit/toast-store.js";
+import { detectLanguage } from "../../../shell/editor/languages.js";
 import { KeptState, useKeptState } from "../../../shell/kept-state.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import type { EditorController } from "../../editor/editor-controller.js";
-import { detectLanguage } from "../../editor/languages.js";
 import { isUnder } from "../../model/tab-keys.js";
 import { type BufferRecord, type BufferRules, FileBuffer } from "./file-buffer.js";
 import { type FilePort, serverFiles } from "./file-port.js";

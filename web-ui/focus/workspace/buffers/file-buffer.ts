@@ -1,10 +1,10 @@
 import type { RefObject } from "react";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import type { LineSummary } from "../../../shell/diff/line-changes.js";
+import type { DetectedLanguage } from "../../../shell/editor/languages.js";
 import { KeptState } from "../../../shell/kept-state.js";
 import { refusalCause, refusalCode } from "../../../shell/refusal.js";
 import type { EditorController } from "../../editor/editor-controller.js";
-import type { DetectedLanguage } from "../../editor/languages.js";
 import type { FilePort, ReadFile, TextFile } from "./file-port.js";
 
 export interface TextBuffer extends Pick<TextFile, "hash" | "eol" | "readOnly"> {

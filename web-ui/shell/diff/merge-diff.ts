@@ -1,5 +1,5 @@
 import { Change, type DiffConfig, diff } from "@codemirror/merge";
-import { lineChanges, startsOf } from "../../shell/diff/line-changes.js";
+import { lineChanges, startsOf } from "./line-changes.js";
 
 const LETTERS = { scanLimit: 500, timeout: 200 };
 
