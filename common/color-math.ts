@@ -39,10 +39,6 @@ export function lighten(color: string, fraction: number): string {
   return mixColors(color, "#ffffff", fraction);
 }
 
-export function darken(color: string, fraction: number): string {
-  return mixColors(color, "#000000", fraction);
-}
-
 export function rgbaOf(color: string, alpha: number): string {
   const { r, g, b } = parseHexColor(color);
   return `rgba(${r}, ${g}, ${b}, ${alpha})`;

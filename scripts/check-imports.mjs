@@ -12,17 +12,24 @@ export function findWrongImports(root, files = sourceFiles(root)) {
   for (const file of files) {
     if (isTest(file)) continue;
     const text = withoutComments(readFileSync(join(root, file), "utf8"));
-    for (const found of text.matchAll(IMPORT)) {
-      const target = found[5];
+    for (const { target, how, end } of importsOf(text)) {
       if (!target.startsWith(".")) continue;
-      const how = found[4] ? "on demand" : found[2] ? "type" : "value";
       const rule = /\.(test|fixture)\.jsx?$/.test(target)
         ? "only tests may import this"
         : brokenRule(file, normalize(join(dirname(file), target)), how);
-      if (rule) wrong.push(`${file}:${lineOf(text, found.index + found[0].length)}: ${target} — ${rule}`);
+      if (rule) wrong.push(`${file}:${lineOf(text, end)}: ${target} — ${rule}`);
     }
   }
   return wrong;
+}
+
+/** What a text without comments imports or passes on, how, and where the import ends in it. */
+export function importsOf(text) {
+  return [...text.matchAll(IMPORT)].map((found) => ({
+    target: found[5],
+    how: found[4] ? "on demand" : found[2] ? "type" : "value",
+    end: found.index + found[0].length,
+  }));
 }
 
 /** Tests and the fixtures beside them may import whatever they need; nobody else may import them. */

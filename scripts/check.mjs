@@ -1,5 +1,6 @@
 import { realpathSync } from "node:fs";
 import { findWrongImports } from "./check-imports.mjs";
+import { findUnused } from "./check-unused.mjs";
 import { ROOT, runTool } from "./run.mjs";
 
 /** Runs every check and reports all findings before it fails. Gives the names of those that failed. */
@@ -11,13 +12,16 @@ export function check() {
   const wrong = findWrongImports(ROOT);
   for (const line of wrong) console.error(line);
   if (wrong.length > 0) failed.push("import direction");
+  const unused = findUnused(ROOT);
+  for (const line of unused) console.error(line);
+  if (unused.length > 0) failed.push("unused or hidden parts");
   return failed;
 }
 
 if (import.meta.filename === realpathSync(process.argv[1])) {
   const failed = check();
   console.error(
-    failed.length > 0 ? `Failed: ${failed.join(", ")}` : "Format, types and imports are in order.",
+    failed.length > 0 ? `Failed: ${failed.join(", ")}` : "Format, types, imports and names are in order.",
   );
   process.exitCode = failed.length > 0 ? 1 : 0;
 }

@@ -24,7 +24,9 @@ export async function migrateSkerrow(options: MigrateOptions): Promise<void> {
       "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury before running --apply.",
     );
   const { discovered, outcomes, stateWriteError } = await migrateSkerrowData(ctx, {
-    ...{ apply, includeActivityLog, cloud },
+    apply,
+    includeActivityLog,
+    cloud,
     ...(scanRoot && { scanRoot: resolve(scanRoot) }),
     ...(homeSkerrow && { homeSkerrow: resolve(homeSkerrow) }),
   });

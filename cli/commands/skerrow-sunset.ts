@@ -43,7 +43,13 @@ async function sweepSkerrowProjects(
   { apply, except }: { apply: boolean; except: string },
 ): Promise<SunsetOutcome> {
   const outcome: SunsetOutcome = {
-    ...{ scanned: 0, skipped: [], excluded: [], failed: [], changed: [], alreadyClean: [], leftAlone: [] },
+    scanned: 0,
+    skipped: [],
+    excluded: [],
+    failed: [],
+    changed: [],
+    alreadyClean: [],
+    leftAlone: [],
   };
   const spared = except.split(",").flatMap((name) => name.trim().toLowerCase() || []);
   for (const project of await ctx.registry.listWithSlugs()) {
@@ -64,7 +70,10 @@ async function sweepSkerrowProjects(
           "Not synced to this Voxbury, so its .skerrow knowledge has nowhere to go. Sync it first, or pass --except.",
         );
       const report = await removeSkerrowForProject(ctx, {
-        ...{ slug, repoPath, apply, cloud: cloudSynced ? ctx.getCloudConfig() : null },
+        slug,
+        repoPath,
+        apply,
+        cloud: cloudSynced ? ctx.getCloudConfig() : null,
         async setSyncSkerrowOff() {
           await ctx.registry.updateMeta(slug, { syncSkerrow: false });
         },

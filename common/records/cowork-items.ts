@@ -49,7 +49,12 @@ const KINDS = [
   kind("email", ["email"], {
     input: z.looseObject({
       mode: z.enum(["reply", "compose"]).optional().catch(undefined),
-      ...{ threadId: text, messageId: text, to: text, instruction: text, tone: text, subject: text },
+      threadId: text,
+      messageId: text,
+      to: text,
+      instruction: text,
+      tone: text,
+      subject: text,
       knowledgeProjectSlugs: texts,
     }),
     output: anything,
@@ -82,7 +87,12 @@ const KINDS = [
   /** Also what audits in Google Ads leave, and plans of chips from before such work had cards. */
   kind("document", DOCUMENT_TYPES, {
     input: z.looseObject({
-      ...{ brief: text, keyword: text, url: text, target: text, budget: text, timeline: text },
+      brief: text,
+      keyword: text,
+      url: text,
+      target: text,
+      budget: text,
+      timeline: text,
     }),
     output: document,
   }),
@@ -109,7 +119,10 @@ function kind<Kind extends string, Input, Output>(
 }
 
 const links: z.ZodType<CoworkerLinks> = z.looseObject({
-  ...{ boardCardId: text, boardProjectSlug: text, gmailDraftId: text, gmailThreadId: text },
+  boardCardId: text,
+  boardProjectSlug: text,
+  gmailDraftId: text,
+  gmailThreadId: text,
   exports: z
     .array(z.looseObject({ kind: text, ref: text }).catch({}))
     .optional()

@@ -40,7 +40,6 @@ export type FocusEffort = z.infer<typeof focusEffortSchema>;
 
 /** "local": a chat with a model that speaks the usual HTTP interface, without a terminal. */
 export const focusRuntimeSchema = z.enum(["claude", "local"]);
-export type FocusRuntime = z.infer<typeof focusRuntimeSchema>;
 
 export const focusCardLinkSchema = z.object({
   projectSlug: z.string(),

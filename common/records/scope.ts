@@ -31,7 +31,6 @@ export const scopeItemSchema = z.object({
 export type ScopeItem = z.infer<typeof scopeItemSchema>;
 
 export const scopeExclusionSchema = z.object({ id: name, text: name, sourceRef: name });
-export type ScopeExclusion = z.infer<typeof scopeExclusionSchema>;
 
 /** What was agreed with the client, as a person reviewed it. */
 export const scopeDocumentSchema = z.object({

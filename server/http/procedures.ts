@@ -41,7 +41,11 @@ export function createProcedureHandlers(
     answerRequest(req, res, path) {
       // Queries come by POST too: their inputs can be longer than an address may be.
       void nodeHTTPRequestHandler({
-        ...{ router: requestRouter, req, res, path, allowMethodOverride: true },
+        router: requestRouter,
+        req,
+        res,
+        path,
+        allowMethodOverride: true,
         createContext: (): RequestContext => ({ ctx, request: req, response: res }),
         responseMeta: () => statusFor(req),
       });

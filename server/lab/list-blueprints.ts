@@ -52,7 +52,11 @@ function relationOf(linked: string, folder: string): FolderRelation | null {
 function summaryOf({ id, name, linkedDir, boards, proposals, writeMode, updatedAt }: Blueprint) {
   const all = Object.values(boards);
   return {
-    ...{ id, name, linkedDir, writeMode, updatedAt },
+    id,
+    name,
+    linkedDir,
+    writeMode,
+    updatedAt,
     boardCount: all.length,
     nodeCount: all.reduce((count, { nodes }) => count + nodes.length, 0),
     pendingProposals: proposals.length,

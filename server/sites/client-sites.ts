@@ -42,7 +42,10 @@ export function createClientSiteServices(context: () => SitesContext) {
       const { startWordpressDeploySession } = await import("./wordpress/deploy-session.js");
       const { dnaName, dnaUrl, wpSiteId, mode } = input;
       const session = await startWordpressDeploySession(context(), {
-        ...{ type: "wpdeploy", input, wpSiteId, mode },
+        type: "wpdeploy",
+        input,
+        wpSiteId,
+        mode,
         title: `${mode === "update" ? "Update" : "Deploy"} ${dnaName}`,
         source: { kind: "dna", dnaName, dnaUrl },
       });

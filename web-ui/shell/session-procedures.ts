@@ -15,10 +15,6 @@ export const completionClient = {
   retryPush: (input: RpcInputs["session"]["retryPush"]) => server.session.retryPush.mutate(input, longCall),
 };
 
-export function useCompletionClient() {
-  return completionClient;
-}
-
 interface SkillQuestion {
   /** Of the session. Its conversation, which a skill is made of, comes with one of the changes. */
   state: string | undefined;

@@ -16,7 +16,10 @@ interface OriginRules {
 const BY_HAND: OriginRules = { base: null, column: "backlog", asks: true, teamworkTask: "at once" };
 /** The server's own projects are linked to no task list, and know their branches. */
 const OWN_PROJECT: OriginRules = {
-  ...{ base: "main", column: "backlog", asks: false, teamworkTask: null },
+  base: "main",
+  column: "backlog",
+  asks: false,
+  teamworkTask: null,
   isClaudes: true,
 };
 

@@ -67,7 +67,9 @@ export async function createMultiRepoWorktree(
     const path = join(root, repo);
     try {
       const tree = {
-        ...{ path, branch, baseRef: bases[index] ?? "" },
+        path,
+        branch,
+        baseRef: bases[index] ?? "",
         onPartialStart: (reason: string) => onPartialStart?.(`${repo}: ${reason}`),
       };
       await addTaskWorktree(join(projectFolder, repo), tree);

@@ -73,7 +73,14 @@ export async function contentOf(
     workspacesAround(folder),
   ]);
   const content: WorktreeContent = {
-    ...{ edits: [], newFiles: [], synced: [], ignored: [], nested: [], copies: [], ours: [], notes: [] },
+    edits: [],
+    newFiles: [],
+    synced: [],
+    ignored: [],
+    nested: [],
+    copies: [],
+    ours: [],
+    notes: [],
     hidden,
     codes: new Map(entries.map(({ code, path }) => [path, code])),
   };

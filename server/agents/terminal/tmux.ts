@@ -123,7 +123,8 @@ export async function createTmuxSession(
   options?: TmuxSessionOptions,
 ): Promise<number> {
   const result = await runProcess("tmux", newSessionArgs(socket, cwd, command, args, options), {
-    ...{ cwd, env },
+    cwd,
+    env,
     withheld: [...ownEnds],
   });
   if (result.code !== 0) {

@@ -35,7 +35,10 @@ export interface KeysExport {
 }
 
 const own = (path: string, label: string, note: string): Credential => ({
-  ...{ path, label, scope: "personal", disposition: "stays-local" },
+  path,
+  label,
+  scope: "personal",
+  disposition: "stays-local",
   note,
 });
 const billed = (name: string, label: string, place: string, to = "billed to your key"): Credential =>

@@ -159,8 +159,12 @@ async function examine(
       : undefined;
   const { snippets, ...counts } = excludeReason
     ? {
-        ...{ snippets: [], buglogRaw: 0, buglogCollapsed: 0, voxburyCount: 0 },
-        ...{ memoryCount: 0, memoryTelemetryCount: 0 },
+        snippets: [],
+        buglogRaw: 0,
+        buglogCollapsed: 0,
+        voxburyCount: 0,
+        memoryCount: 0,
+        memoryTelemetryCount: 0,
       }
     : await extractSkerrowDir(skerrowDir, { includeActivityLog });
   const outcome: MigrationOutcome = {
@@ -173,7 +177,12 @@ async function examine(
     label: project?.slug ?? (name || "unregistered"),
     ...counts,
     totalSnippets: snippets.length,
-    ...{ skipped: false, applied: false, sent: 0, refused: 0, enqueued: 0, deduped: 0 },
+    skipped: false,
+    applied: false,
+    sent: 0,
+    refused: 0,
+    enqueued: 0,
+    deduped: 0,
   };
   return { outcome, snippets };
 }

@@ -63,7 +63,10 @@ export async function listChangesSince(folder: string, commit: string): Promise<
     const isRepository = before === REPOSITORY_MODE || after === REPOSITORY_MODE;
     const lines = (!isRepository && countsOf.get(path)) || { added: null, removed: null };
     changes.push({
-      ...{ path, status, ...(isMoved && { from: first }), ...lines },
+      path,
+      status,
+      ...(isMoved && { from: first }),
+      ...lines,
       ...(isRepository && { isRepository }),
     });
   }

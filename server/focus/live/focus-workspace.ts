@@ -87,7 +87,11 @@ export class FocusWorkspace {
     const realRoot = await realpath(workingProjectDir);
     const agent = new FollowedAgent({
       ...this.recordsOf(session),
-      ...{ sessionId: id, terminalId, claudeSessionId, realRoot, terminal: needs.terminal },
+      sessionId: id,
+      terminalId,
+      claudeSessionId,
+      realRoot,
+      terminal: needs.terminal,
       emit: (event) => this.emit(id, event),
       changed: () => this.takeChanges(),
       isOwnWrite: (path) => this.ownWrites.has(path),

@@ -3,9 +3,28 @@ import type { FocusReviewComment } from "../../../common/records/focus-session.j
 
 const LANGUAGES: ReadonlyMap<string, string> = new Map(
   Object.entries({
-    ...{ php: "php", ts: "ts", tsx: "tsx", js: "js", jsx: "jsx", mjs: "js", cjs: "js", go: "go" },
-    ...{ py: "python", rb: "ruby", rs: "rust", sql: "sql", json: "json", css: "css", scss: "scss" },
-    ...{ html: "html", vue: "vue", md: "markdown", yml: "yaml", yaml: "yaml", sh: "sh", java: "java" },
+    php: "php",
+    ts: "ts",
+    tsx: "tsx",
+    js: "js",
+    jsx: "jsx",
+    mjs: "js",
+    cjs: "js",
+    go: "go",
+    py: "python",
+    rb: "ruby",
+    rs: "rust",
+    sql: "sql",
+    json: "json",
+    css: "css",
+    scss: "scss",
+    html: "html",
+    vue: "vue",
+    md: "markdown",
+    yml: "yaml",
+    yaml: "yaml",
+    sh: "sh",
+    java: "java",
   }),
 );
 

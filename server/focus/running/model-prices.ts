@@ -6,7 +6,10 @@ interface Price {
 }
 
 const price = (input: number, output: number, cacheRead: number, cacheWrite: number): Price => ({
-  ...{ input, output, cacheRead, cacheWrite },
+  input,
+  output,
+  cacheRead,
+  cacheWrite,
 });
 
 /** US dollars for a million tokens. */

@@ -38,7 +38,9 @@ export function shareFocusTemplate(
     frontloadedContext: session.frontloadedContext,
     injections: session.injections.map(({ name, description, body }) => ({ name, description, body })),
     notes: session.notes.map(({ title, kind, text, items }) => ({
-      ...{ title, kind, text },
+      title,
+      kind,
+      text,
       items: items.map((item) => ({ text: item.text })),
     })),
     formatOnSave: session.formatOnSave,

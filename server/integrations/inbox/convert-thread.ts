@@ -53,7 +53,12 @@ export async function convertThreadToCard(
   const pictures = await readInlineImages(inlineImages, (id) => provider.getAttachmentBytes(messageId, id));
   const isSaved = (id: string) => pictures.some(({ attachmentId }) => attachmentId === id);
   const mail = {
-    ...{ messageId, threadId, from, subject, snippet, body: body || snippet },
+    messageId,
+    threadId,
+    from,
+    subject,
+    snippet,
+    body: body || snippet,
     ...(receivedAt && { receivedAt }),
     attachments: attachments.filter(({ attachmentId }) => !isSaved(attachmentId)),
   };

@@ -34,8 +34,6 @@ const entrySchema = z.looseObject({
 });
 
 export type MarrowbyProject = z.infer<typeof projectSchema>;
-export type MarrowbyIssue = z.infer<typeof issueSchema>;
-export type MarrowbyTag = z.infer<typeof tagSchema>;
 
 /** A stretch of work, as the service takes it. */
 export interface MarrowbyTimeEntry {

@@ -121,8 +121,15 @@ function toBlueprint({ design, id, name }: LegacyBlueprint, dir: string, slug: s
   if (isObject(boards) && Object.hasOwn(boards, "__proto__")) return null;
   const now = new Date().toISOString();
   const { data } = blueprintSchema.safeParse({
-    ...{ id, name, linkedDir: dir, stack, boards, customTypes },
-    ...{ syncSlug: slug, createdAt: now, updatedAt: now },
+    id,
+    name,
+    linkedDir: dir,
+    stack,
+    boards,
+    customTypes,
+    syncSlug: slug,
+    createdAt: now,
+    updatedAt: now,
   });
   if (!data) return null;
   try {

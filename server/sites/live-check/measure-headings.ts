@@ -4,14 +4,9 @@ export interface HeadingMark {
   visible: boolean;
 }
 
-export interface MeasuredPage {
-  /** What the page's server answered; 0 when the browser doesn't know. */
-  status: number;
-  marks: HeadingMark[];
-}
-
 /**
- * Runs in the page and gives a `MeasuredPage`. Each heading is scrolled to first, since many appear only then. It counts
+ * Runs in the page and gives {status, marks}: what the page's server answered, 0
+ * when the browser doesn't know, and a `HeadingMark` for each heading. Each heading is scrolled to first, since many appear only then. It counts
  * as visible when it is what lies on top at the middle of its text.
  */
 export const MEASURE_HEADINGS = `(async () => {

@@ -83,8 +83,12 @@ async function tellClient(ctx: AgentsContext, published: PublishedVersion): Prom
   const isOurs = (email: ClientEmail) => email.client_slug === clientSlug && email.to_version === version;
   if (isAgain && (await listClientEmails(ctx)).some(isOurs)) return;
   await composeClientEmail(ctx, {
-    ...{ clientSlug, projectSlug: site.slug, designCardId: site.card.id, designName: design.title },
-    ...{ toVersion: version, newUrl: url },
+    clientSlug,
+    projectSlug: site.slug,
+    designCardId: site.card.id,
+    designName: design.title,
+    toVersion: version,
+    newUrl: url,
     fromVersion: older?.version ?? null,
     oldUrl: older?.url ?? null,
   });

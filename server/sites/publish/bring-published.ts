@@ -40,7 +40,10 @@ export async function bringPublishedDesign(
   options: BringOptions = {},
 ): Promise<DnaPushResult> {
   const refuse = (reason: string, code: DnaPushResult["code"] = "no-output") => ({
-    ...{ pushed: false, repoPath: "", reason, code },
+    pushed: false,
+    repoPath: "",
+    reason,
+    code,
   });
   const board = await ctx.getBoardManager(slug);
   const [project, card] = await Promise.all([ctx.registry.get(slug), board.getCard(cardId)]);
@@ -78,8 +81,12 @@ async function pushPublished(
   const { project, card } = place;
   const { client, title } = cardDesign(card);
   const input = {
-    ...{ cardId: card.id, clientSlug: client, title, outputDir: null },
-    ...{ version: card.previewVersion ?? null, url: card.previewUrl ?? null },
+    cardId: card.id,
+    clientSlug: client,
+    title,
+    outputDir: null,
+    version: card.previewVersion ?? null,
+    url: card.previewUrl ?? null,
   };
   const begin = (checkout: string | null, dir: string) => beginSitePublish(ctx, { ...place, checkout, dir });
   const repo = getDesignDnaRepoDir();

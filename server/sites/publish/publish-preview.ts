@@ -114,7 +114,12 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
     const author = request.author?.trim();
     const live = { ...uploaded, publishedAt, clientSlug, brain: target.brain, ...(author && { author }) };
     const published: PublishedVersion = {
-      ...{ site, push, design, live, isReplaced, reviewPassword: request.reviewPassword ?? undefined },
+      site,
+      push,
+      design,
+      live,
+      isReplaced,
+      reviewPassword: request.reviewPassword ?? undefined,
       isAgain: uploaded.version === untold,
       ...(current !== undefined &&
         current !== untold && { older: { version: current, url: card.previewUrl ?? null } }),
@@ -123,8 +128,12 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
     await forgetUntold(site);
     return {
       ...outcome,
-      ...{ url: uploaded.url, version: uploaded.version, publishedAt },
-      ...{ sourceDir: source.dir, workspaceRoot: source.workspace, sourceStrategy: source.strategy },
+      url: uploaded.url,
+      version: uploaded.version,
+      publishedAt,
+      sourceDir: source.dir,
+      workspaceRoot: source.workspace,
+      sourceStrategy: source.strategy,
       sourceCandidates: source.candidates ?? [],
       dnaSyncAlert: describeDnaSyncFailure(push, dnaRepo()),
     };

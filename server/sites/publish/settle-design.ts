@@ -77,7 +77,8 @@ function repoFields(
   if (!push || isFromStudio) return {};
   const repo = dnaRepo();
   const known: CardChanges = {
-    ...{ dnaSyncClientSlug: client, dnaSyncTitle: title },
+    dnaSyncClientSlug: client,
+    dnaSyncTitle: title,
     // Also of one that is not there yet: it must not get into another organization's later.
     ...(repo && { dnaRepoUrl: `https://${ENDPOINTS.githubHost}/${repo}` }),
   };
@@ -91,7 +92,9 @@ function repoFields(
 /** The card's fields of a version that is live. */
 export function versionFields({ url, version, publishedAt, clientSlug }: LiveVersion): CardChanges {
   return {
-    ...{ previewUrl: url, previewVersion: version, previewPublishedAt: publishedAt },
+    previewUrl: url,
+    previewVersion: version,
+    previewPublishedAt: publishedAt,
     ...(clientSlug && { previewClientSlug: clientSlug }),
   };
 }
@@ -121,7 +124,9 @@ export async function listInShowcase(
     }
     const { url, shared } = await rebuildShowcase(ctx, (history) => withPublish(history, entry));
     return {
-      ...{ ...outcome, showcaseUrl: url, remoteFetchSucceeded: shared !== null },
+      ...outcome,
+      showcaseUrl: url,
+      remoteFetchSucceeded: shared !== null,
       remoteEntries: shared?.publishes.length ?? 0,
     };
   } catch (error) {
@@ -153,7 +158,11 @@ async function entryOf(
   return {
     projectSlug,
     projectName: clientSlug ? clientName(clientSlug) : project.name,
-    ...{ cardId, cardTitle: title, url, version, publishedAt },
+    cardId,
+    cardTitle: title,
+    url,
+    version,
+    publishedAt,
     type: clientSlug ? "dna" : "site",
     ...(author && { author }),
     ...(thumbnailUrl && { thumbnailUrl }),

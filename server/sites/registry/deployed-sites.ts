@@ -14,8 +14,14 @@ const rowSchema = z.looseObject({
   // Some clouds count their rows.
   id: z.union([z.string().min(1), z.number()]).transform(String),
   name: z.string().catch(""),
-  ...{ clientSlug: text, repo: text, repoPath: text, liveUrl: text },
-  ...{ status: text, platform: text, wpSiteId: text, lastDeployedAt: text },
+  clientSlug: text,
+  repo: text,
+  repoPath: text,
+  liveUrl: text,
+  status: text,
+  platform: text,
+  wpSiteId: text,
+  lastDeployedAt: text,
 });
 
 /** Sends one request to the team cloud and gives the JSON of its answer. Throws for a refusal. */

@@ -52,7 +52,10 @@ interface WordpressLink {
 export function wordpressRow({ name, clientSlug, wpSiteId, liveUrl }: WordpressLink) {
   const address = liveUrl?.trim();
   return {
-    ...{ name, clientSlug, platform: "wordpress", wpSiteId },
+    name,
+    clientSlug,
+    platform: "wordpress",
+    wpSiteId,
     status: address ? "deployed" : "candidate",
     ...(address && { liveUrl: address }),
   } satisfies SiteChanges;

@@ -94,6 +94,9 @@ export async function applySiteEdits({
   }
   return {
     updated: updates.length - failures.length,
-    ...{ unchanged, rejected: errors.length, errors, failures },
+    unchanged,
+    rejected: errors.length,
+    errors,
+    failures,
   };
 }

@@ -15,7 +15,11 @@ export async function recordFeedback(
 ): Promise<void> {
   const { client, title, folder } = cardDesign(design);
   await recordDesignRevision({
-    ...{ clientSlug: client, designSlug: folder, designTitle: title },
-    ...{ feedbackId, feedbackBody, version },
+    clientSlug: client,
+    designSlug: folder,
+    designTitle: title,
+    feedbackId,
+    feedbackBody,
+    version,
   });
 }

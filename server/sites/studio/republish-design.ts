@@ -168,10 +168,20 @@ async function tellCard(
   const card = found && (await (await ctx.getBoardManager(found.slug)).getCard(found.cardId));
   if (!project || !card) return null;
   const site: SitePublish = {
-    ...{ slug: found.slug, project, card, checkout: null, dir: join(dnaRepoDir(), repoPath, "output") },
-    ...{ isInRepo: true, isLive: false, pages: null, commit: null, own: null },
+    slug: found.slug,
+    project,
+    card,
+    checkout: null,
+    dir: join(dnaRepoDir(), repoPath, "output"),
+    isInRepo: true,
+    isLive: false,
+    pages: null,
+    commit: null,
+    own: null,
     // The studio knows this folder alone. Whatever another card has made of the site since stays.
-    ...{ before: { repoPath, tree: null }, ownBefore: null, isFromStudio: true },
+    before: { repoPath, tree: null },
+    ownBefore: null,
+    isFromStudio: true,
   };
   const push = { pushed: true, repoPath, version: live.version, url: live.url };
   const design = { client: live.clientSlug ?? "", title };

@@ -51,7 +51,6 @@ const jobSchema = z.looseObject({
   error: z.string().nullish(),
 });
 
-export type StudioCartridge = z.infer<typeof cartridgeSchema>;
 export type StudioManifest = z.infer<typeof manifestSchema>;
 
 /** The design studio service, reached directly or through the team cloud. */

@@ -65,12 +65,13 @@ export async function createSiteUpdateCard(
       const prompt = await request.prompt(outputSlug, worktreePath);
       // All at once: with a part of it, the card could be started and would be another one.
       const stored = await board.updateCard(made.id, {
-        ...{ prompt, originalPrompt: prompt, dnaOutputSlug: outputSlug, siteId: site.id },
+        prompt,
+        originalPrompt: prompt,
+        dnaOutputSlug: outputSlug,
+        siteId: site.id,
         // Whose it is and what it is called, for the day on which it is published.
-        ...{
-          previewTitle: site.name,
-          ...(site.clientSlug && { previewClientSlug: designSlugify(site.clientSlug) }),
-        },
+        previewTitle: site.name,
+        ...(site.clientSlug && { previewClientSlug: designSlugify(site.clientSlug) }),
         ...(request.notes !== undefined && { notes: request.notes }),
         ...(source.kind === "shared" && { dnaRepoPath: source.repoPath }),
       });

@@ -169,7 +169,13 @@ function OwnerRow({ owner, isMe, worksInFocus }: OwnerRowProps) {
       title={worksInFocus ? `${name} works on this in Focus` : name}
       className="flex min-w-0 grow basis-16 items-center gap-1.5 text-label text-muted"
     >
-      <Avatar size="xs" {...{ name, picture, color }} fallbackClassName={avatarColorClass(name)} />
+      <Avatar
+        size="xs"
+        name={name}
+        picture={picture}
+        color={color}
+        fallbackClassName={avatarColorClass(name)}
+      />
       <span className="truncate">{name}</span>
       {isMe && (
         <Badge tone="accent" title="Primary is you" className="px-1.5! py-0! font-medium!">

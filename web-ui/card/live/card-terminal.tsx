@@ -50,7 +50,9 @@ export function CardTerminal({ taskId, slug, focusTrigger, onCopy }: CardTermina
 
   if (isInterrupted) {
     const hasRestarted = session?.interruptedAt !== undefined;
-    return <GoneSession {...{ slug, taskId, hasRestarted }} onResumed={() => setState(null)} />;
+    return (
+      <GoneSession slug={slug} taskId={taskId} hasRestarted={hasRestarted} onResumed={() => setState(null)} />
+    );
   }
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">

@@ -86,7 +86,7 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
           {at.sentence}
         </p>
       ) : cartridges ? (
-        <CartridgeForm {...{ cartridges, cartridge, args, draft }} />
+        <CartridgeForm cartridges={cartridges} cartridge={cartridge} args={args} draft={draft} />
       ) : manifest.isPending ? (
         <Busy text="Loading cartridges…" />
       ) : refusalCode(manifest.error) !== "PRECONDITION_FAILED" ? (

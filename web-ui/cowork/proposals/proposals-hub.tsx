@@ -41,7 +41,9 @@ export function ProposalsHub({ onClose, onStarted }: HubProps) {
   }
   if (family) {
     const onBack = () => showFamily(null);
-    return <ProposalDeliverables {...{ family, onBack, onClose }} onSelect={showDeliverable} />;
+    return (
+      <ProposalDeliverables family={family} onBack={onBack} onClose={onClose} onSelect={showDeliverable} />
+    );
   }
   return (
     <ProposalFamilies

@@ -59,7 +59,9 @@ export function useCoworkSession({ slug, cardId }: CardOf, prompt: string): Cowo
   }, [hasSent, card, reader]);
 
   return {
-    ...{ card, status, reader },
+    card,
+    status,
+    reader,
     model: data?.model ?? "",
     baseRef: data?.baseRef ?? null,
     isDeleted: data === null && status?.status === "none",

@@ -23,7 +23,13 @@ export function BranchToolbar({ sessionId, status, locked, unsavedPaths }: Branc
   const button = { type: "button", variant: "ghost", size: "sm", className: "px-1.5!" } as const;
   return (
     <div className="flex shrink-0 flex-wrap items-center gap-1 border-b border-hairline px-2 pb-2">
-      <BranchMenu {...{ sessionId, branch, detached, locked, unsavedPaths }} />
+      <BranchMenu
+        sessionId={sessionId}
+        branch={branch}
+        detached={detached}
+        locked={locked}
+        unsavedPaths={unsavedPaths}
+      />
       {(ahead > 0 || behind > 0) && (
         <span title={`${ahead} to push, ${behind} to pull`} className="px-1 font-mono text-label text-muted">
           {`↑${ahead} ↓${behind}`}

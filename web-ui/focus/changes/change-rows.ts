@@ -38,7 +38,10 @@ export function uncommittedRows(status: GitStatus): ChangeRow[] {
       { kind: "section", key, title, files, step: all },
       ...files.map(
         (file): FileRow => ({
-          ...{ kind: "file", key: `${key}\0${file.path}`, file, opens },
+          kind: "file",
+          key: `${key}\0${file.path}`,
+          file,
+          opens,
           steps: (file.isRepository && repositorySteps[key]) || each,
         }),
       ),

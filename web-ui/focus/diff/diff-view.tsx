@@ -60,7 +60,9 @@ export interface DiffViewProps {
 export function DiffView(props: DiffViewProps) {
   const { sessionId, path, compare, base, locked, onOpenFile } = props;
   const input = {
-    ...{ sessionId, path, compare },
+    sessionId,
+    path,
+    compare,
     ...(compare === "turnAt" ? { turn: Number(base) } : base && { base }),
   };
   const query = rpc.focus.git.texts.useQuery(input, { refetchOnWindowFocus: true });
@@ -294,7 +296,11 @@ function DiffBody(props: DiffBodyProps) {
   useEffect(() => {
     if (!frame.current) return;
     const diff = showDiff({
-      ...{ parent: frame.current, original, modified, style, language },
+      parent: frame.current,
+      original,
+      modified,
+      style,
+      language,
       changes: hunks.changes,
       extensions: [
         hunkBarsExtension({

@@ -101,7 +101,10 @@ export function branchBadge(
 ): BranchBadgeText | null {
   if (detached || !branch) return null;
   const badge = (kind: BranchBadgeText["kind"], label: string, title: string, tone: Tone = "neutral") => ({
-    ...{ kind, label, title, tone },
+    kind,
+    label,
+    title,
+    tone,
     url: null,
   });
   if (!upstream) {

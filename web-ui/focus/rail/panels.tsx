@@ -48,7 +48,9 @@ export function railPanels(around: RailSurroundings): RailPanel[] {
   const { session, running, turn, target, editor, onOpenDiff } = around;
   const onSend = (text: string) => void sendText(session.id, text);
   const panel = (key: string, title: string, icon: IconName, content: ReactNode): RailPanel => ({
-    ...{ key, title, content },
+    key,
+    title,
+    content,
     icon: <Icon name={icon} />,
   });
   const common = { session, running };

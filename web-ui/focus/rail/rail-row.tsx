@@ -3,7 +3,7 @@ import { classNames } from "../../kit/class-names.js";
 
 interface RailRowProps {
   /** For the button that the row is. */
-  main: ButtonHTMLAttributes<HTMLButtonElement>;
+  main: ButtonHTMLAttributes<HTMLButtonElement> & { "data-card-row"?: string };
   /** Small buttons that show with the pointer or the focus. */
   actions?: ReactNode;
   /** One that always shows. */

@@ -106,7 +106,8 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
     if ((await endSession(sessionId)) && cardLink) setEnded(true);
   };
   const start = {
-    ...{ session, canResume },
+    session,
+    canResume,
     spawning: isSpawning,
     /** Started elsewhere, the setup stays, since somebody may be typing there. */
     onSpawn: async (mode: "fresh" | "resume", conversation?: string) => {
@@ -176,7 +177,11 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
         />
         <ToolRail
           panels={railPanels({
-            ...{ session, running, turn, target, editor },
+            session,
+            running,
+            turn,
+            target,
+            editor,
             onOpenDiff: (path, n) => workspace.current?.openDiff(path, "turnAt", String(n)),
           })}
         />

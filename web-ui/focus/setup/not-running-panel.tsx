@@ -39,7 +39,7 @@ export function NotRunningPanel(props: NotRunningPanelProps) {
           </section>
         )}
         <div className="flex flex-wrap justify-center gap-2">
-          <StartButtons {...{ session, canResume, spawning, onSpawn }} />
+          <StartButtons session={session} canResume={canResume} spawning={spawning} onSpawn={onSpawn} />
           <Button type="button" variant="ghost" onClick={onEditSetup}>
             Edit setup
           </Button>

@@ -112,7 +112,14 @@ export function EditorPane(props: EditorPaneProps) {
         </p>
       )}
       {tab && tab.kind !== "file" && (
-        <OtherTab key={active} {...{ tab, sessionId, workspace, locked, reviewFor }} />
+        <OtherTab
+          key={active}
+          tab={tab}
+          sessionId={sessionId}
+          workspace={workspace}
+          locked={locked}
+          reviewFor={reviewFor}
+        />
       )}
       {path !== null && <NoText sessionId={sessionId} path={path} buffer={buffer} />}
       <EditorStatusBar
@@ -234,7 +241,11 @@ function OtherTab({ tab, sessionId, workspace, locked, reviewFor }: OtherTabProp
   const hasReview = compare !== "staged" && compare !== "turnAt";
   return (
     <DiffView
-      {...{ sessionId, path, compare, base, locked }}
+      sessionId={sessionId}
+      path={path}
+      compare={compare}
+      base={base}
+      locked={locked}
       onOpenFile={(file) => workspace.openFile(file)}
       review={hasReview ? reviewFor(path) : undefined}
     />

@@ -23,8 +23,13 @@ export interface BoardDraft {
 export function draftOf(record: Blueprint, key: string): BoardDraft {
   const base = ownValue(record.boards, key);
   return {
-    ...{ board: base ?? EMPTY_BOARD, base, stamp: record.updatedAt, sent: [] },
-    ...{ isOpen: false, isUnsaved: false, isRefused: false },
+    board: base ?? EMPTY_BOARD,
+    base,
+    stamp: record.updatedAt,
+    sent: [],
+    isOpen: false,
+    isUnsaved: false,
+    isRefused: false,
   };
 }
 

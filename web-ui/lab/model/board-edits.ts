@@ -15,10 +15,14 @@ export function newNode(
   { x, y }: { x: number; y: number },
 ): BlueprintNode {
   return {
-    ...{ id: crypto.randomUUID(), type, name: customType?.name ?? NODE_TYPES[type].label },
+    id: crypto.randomUUID(),
+    type,
+    name: customType?.name ?? NODE_TYPES[type].label,
     ...(type === "custom" && { customType: customType?.name ?? "" }),
     ...(customType && { customTypeId: customType.id }),
-    ...{ description: "", x: Math.round(x), y: Math.round(y) },
+    description: "",
+    x: Math.round(x),
+    y: Math.round(y),
   };
 }
 

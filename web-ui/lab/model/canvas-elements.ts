@@ -56,7 +56,10 @@ function toCanvasNode(
   const { name, type, customType, customTypeId, description, textAlign, w, h } = node;
   const own = customTypeOf(customTypes, node);
   const data: NodeData = {
-    ...{ name, type, description, hasInternals },
+    name,
+    type,
+    description,
+    hasInternals,
     ...(customType !== undefined && { customType }),
     ...(customTypeId !== undefined && { customTypeId }),
     ...(textAlign !== undefined && { textAlign }),
@@ -64,7 +67,10 @@ function toCanvasNode(
   };
   const look = nodeLook(data);
   return {
-    ...{ id: node.id, type: "blueprint", position: { x: node.x, y: node.y }, data },
+    id: node.id,
+    type: "blueprint",
+    position: { x: node.x, y: node.y },
+    data,
     ...(w !== undefined && { width: w }),
     ...(h !== undefined && { height: h }),
     // Without a width of its own. The height is that of its text.
@@ -102,9 +108,14 @@ export function toCanvasEdge(edge: BlueprintEdge, nameOf: (nodeId: string) => st
   const { id, source, target, ...data } = edge;
   const way = `${nameOf(source.nodeId)} to ${nameOf(target.nodeId)}`;
   return {
-    ...{ id, type: "blueprint", data, label: data.label },
-    ...{ source: source.nodeId, sourceHandle: source.handle },
-    ...{ target: target.nodeId, targetHandle: target.handle },
+    id,
+    type: "blueprint",
+    data,
+    label: data.label,
+    source: source.nodeId,
+    sourceHandle: source.handle,
+    target: target.nodeId,
+    targetHandle: target.handle,
     ...arrowMarkers(data.arrow, data.color),
     ariaLabel: data.label ? `${data.label}: ${way}` : `Connection from ${way}`,
   };
@@ -118,8 +129,10 @@ export function toStoredBoard(nodes: readonly CanvasNode[], edges: readonly Canv
 function toStoredNode({ id, position, width, height, data }: CanvasNode): BlueprintNode {
   const { customDef: _look, hasInternals: _internals, ...stored } = data;
   return {
-    ...{ id, ...stored },
-    ...{ x: Math.round(position.x), y: Math.round(position.y) },
+    id,
+    ...stored,
+    x: Math.round(position.x),
+    y: Math.round(position.y),
     ...(width !== undefined && { w: Math.round(width) }),
     ...(height !== undefined && { h: Math.round(height) }),
   };

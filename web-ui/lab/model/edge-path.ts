@@ -31,8 +31,12 @@ const POSITIONS = {
 export function edgePath(shape: EdgeShape, source: EdgeEnd, target: EdgeEnd, bend: Bend | null): EdgePath {
   if (bend) return bentPath(shape, source, target, bend);
   const ends = {
-    ...{ sourceX: source.x, sourceY: source.y, sourcePosition: POSITIONS[source.side] },
-    ...{ targetX: target.x, targetY: target.y, targetPosition: POSITIONS[target.side] },
+    sourceX: source.x,
+    sourceY: source.y,
+    sourcePosition: POSITIONS[source.side],
+    targetX: target.x,
+    targetY: target.y,
+    targetPosition: POSITIONS[target.side],
   };
   const [path, x, y] = STANDARD_PATHS[shape](ends);
   return { path, label: { x, y } };

@@ -191,8 +191,12 @@ function useRegistration(onRegistered: (project: RegisteredProject) => void) {
       setFailure(null);
       joining.run(input, ({ id, slug, browseOnly }) =>
         onRegistered({
-          ...{ id: id ?? slug, slug, browseOnly },
-          ...{ cloudSynced: true, cloudError: null, draftsInstructions: false },
+          id: id ?? slug,
+          slug,
+          browseOnly,
+          cloudSynced: true,
+          cloudError: null,
+          draftsInstructions: false,
         }),
       );
     },

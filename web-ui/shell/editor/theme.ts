@@ -16,8 +16,11 @@ const BLURRED_SELECTION =
 const look = EditorView.theme({
   // Its panels and tooltips have layers of their own, which must not lie over menus and dialogs.
   "&": {
-    ...{ height: "100%", isolation: "isolate", fontSize: "12.5px" },
-    ...{ backgroundColor: BACKGROUND, color: TEXT },
+    height: "100%",
+    isolation: "isolate",
+    fontSize: "12.5px",
+    backgroundColor: BACKGROUND,
+    color: TEXT,
   },
   "&.cm-focused": { outline: "none" },
   ".cm-scroller": { fontFamily: "var(--font-mono)", lineHeight: "1.6", fontVariantLigatures: "none" },

@@ -64,7 +64,9 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
   const confirm = async () => {
     if (!mayPublish || (showClientFields && !(await isOtherClient(clientSlug.trim())))) return;
     props.onConfirm({
-      ...{ mode, source, reviewPassword },
+      mode,
+      source,
+      reviewPassword,
       title: title.trim() || defaultTitle,
       clientSlug: clientSlug.trim(),
       publishWithoutRepo: isOverride,

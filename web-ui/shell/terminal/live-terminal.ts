@@ -42,7 +42,8 @@ export class LiveTerminal {
   ) {
     const { terminalId, fontSize } = options;
     this.emulator = openEmulator(element, {
-      ...{ fontSize, isCompatibilityMode: isCompatibilityMode() },
+      fontSize,
+      isCompatibilityMode: isCompatibilityMode(),
       onCellSize: () => this.fit(),
     });
     const { terminal } = this.emulator;

@@ -66,8 +66,20 @@ export function useInbox() {
     setApplied(nextSearch);
   };
   return {
-    ...{ view, search, applied, query, list, threads, triage, label, labelIds, shown, groups, folded },
-    ...{ active, selected: selection.ids },
+    view,
+    search,
+    applied,
+    query,
+    list,
+    threads,
+    triage,
+    label,
+    labelIds,
+    shown,
+    groups,
+    folded,
+    active,
+    selected: selection.ids,
     targets: actionTargets(inSight, selection.ids, active),
     showView: (next: InboxView) => look(next, search),
     type: (text: string) => {

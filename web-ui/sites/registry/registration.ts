@@ -10,8 +10,12 @@ import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 export type SourceKind = "monorepo" | "own-repo";
 
 export const EMPTY_REGISTRATION = {
-  ...{ client: "", title: "", design: "", liveUrl: "" },
-  ...{ repo: "", repoPath: "." },
+  client: "",
+  title: "",
+  design: "",
+  liveUrl: "",
+  repo: "",
+  repoPath: ".",
 };
 export type Registration = typeof EMPTY_REGISTRATION;
 

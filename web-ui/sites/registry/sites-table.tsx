@@ -36,7 +36,9 @@ const Update = memo(({ site }: { site: Site }) => {
 });
 
 const nameColumn: Column<Site> = {
-  ...{ key: "site", label: "Site", className: "min-w-44" },
+  key: "site",
+  label: "Site",
+  className: "min-w-44",
   cell: (site) => <NameCell site={site} />,
 };
 const columns: readonly Column<Site>[] = [

@@ -43,7 +43,10 @@ export function replyTo(request: ReviewComment, kind: Reply): void {
   void onceAtATime(workOn(id) + kind, async () => {
     let hasArrived = false;
     await sendText({
-      ...{ name: place, place, typed, failure: "Couldn't send that" },
+      name: place,
+      place,
+      typed,
+      failure: "Couldn't send that",
       async send(body) {
         await server.review.reply.mutate({ ...threadOf(request), body, threadRootId: id, pageUrl }, longCall);
         hasArrived = true;

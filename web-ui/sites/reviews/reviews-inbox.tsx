@@ -67,7 +67,11 @@ export function ReviewsInbox({ onOpenCard, onOpenSite, siteNames }: ReviewsInbox
           ) : (
             <RequestList
               requests={filtered.requests}
-              {...{ filter: drawnFilter, siteNames, isShown, onOpenCard, onOpenSite }}
+              filter={drawnFilter}
+              siteNames={siteNames}
+              isShown={isShown}
+              onOpenCard={onOpenCard}
+              onOpenSite={onOpenSite}
             />
           )
         }

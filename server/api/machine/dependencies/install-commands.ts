@@ -16,7 +16,12 @@ export class InstallRefusedError extends Error {
 
 /** The same name with every manager of Linux and Homebrew, and the one of winget. */
 const same = (name: string, winget?: string): Partial<Record<PackageManager, string>> => ({
-  ...{ brew: name, apt: name, dnf: name, pacman: name, zypper: name, apk: name },
+  brew: name,
+  apt: name,
+  dnf: name,
+  pacman: name,
+  zypper: name,
+  apk: name,
   ...(winget && { winget }),
 });
 const NODE = { ...same("nodejs", "OpenJS.NodeJS.LTS"), brew: "node" };

@@ -216,8 +216,6 @@ export function gmailSource(services: SourceServices) {
   return { headers, read };
 }
 
-export type MailSource = ReturnType<typeof gmailSource>;
-
 /** How long a mail's text may be, without a look at it. */
 export function estimateChars({ unread }: BrainLoadItem): number {
   const size = unread?.source === "mail" ? unread.sizeEstimate : 0;

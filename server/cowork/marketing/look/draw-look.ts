@@ -79,10 +79,18 @@ export function pickPresentationDna(
   const second = pick(MUTATIONS.filter((mutation) => mutation !== first));
   const moves = dynamism !== "imagery";
   return {
-    ...{ typePairing, palette, colorMode, layoutSystem, motionStyle },
+    typePairing,
+    palette,
+    colorMode,
+    layoutSystem,
+    motionStyle,
     parallax: moves,
     counters: moves,
-    ...{ heroTreatment, personaTreatment, budgetViz, timelineViz, narrativeArc },
+    heroTreatment,
+    personaTreatment,
+    budgetViz,
+    timelineViz,
+    narrativeArc,
     mutations: [first, second] satisfies Mutation[],
   };
 }

@@ -54,9 +54,3 @@ function lastOfChain(rule: RedirectRule, next: ReadonlyMap<string, RedirectRule>
   }
   return last;
 }
-
-export function summariseFixes({ applied, unresolved, redirects }: FixResult): string {
-  if (applied.length === 0 && unresolved.length === 0) return `${redirects.length} rules, nothing to fix.`;
-  const open = unresolved.length > 0 ? `, ${unresolved.length} need a decision` : "";
-  return `${redirects.length} rules, ${applied.length} fixed${open}.`;
-}

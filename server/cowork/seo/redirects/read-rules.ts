@@ -195,7 +195,3 @@ export function readRankMathRows(
   });
   return { rules, siteHost };
 }
-
-export function parseRankMathRows(rows: readonly Record<string, string>[], siteUrl?: string): RedirectRule[] {
-  return readRankMathRows(rows, siteUrl).rules.filter((rule) => rule !== null);
-}

@@ -20,8 +20,12 @@ export interface Transcript {
 type Ask = (from: { offset: number; file: string | undefined }) => Promise<TranscriptAnswer>;
 
 const NOTHING: Transcript = {
-  ...{ turns: [], earlier: [], file: "", isRead: false },
-  ...{ status: undefined, failure: null },
+  turns: [],
+  earlier: [],
+  file: "",
+  isRead: false,
+  status: undefined,
+  failure: null,
 };
 
 /**

@@ -53,7 +53,7 @@ export function TranscriptSearchPanel({ session }: { session: FocusSession }) {
                 "aria-haspopup": "dialog",
                 "aria-expanded": open?.index === index,
                 onClick: (event) => setOpen({ index, isHeld: event.detail === 0 }),
-                ...{ "data-card-row": String(index) },
+                "data-card-row": String(index),
               }}
             >
               <span className="mb-1 flex items-center gap-2">

@@ -108,7 +108,10 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
       kind: "text",
       uid: lastUid,
       initialText: content,
-      ...{ hash, eol, readOnly, dirty: false },
+      hash,
+      eol,
+      readOnly,
+      dirty: false,
       ...this.rules.languageOf(this.path, content),
       conflict: null,
       formatError: null,
@@ -249,7 +252,8 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
     const { hash, eol, readOnly, formatError, formatApproval } = change;
     this.savedText = saved;
     this.changeText({
-      ...{ hash, conflict: null },
+      hash,
+      conflict: null,
       ...(eol && { eol }),
       ...(readOnly !== undefined && { readOnly }),
       ...(formatError !== undefined && { formatError }),

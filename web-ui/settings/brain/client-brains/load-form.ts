@@ -105,7 +105,13 @@ export function formFromProfile(profile: BrainLoadProfile, projects: readonly st
   // A bare id reads as a folder.
   const files = drive.fileIds.map((id) => `https://drive.google.com/file/d/${id}`);
   return {
-    ...{ clientSlug, clientName, domains, saveTo, backfillFrom, schedule, itemCap },
+    clientSlug,
+    clientName,
+    domains,
+    saveTo,
+    backfillFrom,
+    schedule,
+    itemCap,
     projects: [...projects],
     linked: projects,
     geminiEnabled: geminiNotes.enabled,

@@ -45,8 +45,14 @@ export function listedForms(scanned: readonly ScannedForm[], draft: FormsDraft):
     }),
     ...[...draft.added, ...(draft.entry && isCompleteForm(draft.entry) ? [draft.entry] : [])].map(
       ({ page, label, recipient }): ConfirmedForm => ({
-        ...{ page: page.trim(), label: label.trim(), action: "", service: "unknown" },
-        ...{ recipient: null, key: null, confirmedRecipient: recipient.trim(), source: "added" },
+        page: page.trim(),
+        label: label.trim(),
+        action: "",
+        service: "unknown",
+        recipient: null,
+        key: null,
+        confirmedRecipient: recipient.trim(),
+        source: "added",
       }),
     ),
   ];

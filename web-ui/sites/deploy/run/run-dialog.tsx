@@ -136,7 +136,7 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
                 )}
                 <ol aria-label="Steps" className="divide-y divide-hairline border-y border-hairline">
                   {shown.steps.map((step) => (
-                    <StepRow key={step.idx} {...{ run: shown, step, site, now, calls }} />
+                    <StepRow key={step.idx} run={shown} step={step} site={site} now={now} calls={calls} />
                   ))}
                 </ol>
               </>

@@ -111,7 +111,7 @@ export function StepRow({ run, step, site, now, calls }: StepRowProps) {
         )}
         {waitsForPerson && (
           <PersonsPart>
-            <ManualStep {...{ run, step, site, place, isBusy, calls }} />
+            <ManualStep run={run} step={step} site={site} place={place} isBusy={isBusy} calls={calls} />
           </PersonsPart>
         )}
       </div>

@@ -66,7 +66,9 @@ export function startInput(siteId: string, target: DeployTarget, choice: DeployC
   const environment = environmentOf(playbook, choice);
   const aliases = splitHostList(choice.aliases).map(typedHostname);
   return {
-    ...{ siteId, playbook, environment },
+    siteId,
+    playbook,
+    environment,
     ...(environment === "production" && {
       domain: typedHostname(choice.hostname),
       ...(aliases.length > 0 && { aliases }),

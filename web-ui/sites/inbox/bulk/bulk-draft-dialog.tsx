@@ -36,7 +36,10 @@ export function BulkDraftDialog({ threads, onClose, onBegun }: BulkDraftDialogPr
       const rows = threads
         .filter(({ threadId }) => sent.threadIds.includes(threadId))
         .map(({ threadId, subject, from, suggestedSlug }) => ({
-          ...{ threadId, subject, from, suggestedSlug },
+          threadId,
+          subject,
+          from,
+          suggestedSlug,
         }));
       onBegun({ jobId, rows, started: [] });
     },
