@@ -36,12 +36,10 @@ export const PAGE_ROOMS = [
 /** The one way across between neighbours: a row of the command table loads an MCP server when it runs. */
 export const LOADED_ON_DEMAND = [{ from: "cli", to: "mcp" }];
 
-/**
- * Whoever has a whole board can make, move and remove cards past the doors in `server/agents/cards/`, which do what
- * follows from that. So these files are for the named ones alone.
- */
 const STORES = ["server/store/", "server/boot/create-server-context"];
+/** Files that only the named ones may import, since whoever passes by them would leave out what they do. */
 export const KEPT_FOR = {
+  // Whoever has a whole board can make, move and remove cards without what follows from that.
   "server/store/board/whole-board": ["server/agents/cards/"],
   "server/store/board/open-board-store": STORES,
   "server/store/board/cloud-board-client": STORES,
@@ -51,4 +49,8 @@ export const KEPT_FOR = {
     "cli/open-context",
     "mcp/tickets/run-card-mcp",
   ],
+  // Refuses every address that would send mail.
+  "server/integrations/gmail/gmail-fetch": ["server/integrations/"],
+  // Others work in the clone of the designs at the same time: `withDesignRepo` gives it up to date and alone.
+  "server/sites/repo/design-clone": ["server/sites/repo/"],
 };
