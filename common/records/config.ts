@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { TIME_DESTINATIONS } from "../time/trackers.js";
 import { columnSchema } from "./board.js";
 import { cardDefaultsSchema } from "./project.js";
 
@@ -64,7 +65,7 @@ export const appConfigSchema = z.looseObject({
   teamworkApiKey: text,
   clockifyApiKey: text,
   clockifyWorkspaceId: text,
-  timeDestination: z.enum(["teamwork", "clockify", "marrowby"]).optional(),
+  timeDestination: z.enum(TIME_DESTINATIONS).optional(),
   /** By project slug. */
   timeAutoLog: z.record(z.string(), z.boolean()).optional(),
   studioExportsDir: text,

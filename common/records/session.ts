@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { TIME_DESTINATIONS } from "../time/trackers.js";
 
 /** What an agent left running when its turn ended. */
 export const backgroundWorkSchema = z.object({
@@ -25,7 +26,7 @@ export type TimeLogDraft = z.infer<typeof timeLogDraftSchema>;
 
 export const timeLoggedSchema = z.object({
   entryId: z.union([z.string(), z.number()]),
-  destination: z.enum(["teamwork", "clockify", "marrowby"]),
+  destination: z.enum(TIME_DESTINATIONS),
   at: z.string(),
 });
 export type TimeLogged = z.infer<typeof timeLoggedSchema>;

@@ -1,4 +1,5 @@
 import type { SessionRecord } from "../records/session.js";
+import type { TimeDestination } from "./trackers.js";
 
 const MAX_ENTRY_ID_CHARACTERS = 100;
 
@@ -20,7 +21,7 @@ export function sessionTimeStart(session: Pick<SessionRecord, "startedAt" | "tim
 
 /** An entry as its tracker lists it, by which it is found when its answer got lost. */
 export interface ListedEntry {
-  tracker: "teamwork" | "clockify";
+  tracker: Exclude<TimeDestination, "marrowby">;
   /** Where the tracker lists it. */
   path: string;
   description: string;

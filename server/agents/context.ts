@@ -1,6 +1,7 @@
 import type { Card, LinkedTask } from "../../common/records/board.js";
 import type { ProjectMeta } from "../../common/records/project.js";
 import type { Sending } from "../../common/time/time-log.js";
+import type { TimeDestination } from "../../common/time/trackers.js";
 import type { ProjectBoard } from "../store/board/board-store.js";
 import type { CloudAccess, StoreContext } from "../store/context.js";
 import type { BranchCommit } from "./git/inspect-worktree.js";
@@ -71,7 +72,9 @@ export interface OpenCardTime {
   startedAt: string;
   minutes: number;
   /** The entry that was made for the time before. "isUnsure": nobody knows whether it is there. */
-  logged: { destination: "teamwork" | "clockify" | "marrowby"; at: string; isUnsure?: true } | null;
+  logged: { destination: TimeDestination; at: string; isUnsure?: true } | null;
+  /** When any of the card's time was last logged: who logs more says so. */
+  loggedAt: string | null;
   /** Whether somebody has to be asked: an agent has worked, and nobody has dealt with that time. */
   isWaiting: boolean;
   /** The clock of a shared card ran on after this machine had put it to rest: a colleague has taken it up. */
@@ -79,7 +82,7 @@ export interface OpenCardTime {
 }
 
 export interface EntryByHand<T> {
-  destination: "teamwork" | "clockify" | "marrowby";
+  destination: TimeDestination;
   /** When the card's time was last logged, as far as the person knows; null for never. Without it nobody looks. */
   loggedAt?: string | null | undefined;
   send(sending: Sending): Promise<T>;

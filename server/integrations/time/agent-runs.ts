@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { TimeLogDraft, TimeLogged } from "../../../common/records/session.js";
 import { readStateFile, UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import { getDataDir } from "../../store/paths.js";
+import { entrySince, readCardTimes, timeAfter } from "../../store/sessions/card-times.js";
 
 /** The time an agent worked on a card that it made and ran by itself. */
 export interface AgentRunRecord {
@@ -35,10 +36,11 @@ export async function beginAgentRun(
 ): Promise<AgentRunRecord> {
   const time = now.toISOString();
   const fresh: AgentRunRecord = { startedAt: time, ...(agent && { agent }) };
+  const times = await readCardTimes(slug, cardId);
   const begun = await changeRun(slug, cardId, (run) => {
     if (!run) return fresh;
     if (!run.endedAt) return run;
-    if (run.timeLogged) return fresh;
+    if (run.timeLogged || entrySince(times, run.startedAt)) return fresh;
     const { endedAt: _, ...rest } = run;
     return { ...rest, resumedAt: time, ...(agent && { agent }) };
   });
@@ -66,8 +68,23 @@ export function endAgentRun(
   });
 }
 
-export async function markAgentRunLogged(slug: string, cardId: string, logged: TimeLogged): Promise<void> {
-  await changeRun(slug, cardId, (run) => run && { ...run, timeLogged: logged });
+/** What was worked since the entry is a span of its own. `loggedMs`: how long the agent had worked by then. */
+export async function markAgentRunLogged(
+  slug: string,
+  cardId: string,
+  logged: TimeLogged,
+  loggedMs?: number,
+): Promise<void> {
+  const startedAt = timeAfter(logged);
+  await changeRun(slug, cardId, (run) => {
+    // It is about an earlier span.
+    if (!run || run.startedAt >= startedAt) return run;
+    const inEntryMs = loggedMs ?? agentRunWorkedMs(run, new Date(logged.at));
+    const workedMs = agentRunWorkedMs(run, new Date(startedAt)) - inEntryMs;
+    const { resumedAt: _, timeLogged: __, ...rest } = run;
+    if (run.endedAt && workedMs <= 0) return { ...rest, timeLogged: logged };
+    return { ...rest, startedAt, workedMs };
+  });
 }
 
 /** The card is another one from now on. */

@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
+import type { TimeDestination } from "../../../common/time/trackers.js";
 import {
   type ClockifyService,
   type MarrowbyService,
@@ -19,7 +20,7 @@ import { runMaintenanceTick } from "../../boot/maintenance/tick.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { loadConfig, updateConfig } from "../../store/config.js";
 import { getCardTimesPath } from "../../store/paths.js";
-import { chooseTimeDestination, globalTimeDestination, type TimeDestination } from "./time-settings.js";
+import { chooseTimeDestination, globalTimeDestination } from "./time-settings.js";
 
 const MINUTE = 60_000;
 const slug = "shop";

@@ -2,7 +2,7 @@ import { isInProgress } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { cardWorkedMs } from "../../../common/time/card-time.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
-import { changeCardTimes, readCardTimes } from "./card-times.js";
+import { changeCardTimes, readCardTimes } from "../../store/sessions/card-times.js";
 import { type KnownWork, spanBeganMs, type TimedCard } from "./work-span.js";
 
 interface SharedCard {

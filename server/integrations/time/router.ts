@@ -1,9 +1,9 @@
 import { z } from "zod";
+import { TIME_DESTINATIONS } from "../../../common/time/trackers.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { procedure, router } from "../procedures.js";
 import * as clockify from "./clockify-procedures.js";
 import * as destinations from "./time-destinations.js";
-import { TIME_DESTINATIONS } from "./time-settings.js";
 import { trackerStatus } from "./tracker-status.js";
 
 const text = z.string();

@@ -1,11 +1,12 @@
 import { DONE_COLUMN } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { formatMinutes } from "../../../common/time/clock.js";
+import { TIME_TRACKERS, type TimeDestination } from "../../../common/time/trackers.js";
 import { errorMessage } from "../../lib/log.js";
+import { type CardTimes, changeCardTimes } from "../../store/sessions/card-times.js";
 import { hasNotice, removeNotice, writeNotice } from "../tickets/notices.js";
-import { type CardTimes, changeCardTimes } from "./card-times.js";
 import type { DoneCard } from "./log-done-card.js";
-import { TIME_TRACKERS, type TimeDestination, type TimeDestinationFacts } from "./time-settings.js";
+import type { TimeDestinationFacts } from "./time-settings.js";
 import { LEAST_FURTHER_MS, type WorkSpan } from "./work-span.js";
 
 /** For a notice about time that names no ticket. */

@@ -6,16 +6,22 @@ import {
   TIME_LOGGED,
   timeLogEntryId,
 } from "../../../common/time/time-log.js";
+import { TIME_TRACKERS, type TimeDestination } from "../../../common/time/trackers.js";
 import type { EntryByHand, OpenCardTime, TimeLogger } from "../../agents/context.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { withNamedLock } from "../../store/named-lock.js";
+import {
+  type CardTimes,
+  changeCardTimes,
+  readCardTimes,
+  unsettledCards,
+} from "../../store/sessions/card-times.js";
 import { CardWork } from "../card-work.js";
 import { noteOnCard } from "../tickets/note-on-card.js";
 import { hasNotice, removeNotice } from "../tickets/notices.js";
 import { markAgentRunLogged, readAgentRun, takeAgentRun } from "./agent-runs.js";
-import { type CardTimes, changeCardTimes, readCardTimes, unsettledCards } from "./card-times.js";
 import {
   type DoneCard,
   logToMarrowby,
@@ -35,12 +41,7 @@ import {
   tellWaitingComment,
   wasTold,
 } from "./tell-open-time.js";
-import {
-  chooseTimeDestination,
-  TIME_TRACKERS,
-  type TimeDestination,
-  type TimeDestinationFacts,
-} from "./time-settings.js";
+import { chooseTimeDestination, type TimeDestinationFacts } from "./time-settings.js";
 import { type KnownWork, spanBeganMs, type WorkSpan, workSpanOf } from "./work-span.js";
 
 type Logged = NonNullable<CardTimes["logged"]>;
@@ -101,10 +102,19 @@ export class TimeAutoLog implements TimeLogger {
   async openTime(slug: string, cardId: string): Promise<OpenCardTime> {
     const [span, times] = await Promise.all([this.spanOfCard(slug, cardId), readCardTimes(slug, cardId)]);
     const { entryId, startedAt, seconds, loggedBefore: logged, elsewhereMs } = span;
+    const loggedAt = (times.logged ?? logged)?.at ?? null;
     const isTakenUpElsewhere = elsewhereMs > A_MOMENT_MS;
     const isOpen = span.from !== "card" && (seconds > 0 || !logged || logged.isUnsure === true);
     const isWaiting = isOpen && (!wasTold(span, times) || (await hasNotice(slug, cardId, "time")));
-    return { entryId, startedAt, minutes: Math.round(seconds / 60), logged, isWaiting, isTakenUpElsewhere };
+    return {
+      entryId,
+      startedAt,
+      minutes: Math.round(seconds / 60),
+      logged,
+      loggedAt,
+      isWaiting,
+      isTakenUpElsewhere,
+    };
   }
 
   /** Notes that a person does not want to log the card's time: nothing asks for it again. */
@@ -185,11 +195,16 @@ export class TimeAutoLog implements TimeLogger {
     cardId: string,
     loggedAt: string | null | undefined,
   ): Promise<void> {
-    const logged = (await this.spanOfCard(slug, cardId).catch(() => null))?.loggedBefore;
+    const logged = await this.lastEntry(slug, cardId).catch(() => null);
     if (logged && loggedAt !== undefined && logged.at !== loggedAt) throw loggedAlready(logged);
     // Who sends again although the tracker can't be asked was told to look there.
     const found = await this.findLost(slug, cardId).catch(() => null);
     if (found) throw loggedAlready({ destination: found });
+  }
+
+  /** Also of an earlier session, or run: a form may be older than the one that works now. */
+  private async lastEntry(slug: string, cardId: string): Promise<Logged | null> {
+    return (await readCardTimes(slug, cardId)).logged ?? (await this.spanOfCard(slug, cardId)).loggedBefore;
   }
 
   private settle(slug: string, board: ProjectBoard, cardId: string, isFound: boolean): void {
@@ -235,7 +250,9 @@ export class TimeAutoLog implements TimeLogger {
   private async findLost(slug: string, cardId: string): Promise<TimeDestination | null> {
     const { lost } = await readCardTimes(slug, cardId);
     if (!lost || !(await hasEntry(lost.entry))) return null;
-    await changeCardTimes(slug, cardId, ({ rest }) => ({ ...lost.found, ...(rest && { rest }) }));
+    const { found, runMs } = lost;
+    if (found.logged && runMs !== undefined) await markAgentRunLogged(slug, cardId, found.logged, runMs);
+    await changeCardTimes(slug, cardId, ({ rest }) => ({ ...found, ...(rest && { rest }) }));
     await removeNotice(slug, cardId, TIME_NOTICES);
     return lost.entry.tracker;
   }
@@ -251,7 +268,8 @@ export class TimeAutoLog implements TimeLogger {
 
   private async noteLost(slug: string, cardId: string, entry: ListedEntry, span: WorkSpan): Promise<void> {
     const logged = { entryId: span.entryId, destination: entry.tracker, at: new Date().toISOString() };
-    const lost = { entry, found: { throughMs: span.cardMs, logged } };
+    const runMs = span.from === "agent run" ? span.clockMs : undefined;
+    const lost = { entry, found: { throughMs: span.cardMs, logged }, runMs };
     await changeCardTimes(slug, cardId, (times) => ({ ...times, lost }));
   }
 
@@ -355,18 +373,18 @@ export class TimeAutoLog implements TimeLogger {
   private async keepEntry(
     slug: string,
     cardId: string,
-    { from, entryId, cardMs }: WorkSpan,
+    { from, entryId, cardMs, clockMs }: WorkSpan,
     entry: Pick<Logged, "destination" | "isUnsure">,
   ): Promise<void> {
     const at = new Date().toISOString();
     const logged: TimeLogged = { entryId, destination: entry.destination, at };
+    if (from === "agent run") await markAgentRunLogged(slug, cardId, logged, clockMs);
     await changeCardTimes(slug, cardId, ({ rest }) => ({
       throughMs: cardMs,
       logged: { ...entry, entryId, at },
       ...(rest && { rest }),
     }));
     if (from === "session") await (await this.needs.sessions(slug)).setTimeLogged(cardId, logged);
-    else if (from === "agent run") await markAgentRunLogged(slug, cardId, logged);
   }
 }
 

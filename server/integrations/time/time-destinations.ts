@@ -1,3 +1,4 @@
+import type { TimeDestination } from "../../../common/time/trackers.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { updateConfig } from "../../store/config.js";
@@ -8,7 +9,6 @@ import {
   globalTimeDestination,
   isAutoLogOn,
   readTimeConfig,
-  type TimeDestination,
   type TimeRoutes,
   timeDestinationFacts,
   timeRoutes,

@@ -1,24 +1,19 @@
 import type { AppConfig } from "../../../common/records/config.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
+import {
+  TIME_DESTINATIONS,
+  TIME_TRACKERS,
+  type TimeDestination,
+  TRACKER_SETTINGS,
+} from "../../../common/time/trackers.js";
 import { type CloudSettings, platformCloudConfig } from "../../store/cloud/platform-cloud-config.js";
 import { readStateFile } from "../../store/json-file.js";
 import { getConfigPath } from "../../store/paths.js";
 import { type MarrowbyCredentials, marrowbyCredentials } from "../../store/tokens/marrowby.js";
 import { mintedTokensKnown } from "../../store/tokens/minted-tokens.js";
 
-export type TimeDestination = "teamwork" | "clockify" | "marrowby";
-
 type StoredConfig = Partial<AppConfig>;
-
-export const TIME_DESTINATIONS: readonly TimeDestination[] = ["teamwork", "clockify", "marrowby"];
-
-/** As people know them. */
-export const TIME_TRACKERS: Record<TimeDestination, string> = {
-  teamwork: "Teamwork",
-  clockify: "Clockify",
-  marrowby: "Marrowby",
-};
 
 /** The stored configuration, which holds these settings before the server's own copy does. */
 export async function readTimeConfig(): Promise<{ stored: StoredConfig; isUnreadable: boolean }> {
@@ -61,8 +56,7 @@ export function globalTimeDestination(
 ): GlobalDestination {
   const [only, ...others] = available;
   if (!only) {
-    const note =
-      "No time tracker is set up. Add Teamwork, Clockify or Marrowby in Settings → Connections → Integrations before logging time.";
+    const note = `No time tracker is set up. Add Teamwork, Clockify or Marrowby ${TRACKER_SETTINGS} before logging time.`;
     return { destination: null, available, note };
   }
   if (others.length === 0) return { destination: only, available, note: "" };
@@ -75,7 +69,7 @@ export function globalTimeDestination(
   return {
     destination,
     available,
-    note: `${all} Choose which one receives your time in Settings → Connections → Integrations.`,
+    note: `${all} Choose which one receives your time ${TRACKER_SETTINGS}.`,
   };
 }
 

@@ -1,11 +1,12 @@
 import { isObject } from "../../../common/json.js";
+import { TIME_TRACKERS, type TimeDestination } from "../../../common/time/trackers.js";
 import { errorMessage } from "../../lib/log.js";
 import { marrowbyCredentials } from "../../store/tokens/marrowby.js";
 import { askTeamwork, fullName, getTeamworkConfig, readableAnswer } from "../teamwork/teamwork-client.js";
 import { createMarrowbyClient } from "../tickets/marrowby-client.js";
 import { MarrowbyError } from "../tickets/marrowby-error.js";
 import { ClockifyRefusal, clockifyUser } from "./clockify.js";
-import { readTimeConfig, TIME_TRACKERS, type TimeDestination } from "./time-settings.js";
+import { readTimeConfig } from "./time-settings.js";
 
 /** What a tracker says to the key that is saved for it. */
 export interface TrackerStatus {

@@ -7,8 +7,8 @@ import {
   timeLogSpanStart,
 } from "../../../common/time/card-time.js";
 import { sessionTimeStart, timeLogEntryId } from "../../../common/time/time-log.js";
+import type { CardTimes } from "../../store/sessions/card-times.js";
 import { type AgentRunRecord, agentRunWorkedMs } from "./agent-runs.js";
-import type { CardTimes } from "./card-times.js";
 
 /** Time that was worked on a card. */
 export interface WorkSpan {

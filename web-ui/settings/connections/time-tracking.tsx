@@ -1,3 +1,4 @@
+import { TIME_TRACKERS, TRACKER_SETTINGS } from "../../../common/time/trackers.js";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
@@ -13,8 +14,6 @@ import { MarrowbyConnection } from "./marrowby-connection.js";
 import { Tracker } from "./tracker.js";
 import { TrackerStatus, WATCHED } from "./tracker-status.js";
 
-const LABELS = { teamwork: "Teamwork", clockify: "Clockify", marrowby: "Marrowby" } as const;
-
 type Destination = RpcOutputs["time"]["destination"];
 
 /** Which tracker gets the user's time, and the way into each. */
@@ -29,7 +28,7 @@ export default function TimeTrackingSettings() {
       <ReadState query={destination}>
         {(data) => (
           <>
-            {data.note && <Notice>{data.note}</Notice>}
+            {data.note && <Notice>{data.note.replace(TRACKER_SETTINGS, "below")}</Notice>}
             <DestinationChoice {...data} />
             <Clockify isConnected={data.available.includes("clockify")} />
             <MarrowbyConnection />
@@ -52,9 +51,9 @@ export default function TimeTrackingSettings() {
 function Routes({ routes, available }: Pick<Destination, "routes" | "available">) {
   const { marrowby, teamwork, others } = routes;
   if (others && marrowby === others && teamwork === others) {
-    return <p>{`Your time goes to ${LABELS[others]}.`}</p>;
+    return <p>{`Your time goes to ${TIME_TRACKERS[others]}.`}</p>;
   }
-  const nameOf = (tracker: typeof others) => (tracker ? LABELS[tracker] : "not logged");
+  const nameOf = (tracker: typeof others) => (tracker ? TIME_TRACKERS[tracker] : "not logged");
   return (
     <ul aria-label="Where your time goes" className="flex flex-col gap-1">
       {available.includes("marrowby") && (
@@ -91,7 +90,7 @@ function DestinationChoice({ destination, available, routes, note }: Destination
             disabled={choose.isBusy}
             onClick={() => choose.run({ destination: name })}
           >
-            {LABELS[name]}
+            {TIME_TRACKERS[name]}
           </Button>
         ))}
       </div>

@@ -56,7 +56,7 @@ export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
       ...(projectId && { projectId }),
       slug,
       cardId: card.id,
-      loggedAt: time.logged?.at ?? null,
+      loggedAt: time.loggedAt,
     };
     const work = server.time.logToClockify
       .mutate(entry, longCall)

@@ -23,7 +23,7 @@ export interface TeamworkEntry extends TeamworkPlace {
   /** The lines of a Focus session's time sheet that the time is made of. */
   focusTime?: { sessionId: string; entryIds: string[] } | undefined;
   /** When the card's time was last logged, as far as the user knows. */
-  loggedAt?: string | undefined;
+  loggedAt?: string | null;
 }
 
 /** Writes time to Teamwork, whether or not the form is still there. `onTask` learns of a new task before anything else can fail. */

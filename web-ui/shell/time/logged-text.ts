@@ -1,11 +1,10 @@
+import { TIME_TRACKERS } from "../../../common/time/trackers.js";
 import type { OpenTime } from "./use-timed-card.js";
-
-const TRACKERS = { teamwork: "Teamwork", clockify: "Clockify", marrowby: "Marrowby" };
 
 /** What became of the card's time before; null when none of it was logged. */
 export function loggedText({ logged }: Pick<OpenTime, "logged">): string | null {
   if (!logged) return null;
-  const tracker = TRACKERS[logged.destination];
+  const tracker = TIME_TRACKERS[logged.destination];
   const day = new Date(logged.at).toLocaleDateString(undefined, { day: "numeric", month: "long" });
   if (!logged.isUnsure) return `Logged to ${tracker} on ${day}.`;
   return `${tracker} did not answer on ${day}, so the entry may be there already. Look there first.`;

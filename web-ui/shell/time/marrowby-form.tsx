@@ -290,7 +290,7 @@ function openingOf(time: OpenTime) {
     minutes: time.minutes,
     entryId: time.entryId,
     logged: loggedText(time),
-    loggedAt: time.logged?.at ?? null,
+    loggedAt: time.loggedAt,
   };
 }
 

@@ -105,7 +105,7 @@ export function TeamworkForm(props: TeamworkFormProps) {
       isBillable: typed.isBillable ?? true,
       markTaskComplete: isComplete,
       marksCard: true,
-      loggedAt: time.logged?.at,
+      loggedAt: time.loggedAt,
     }).catch(orLoggedAlready(slug, card.id));
     const tell = () => {
       dropUnsentTexts(words);

@@ -1,9 +1,9 @@
 import { ownValue } from "../../../common/json.js";
 import type { TimeLogged } from "../../../common/records/session.js";
 import type { ListedEntry } from "../../../common/time/time-log.js";
-import { readStateFile, UNCHANGED } from "../../store/json-file.js";
-import { getCardTimesPath } from "../../store/paths.js";
-import { updateProjectFile } from "../../store/projects/project-file.js";
+import { readStateFile, UNCHANGED } from "../json-file.js";
+import { getCardTimesPath } from "../paths.js";
+import { updateProjectFile } from "../projects/project-file.js";
 
 /** What became of a card's hours. It lives as long as the card, which no record of a session does. */
 export interface CardTimes {
@@ -20,7 +20,12 @@ export interface CardTimes {
   /** The last entry. "isUnsure": the service gave no answer, so somebody has to look whether it is there. */
   logged?: TimeLogged & { isUnsure?: true };
   /** An entry after which no answer came, and what is true once it is found. Before another one is sent, somebody looks. */
-  lost?: { entry: ListedEntry; found: Pick<CardTimes, "throughMs" | "logged"> };
+  lost?: {
+    entry: ListedEntry;
+    found: Pick<CardTimes, "throughMs" | "logged">;
+    /** How long an agent had worked by itself that notes its own runs. */
+    runMs?: number;
+  };
   /** The same for a service that takes an entry once by its name: the next try has this one. */
   triedAs?: string;
   /** What somebody was told of, or has given up, and how long it was by then. */
@@ -45,6 +50,16 @@ export async function changeCardTimes(
     [cardId]: change(ownValue(cards ?? {}, cardId) ?? {}),
   }));
   return ownValue(state.value ?? {}, cardId) ?? {};
+}
+
+/** The entry that was made since then, if there is one. An older one is about other hours. */
+export function entrySince({ logged }: CardTimes, since: string): CardTimes["logged"] {
+  return logged && Date.parse(logged.at) >= Date.parse(since) ? logged : undefined;
+}
+
+/** When the time begins that an entry does not hold any more. */
+export function timeAfter({ at }: Pick<TimeLogged, "at">): string {
+  return new Date(Date.parse(at) + 1).toISOString();
 }
 
 /** Somebody has dealt with time that was told: from the card's next session on it counts no more. */

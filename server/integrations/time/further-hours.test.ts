@@ -1,0 +1,139 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import {
+  openPlace,
+  openTeamwork,
+  TEAMWORK_PROJECT,
+  type TeamworkService,
+} from "../../../test/bench/index.js";
+import { createAppCaller } from "../../api/app-router.js";
+import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
+import { loadConfig, updateConfig } from "../../store/config.js";
+
+const MINUTE = 60_000;
+const slug = "shop";
+const session = "planner";
+const ENTRIES = "POST /projects/api/v3/projects/*/time.json";
+const LIST = "GET /projects/api/v3/projects/*/time.json";
+
+let teamwork: TeamworkService;
+let ctx: OpenedContext;
+let app: ReturnType<typeof createAppCaller>;
+
+beforeEach(async () => {
+  openPlace({ apply: true });
+  teamwork = await openTeamwork();
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  vi.useFakeTimers({ toFake: ["Date"] });
+  await updateConfig((config) => {
+    const site = { teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key" };
+    Object.assign(config, defaultConfig(), { timeAutoLog: { [slug]: true }, ...site });
+  });
+  ctx = createServerContext(await loadConfig());
+  app = createAppCaller(ctx);
+  await ctx.registry.add("", "Shop");
+  await ctx.registry.updateMeta(slug, { teamworkProjectId: TEAMWORK_PROJECT });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** A moment more: this clock stands still while nobody sets it. */
+const later = (minutes: number) => vi.setSystemTime(Date.now() + minutes * MINUTE + 1000);
+
+/** Who works on the card: an agent that notes its own runs, or the card's session. */
+const workers = {
+  async run(cardId: string, minutes: number) {
+    await app.board.agentRunStart({ slug, session, cardId });
+    later(minutes);
+    await app.board.agentRunEnd({ slug, session, cardId });
+  },
+  async session(cardId: string, minutes: number) {
+    const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
+    await (await ctx.getSessionManager(slug)).create(cardId, "/nowhere", card?.totalTimeMs ?? 0);
+    await app.board.moveCard({ slug, cardId, toColumnId: "in-progress" });
+    later(minutes);
+    await app.board.moveCard({ slug, cardId, toColumnId: "review" });
+  },
+};
+
+async function putDone(cardId: string): Promise<void> {
+  later(0);
+  await app.board.moveCard({ slug, cardId, toColumnId: "done" });
+  await ctx.timeAutoLog.idle();
+}
+
+async function pressLogTime(cardId: string): Promise<void> {
+  const { minutes, loggedAt } = await app.time.openTime({ slug, cardId });
+  const entry = { date: "2026-03-05", hours: 0, minutes, description: "By hand" };
+  await app.teamwork.logTime({ ...entry, projectId: TEAMWORK_PROJECT, slug, cardId, loggedAt });
+}
+
+/** Teamwork makes the entry, and nobody hears of it, until it can be asked again. */
+function loseAnswer(): () => void {
+  const back = [
+    teamwork.replace(ENTRIES, { drop: true, isDone: true }),
+    teamwork.replace(LIST, { status: 503 }),
+  ];
+  return () => {
+    for (const comeBack of back) comeBack();
+  };
+}
+
+const logged = () => teamwork.entries.map(({ hours, minutes }) => Number(hours) * 60 + Number(minutes));
+
+describe.each(Object.entries(workers))("what is worked after an entry was made: %s", (_, work) => {
+  const addCard = async () => {
+    const cards = [{ title: "Homepage", prompt: "Build it" }];
+    const { created } = await app.board.agentCreateCards({ slug, session, cards });
+    return created[0]?.id ?? "";
+  };
+
+  it("is logged, though the answer to the entry got lost", async () => {
+    const id = await addCard();
+    await work(id, 30);
+    const comeBack = loseAnswer();
+    await putDone(id);
+    comeBack();
+    await app.board.moveCard({ slug, cardId: id, toColumnId: "review" });
+    await putDone(id);
+    expect(logged()).toEqual([30]);
+    later(0);
+
+    await app.board.moveCard({ slug, cardId: id, toColumnId: "review" });
+    await work(id, 120);
+    await putDone(id);
+    expect(logged()).toEqual([30, 120]);
+  });
+
+  it("is logged, though somebody has logged time before", async () => {
+    const id = await addCard();
+    await work(id, 60);
+    await pressLogTime(id);
+    later(0);
+    await work(id, 120);
+    await putDone(id);
+    expect(logged()).toEqual([60, 120]);
+  });
+});
+
+it("a run goes on after an entry as one of its own, also when that is found after the run", async () => {
+  const cards = ["told", "lost"].map((title) => ({ title, prompt: "Build it" }));
+  const { created } = await app.board.agentCreateCards({ slug, session, cards });
+  for (const { id: cardId } of created) {
+    const isLost = cardId === created[1]?.id;
+    const comeBack = isLost ? loseAnswer() : () => undefined;
+    await app.board.agentRunStart({ slug, session, cardId });
+    later(60);
+    const { loggedAt } = await app.time.openTime({ slug, cardId });
+    await pressLogTime(cardId).catch(() => undefined);
+    // A form that was open by then has the same hour.
+    const entry = { date: "2026-03-05", hours: 1, minutes: 0, description: "Again", slug, cardId, loggedAt };
+    await expect(app.teamwork.logTime({ ...entry, projectId: TEAMWORK_PROJECT })).rejects.toThrow();
+    later(120);
+    await app.board.agentRunEnd({ slug, session, cardId });
+    comeBack();
+    await putDone(cardId);
+  }
+  expect(logged()).toEqual([60, 120, 60, 120]);
+});
