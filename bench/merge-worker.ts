@@ -15,6 +15,6 @@ process.on("message", async ({ repo, folder, id }: MergeOrder) => {
   const start = performance.now();
   const result = await mergeAndCleanWorktree(repo, folder, id, "main", { syncedKeys });
   const time = performance.now() - start;
-  const isWhole = result.merged && result.push?.state === "pushed" && !result.branchLeftBehind;
+  const isWhole = result.kind === "landed" && result.push?.state === "pushed" && !result.branchLeftBehind;
   process.send?.(isWhole ? time : JSON.stringify(result));
 });

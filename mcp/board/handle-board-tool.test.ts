@@ -54,11 +54,14 @@ describe("a board tool", () => {
     );
   });
 
-  it("tells where a completed card's work went when its base was gone", async () => {
-    const note = "The base branch 'topic' is gone, so the work is on 'main'.";
-    const api = { ...nowhere, completeCard: async () => ({ ok: true, note }) as const };
+  it.each([
+    [{}, "it is in Done and its branch is merged."],
+    [{ note: "The base is gone." }, "it is in Done and its branch is merged. The base is gone."],
+    [{ isUnmerged: true, note: "Nothing to merge." }, "it is in Done. Nothing to merge."],
+  ] as const)("tells what a completion came to: %o", async (more, text) => {
+    const api = { ...nowhere, completeCard: async () => ({ ok: true, ...more }) as const };
     expect(await handleBoardTool(api, "own", "board_complete_card", { cardId: "a" })).toBe(
-      `Completed card a: it is in Done and its branch is merged. ${note}`,
+      `Completed card a: ${text}`,
     );
   });
 

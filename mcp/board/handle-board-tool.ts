@@ -116,8 +116,9 @@ async function startCard({ api, args }: Call): Promise<string> {
 
 async function completeCard({ api, args }: Call): Promise<string> {
   const cardId = cardIdOf(args);
-  const { note } = await api.completeCard(cardId);
-  return `Completed card ${cardId}: it is in Done and its branch is merged.${note ? ` ${note}` : ""}`;
+  const { isUnmerged, note } = await api.completeCard(cardId);
+  const merged = isUnmerged ? "" : " and its branch is merged";
+  return `Completed card ${cardId}: it is in Done${merged}.${note ? ` ${note}` : ""}`;
 }
 
 async function startRun({ api, args }: Call): Promise<string> {

@@ -1,3 +1,10 @@
+import type {
+  ApproveResult,
+  Blocked,
+  Completed,
+  LeftBehind,
+  Unlanded,
+} from "../../../common/completion/results.js";
 import type { Card } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { assertPlainName } from "../../lib/plain-name.js";
@@ -10,6 +17,7 @@ import { assertDesignCardClosable } from "../designs/design-gate.js";
 import { conflictsDir } from "../memory/clear-synced-files.js";
 import { type SessionPlace, sessionPlace } from "../session/card-session.js";
 import { syncBrainAtCompletion } from "../session/project-cloud.js";
+import type { ApproveOptions } from "./approve-options.js";
 import { cardWorkOf } from "./card-work.js";
 import { closeCard } from "./close-card.js";
 import { findCardWork, workIsElsewhere } from "./find-work.js";
@@ -27,7 +35,6 @@ import {
   setCompletionStep,
 } from "./progress.js";
 import { repairWorktreeHeads } from "./repair-heads.js";
-import type { ApproveOptions, ApproveResult, Blocked, Completed, LeftBehind, Unlanded } from "./results.js";
 
 /**
  * Completes a card: brings its work onto the base, closes the session and moves the card to Done. A blocked result

@@ -1,3 +1,4 @@
+import type { ApproveResult, Published, PushResult } from "../../../common/completion/results.js";
 import type { Card } from "../../../common/records/board.js";
 import { errorMessage } from "../../lib/log.js";
 import { assertPlainName } from "../../lib/plain-name.js";
@@ -7,7 +8,6 @@ import { hasNothingToLand } from "../../store/cowork/cowork-cards.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
-import type { PushResult } from "../git/results.js";
 import type { SessionPlace } from "../session/card-session.js";
 import { syncBrainAtCompletion } from "../session/project-cloud.js";
 import { complete, openPlace } from "./approve-card.js";
@@ -17,14 +17,6 @@ import { findCardWork, workIsElsewhere } from "./find-work.js";
 import { completeOnce } from "./once-per-card.js";
 import { beginCompletion } from "./progress.js";
 import { repairWorktreeHeads } from "./repair-heads.js";
-import type { ApproveResult } from "./results.js";
-
-/** What went out before the card was completed. */
-interface Published {
-  /** How many worktrees were committed. */
-  worktrees: number;
-  warning: string | null;
-}
 
 export type FinishResult = ApproveResult & { published: Published };
 

@@ -1,13 +1,14 @@
+import type { PushResult, Unlanded } from "../../../common/completion/results.js";
 import type { EditsCopy } from "../../../common/edits-copy.js";
 import type { MergedWork } from "../../../common/merged-work.js";
 import type { Card } from "../../../common/records/board.js";
 import { auditMergeResults, recordAudit } from "../../store/cloud/audit.js";
 import type { AgentsContext } from "../context.js";
 import type { BranchCommit } from "../git/inspect-worktree.js";
-import type { MergeBackResult, PushResult } from "../git/results.js";
+import type { LandedWork } from "../git/results.js";
 import type { SessionPlace } from "../session/card-session.js";
+import type { ApproveOptions } from "./approve-options.js";
 import type { CardRepository, CardWork } from "./card-work.js";
-import type { ApproveOptions, Unlanded } from "./results.js";
 
 /** A card's work on its way to the base. */
 export interface Merge {
@@ -38,15 +39,16 @@ export interface Landing {
 export function recordMerge(
   { place, card }: Merge,
   { repo, baseRef }: CardRepository,
-  result: MergeBackResult,
+  landed: LandedWork,
 ): void {
-  const into = result.goneBase ? (result.landedOn ?? null) : baseRef;
-  for (const event of auditMergeResults(place.slug, card, into, [{ repo, result }])) recordAudit(event);
+  const into = landed.goneBase ? (landed.landedOn ?? null) : baseRef;
+  const results = [{ repo, result: { ...landed, merged: true } }];
+  for (const event of auditMergeResults(place.slug, card, into, results)) recordAudit(event);
 }
 
-export function mergedWorkOf({ repo }: CardRepository, result: MergeBackResult): MergedWork[] {
-  const { merged, landedOn, unmoved, goneBase } = result;
-  if (!merged || !landedOn) return [];
+export function mergedWorkOf({ repo }: CardRepository, result: LandedWork): MergedWork[] {
+  const { landedOn, unmoved, goneBase } = result;
+  if (!landedOn) return [];
   return [
     { branch: landedOn, ...(unmoved && { unmoved }), ...(goneBase && { goneBase }), ...(repo && { repo }) },
   ];

@@ -1,18 +1,14 @@
+import type { Unlanded } from "../../../common/completion/results.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import {
-  commitRefusedHandBackMessage,
-  conflictHandBackMessage,
-  findUnlandedWork,
-} from "../git/merge-back.js";
+import { findUnlandedWork } from "../git/merge-back.js";
 import { describeMultiMerge, type MultiMergeResult, mergeMultiRepoWorktree } from "../git/multi-repo.js";
-import type { MergeBackResult } from "../git/results.js";
+import type { LandedWork } from "../git/results.js";
 import { type CardRepository, shownPath } from "./card-work.js";
 import { handBackToSession, returnToReview } from "./hand-back.js";
 import { type Landing, type Merge, mergedWorkOf, recordMerge } from "./landing.js";
 import { setCompletionStep } from "./progress.js";
 import { notePush, refusedPush } from "./push-again.js";
-import type { Unlanded } from "./results.js";
-import { mergeFailureText } from "./sentences.js";
+import { mergeFailureText, requestToAgent } from "./sentences.js";
 
 /** Brings the work of a card in several repositories onto their bases. */
 export async function mergeRepositories(merge: Merge): Promise<Landing> {
@@ -32,7 +28,7 @@ export async function mergeRepositories(merge: Merge): Promise<Landing> {
   );
   const results = merged.results.flatMap(({ repo, result }) => {
     const repository = byName.get(repo);
-    return repository ? [{ repository, result }] : [];
+    return repository && result.kind === "landed" ? [{ repository, result }] : [];
   });
   for (const { repository, result } of results) {
     recordMerge(merge, repository, result);
@@ -48,8 +44,11 @@ export async function mergeRepositories(merge: Merge): Promise<Landing> {
     throw notAllowed.refusal;
   }
   if (!merged.allMerged) {
-    const request = merged.results.flatMap(({ repo, result }) => requestFor(repo, result)).join("\n\n");
-    if (request) await handBackToSession(ctx, sessions, cardId, request);
+    const requests = merged.results.flatMap(({ repo, result }) => {
+      const request = result.kind === "stop" ? requestToAgent(result) : null;
+      return request === null ? [] : [`[${repo}]\n${request}`];
+    });
+    if (requests.length > 0) await handBackToSession(ctx, sessions, cardId, requests.join("\n\n"));
     else await returnToReview(sessions, cardId, "Not every repository landed.");
     throw new RpcError(
       "CONFLICT",
@@ -72,23 +71,17 @@ export async function mergeRepositories(merge: Merge): Promise<Landing> {
 /** Of a checkout with open edits git's first line names neither the files nor a way out. */
 function inWords(failure: { repo: string; error: string }, { results }: MultiMergeResult) {
   const result = results.find(({ repo }) => repo === failure.repo)?.result;
-  return result?.landBlocked ? { ...failure, error: mergeFailureText(result) } : failure;
+  const isBlocked = result?.kind === "stop" && result.reason === "checkoutBlocked";
+  return isBlocked ? { ...failure, error: mergeFailureText(result) } : failure;
 }
 
-/** What the agent is asked to do in one repository, if it can help. */
-function requestFor(
-  repo: string,
-  { conflict, conflictFiles, captureFailed, branchName, error }: MergeBackResult,
-) {
-  const message = conflict
-    ? conflictHandBackMessage(branchName, conflictFiles ?? [])
-    : captureFailed
-      ? commitRefusedHandBackMessage(branchName, error ?? "")
-      : null;
-  return message === null ? [] : [`[${repo}]\n${message}`];
+/** What landed in one of the card's repositories. */
+interface Landed {
+  repository: CardRepository;
+  result: LandedWork;
 }
 
-function filesLeft(results: readonly { repository: CardRepository; result: MergeBackResult }[]): string[] {
+function filesLeft(results: readonly Landed[]): string[] {
   return results.flatMap(({ repository, result }) =>
     (result.worktreeFiles ?? []).map((file) => shownPath(repository, file)),
   );
@@ -97,7 +90,7 @@ function filesLeft(results: readonly { repository: CardRepository; result: Merge
 async function unlandedOf(
   { work: { branch } }: Merge,
   { unlanded }: MultiMergeResult,
-  results: readonly { repository: CardRepository; result: MergeBackResult }[],
+  results: readonly Landed[],
 ): Promise<Unlanded | undefined> {
   const places = unlanded.map(({ repo, base }) => `${base} in ${repo}`);
   for (const { repository, result } of results) {

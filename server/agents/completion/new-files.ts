@@ -1,12 +1,13 @@
+import type { Blocked } from "../../../common/completion/results.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { includeUntrackedWork } from "../git/untracked-work.js";
 import { contentOf } from "../git/worktree-content.js";
 import type { SessionPlace } from "../session/card-session.js";
+import type { ApproveOptions } from "./approve-options.js";
 import { type CardRepository, type CardWork, shownPath, withWorktree } from "./card-work.js";
 import { returnToReview } from "./hand-back.js";
-import type { ApproveOptions, Blocked } from "./results.js";
 import { firstLine, newFilesText } from "./sentences.js";
 
 /**

@@ -1,5 +1,5 @@
+import type { ApproveResult } from "../../../common/completion/results.js";
 import { withCard } from "../session/card-queue.js";
-import type { ApproveResult } from "./results.js";
 
 interface Request {
   /** Equal for requests that want the same. */

@@ -1,10 +1,10 @@
 import { dirname } from "node:path";
+import type { PushResult } from "../../../common/completion/results.js";
 import { findBase } from "../git/find-base.js";
 import { fetchBranch } from "../git/land.js";
 import { mergeBaseIntoBranch } from "../git/merge-into-branch.js";
 import { pushBeside } from "../git/push.js";
 import { refExists } from "../git/refs.js";
-import type { PushResult } from "../git/results.js";
 
 interface Refusal {
   repository: string;

@@ -1,3 +1,4 @@
+import type { Blocked } from "../../../common/completion/results.js";
 import { errorMessage, log } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
@@ -11,10 +12,10 @@ import {
   type HeadCheckEntry,
   moveBranchToHead,
 } from "../git/worktree-head.js";
+import type { ApproveOptions } from "./approve-options.js";
 import { type CardRepository, type CardWork, withWorktree } from "./card-work.js";
 import { returnToReview } from "./hand-back.js";
 import { setCompletionStep } from "./progress.js";
-import type { ApproveOptions, Blocked } from "./results.js";
 import { firstLine } from "./sentences.js";
 
 type Sessions = Pick<SessionManager, "setState">;

@@ -1,13 +1,15 @@
 import { expect, it } from "vitest";
-import type { LandBlocked, MergeBackResult } from "../git/results.js";
+import type { BlockedCheckout, Stop } from "../git/results.js";
 import { mergeFailureText, newFilesText } from "./sentences.js";
 
-const blocked = (more: Partial<LandBlocked>): Partial<MergeBackResult> => ({
-  landBlocked: { base: "main", checkout: "/shop", files: [], clashing: [], ...more },
+const blocked = (more: Partial<BlockedCheckout>): Stop => ({
+  reason: "checkoutBlocked",
+  error: "error: would be overwritten",
+  ...{ base: "main", checkout: "/shop", files: [], clashing: [], ...more },
 });
 const where = "'main' is checked out at /shop, and the card's work would overwrite uncommitted changes there";
 
-it.each<[Partial<MergeBackResult>, string]>([
+it.each<[Stop, string]>([
   [blocked({}), `${where}. Commit or stash them, then complete again.`],
   [
     blocked({ files: ["1", "2", "3", "4", "5", "6", "7"], clashing: ["7"] }),
@@ -17,12 +19,12 @@ it.each<[Partial<MergeBackResult>, string]>([
     blocked({ files: ["a"], carryError: "a changed. Complete again." }),
     `${where} (a). The carry stopped: a changed. Complete again.`,
   ],
-  [{ notFastForward: true, error: "\n The base moved.\nhint" }, "The base moved. Complete again."],
-  [{ checkoutNotReady: true, error: "Finish the rebase." }, "Finish the rebase. Then complete again."],
-  [{ error: "fatal: no" }, "Merging plenara/x failed: fatal: no"],
-  [{}, "Merging plenara/x failed: unknown error"],
-])("says why the merge %j failed", (result, text) => {
-  expect(mergeFailureText({ merged: false, conflict: false, branchName: "plenara/x", ...result })).toBe(text);
+  [{ reason: "notFastForward", error: "\n The base moved.\nhint" }, "The base moved. Complete again."],
+  [{ reason: "checkoutNotReady", error: "Finish the rebase." }, "Finish the rebase. Then complete again."],
+  [{ reason: "failed", error: "fatal: no" }, "Merging plenara/x failed: fatal: no"],
+  [{ reason: "failed", error: "" }, "Merging plenara/x failed: unknown error"],
+])("says why the merge %j failed", (stop, text) => {
+  expect(mergeFailureText({ kind: "stop", branchName: "plenara/x", ...stop })).toBe(text);
 });
 
 it("asks about several new files", () => {

@@ -1,12 +1,6 @@
-import type { LandBlocked, MergeBackResult } from "../git/results.js";
-
-const SHOWN_NAMES = 5;
-
-/** The first few names, and how many more there are. */
-function nameList(names: readonly string[]): string {
-  const shown = names.slice(0, SHOWN_NAMES).join(", ");
-  return names.length > SHOWN_NAMES ? `${shown} and ${names.length - SHOWN_NAMES} more` : shown;
-}
+import { fileListText } from "../../../common/file-list-text.js";
+import { commitRefusedHandBackMessage, conflictHandBackMessage } from "../git/merge-messages.js";
+import type { BlockedCheckout, StoppedMerge } from "../git/results.js";
 
 /** The first line that says something; null when none does. */
 export function firstLine(text: string | undefined): string | null {
@@ -19,26 +13,53 @@ export function firstLine(text: string | undefined): string | null {
 }
 
 /** Says why a card's work did not reach its base, and what helps. */
-export function mergeFailureText({
-  landBlocked,
-  notFastForward,
-  checkoutNotReady,
-  branchName,
-  error,
-}: MergeBackResult): string {
-  if (landBlocked) return describeBlockedLanding(landBlocked);
+export function mergeFailureText(stop: StoppedMerge, isAgentAsked = false): string {
+  const { branchName, error } = stop;
   const reason = firstLine(error) ?? "unknown error";
-  if (checkoutNotReady) return `${reason} Then complete again.`;
-  return notFastForward ? `${reason} Complete again.` : `Merging ${branchName} failed: ${reason}`;
+  switch (stop.reason) {
+    case "conflict": {
+      const count = `Could not merge: ${stop.files.length} file(s) conflict with the base branch`;
+      return isAgentAsked
+        ? `${count}. The session is still running and has been asked to resolve it. Complete again once it has.`
+        : `${count} (${branchName}), and there is no live session to resolve it. Resolve the conflict in the ` +
+            "worktree, or merge the branch yourself, then complete again. If the work has already landed upstream, " +
+            "completing will skip the merge once the base contains it.";
+    }
+    case "commitRefused": {
+      const refusal = firstLine(error) ?? "git refused the commit";
+      const failure = `Could not commit the session's uncommitted work (${refusal})`;
+      return isAgentAsked
+        ? `${failure}. The session is still running and has been asked to fix and commit it. Complete again once it has.`
+        : `${failure}, and there is no live session to fix it. Commit the work in the worktree yourself (branch ` +
+            `${branchName}), then complete again.`;
+    }
+    case "checkoutBlocked":
+      return describeBlockedLanding(stop);
+    case "checkoutNotReady":
+      return `${reason} Then complete again.`;
+    case "notFastForward":
+    case "checkoutBusy":
+      return `${reason} Complete again.`;
+    case "baseDiverged":
+      return error || "The base branch has diverged from its remote.";
+    case "failed":
+      return `Merging ${branchName} failed: ${reason}`;
+  }
 }
 
-function describeBlockedLanding({ base, checkout, files, clashing, carryError }: LandBlocked): string {
-  const named = files.length > 0 ? ` (${nameList(files)})` : "";
+/** What the card's agent can do about it, in a text for it. Null where only a person can help. */
+export function requestToAgent(stop: StoppedMerge): string | null {
+  if (stop.reason === "conflict") return conflictHandBackMessage(stop.branchName, stop.files);
+  return stop.reason === "commitRefused" ? commitRefusedHandBackMessage(stop.branchName, stop.error) : null;
+}
+
+function describeBlockedLanding({ base, checkout, files, clashing, carryError }: BlockedCheckout): string {
+  const named = files.length > 0 ? ` (${fileListText(files)})` : "";
   const blocked =
     `'${base}' is checked out at ${checkout}, and the card's work would overwrite uncommitted changes ` +
     `there${named}.`;
   if (carryError) return `${blocked} The carry stopped: ${carryError}`;
-  const clash = clashing.length > 0 ? ` Carrying them over would clash in ${nameList(clashing)}.` : "";
+  const clash = clashing.length > 0 ? ` Carrying them over would clash in ${fileListText(clashing)}.` : "";
   return `${blocked}${clash} Commit or stash them, then complete again.`;
 }
 
@@ -57,5 +78,5 @@ export function newFilesTextForAgent(files: readonly string[], workspace: string
 function neverCommitted(files: readonly string[]): string {
   const what = files.length === 1 ? "1 new file" : `${files.length} new files`;
   const were = files.length === 1 ? "was" : "were";
-  return `${what} in the card's worktree ${were} never committed: ${nameList(files)}.`;
+  return `${what} in the card's worktree ${were} never committed: ${fileListText(files)}.`;
 }

@@ -17,7 +17,7 @@ import {
 } from "./merge-conflicts.js";
 import { type RefState, readRefs } from "./read-refs.js";
 import { checkedOutBranch, isAncestor } from "./refs.js";
-import type { MergeBackResult } from "./results.js";
+import type { Stop } from "./results.js";
 import { gitRun } from "./run-git.js";
 import { type FailedMerge, KEEP_OPEN_EDITS, tryMerge } from "./try-merge.js";
 import { unfinishedIn, wayOutOf, whatHolds } from "./unfinished.js";
@@ -45,9 +45,6 @@ export interface BringOptions {
   skipBaseSync?: boolean;
   carry?: Carry;
 }
-
-/** What kept the work from its base, told exactly enough for the next step. */
-export type Stop = Omit<MergeBackResult, "merged" | "branchName">;
 
 export interface Landing {
   /** The card's base; null for whatever the repository has checked out. */
@@ -93,7 +90,7 @@ async function askForBranch({ repo, branch }: Task, base: Base | null): Promise<
 }
 
 function notReady(error: string): Stop {
-  return { conflict: false, checkoutNotReady: true, error };
+  return { reason: "checkoutNotReady", error };
 }
 
 /** What the steps ask about, in one look: each look at a repository is a process. */
@@ -130,7 +127,7 @@ async function landOn(
     const sync = await syncBaseWithRemote(repo, name, remote, { skipFetch: true, carry });
     if (sync.state === "checkoutNotReady") return notReady(sync.error);
     if (sync.state === "diverged" && !(await isAncestor(repo, copyOf(wanted), `refs/heads/${branch}`))) {
-      return { conflict: false, baseDiverged: true, error: sync.error };
+      return { reason: "baseDiverged", error: sync.error };
     }
     refs = await lookAtBase(task, wanted);
   }
@@ -163,20 +160,15 @@ async function mergeIntoTask(worktree: string, base: string, branch: string): Pr
   };
   let stop = await merge();
   // Git may refuse because of the base's newer Lab. It names so many files that its words are no help.
-  if (stop && !stop.conflict && (await giveLabFilesBack(worktree))) stop = await merge();
-  const isHookFileInTheWay = !stop?.conflict && stop?.error?.includes(HOOK_FILE);
+  if (stop?.reason === "failed" && (await giveLabFilesBack(worktree))) stop = await merge();
+  const isHookFileInTheWay = stop?.reason === "failed" && stop.error.includes(HOOK_FILE);
   return isHookFileInTheWay ? withoutHookFile(worktree, merge) : stop;
 }
 
 function stopOf(base: string, landing: LandResult): Stop | null {
   if (landing.landed) return null;
-  if (landing.reason === "checkoutNotReady") return notReady(landing.error);
-  if (landing.reason !== "checkoutBlocked") {
-    return { conflict: false, notFastForward: true, error: landing.error };
-  }
-  const { checkout, files, clashing, carryError, error } = landing;
-  const landBlocked = { base, checkout, files, clashing, ...(carryError && { carryError }) };
-  return { conflict: false, landBlocked, error };
+  const { landed: _, ...stop } = landing;
+  return stop.reason === "checkoutBlocked" ? { ...stop, base } : stop;
 }
 
 /**
@@ -196,11 +188,14 @@ async function beginBranch({ repo, branch }: Task, name: string): Promise<Stop |
   const ref = `refs/heads/${branch}`;
   const ignored = await ignoredFilesOf(repo, ref);
   if (ignored.length > 0) {
-    const landBlocked = { base: name, checkout: repo, files: ignored, clashing: ignored };
+    const error = `Ignored files would be overwritten: ${ignored.join(", ")}`;
     return {
-      conflict: false,
-      landBlocked,
-      error: `Ignored files would be overwritten: ${ignored.join(", ")}`,
+      reason: "checkoutBlocked",
+      error,
+      base: name,
+      checkout: repo,
+      files: ignored,
+      clashing: ignored,
     };
   }
   const failed = await tryMerge(repo, ref, KEEP_OPEN_EDITS);
@@ -212,20 +207,20 @@ async function settleMerge(folder: string, failed: FailedMerge): Promise<Stop | 
   let isSettled = false;
   try {
     if (!isConflictOutput(failed.output)) {
-      return { conflict: false, error: cut(failed.output || failed.error.message) };
+      return { reason: "failed", error: cut(failed.output || failed.error.message) };
     }
     const paths = await conflictFilesOf(folder);
     const others = paths.filter((path) => !isMemoryPath(path));
-    const stop = { conflict: true, conflictFiles: others.length > 0 ? others : paths };
+    const conflict = { reason: "conflict", files: others.length > 0 ? others : paths } as const;
     const canSolve = paths.length > 0 && others.length === 0;
     if (!canSolve || !(await autoMergeMemoryConflicts(folder, paths))) {
-      return { ...stop, error: "Merge conflict — worktree preserved for resolution" };
+      return { ...conflict, error: "Merge conflict — worktree preserved for resolution" };
     }
     const commit = await gitRun(folder, ["commit", "--no-edit"]);
     isSettled = commit.code === 0;
     if (isSettled) return null;
     const reason = commit.stderr.trim() || commit.stdout.trim();
-    return { ...stop, error: cut(`Could not commit the auto-merged brain files: ${reason}`) };
+    return { ...conflict, error: cut(`Could not commit the auto-merged brain files: ${reason}`) };
   } finally {
     if (!isSettled) await failed.abort();
   }

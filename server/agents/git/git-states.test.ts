@@ -163,14 +163,17 @@ describe.concurrent("starting, completing, pushing again and tidying", () => {
     // A project pushes what it completes only when it is told to. Whoever relied on that would lose work here.
     const complete = (push: boolean) => {
       const options = { syncedKeys: nothingSynced, skipBaseSync: !push, push };
-      return watched(mergeAndCleanWorktree(repo, worktree, "card", base, options), ({ merged }) => !merged);
+      return watched(
+        mergeAndCleanWorktree(repo, worktree, "card", base, options),
+        ({ kind }) => kind === "stop",
+      );
     };
     if (typeof ends === "string") {
       const goneBase = base !== "main" && { goneBase: base };
-      expect(await complete(false)).toMatchObject({ merged: true, landedOn: ends, ...goneBase });
+      expect(await complete(false)).toMatchObject({ kind: "landed", landedOn: ends, ...goneBase });
       expect(await git(repo, "show", `refs/heads/${ends}:card.txt`)).toBe("card");
     } else {
-      const refusal = { merged: false, error: expect.stringMatching(ends) };
+      const refusal = { kind: "stop", error: expect.stringMatching(ends) };
       for (const push of [true, false]) expect(await complete(push)).toMatchObject(refusal);
       expect(await git(worktree, "status", "--short", "--branch")).toBe("## plenara/card");
     }

@@ -29,8 +29,8 @@ function mergeBack(
   return mergeAndCleanWorktree(repo, worktree, "card", base, { syncedKeys: nothingSynced, ...options });
 }
 
-const merged = { merged: true, conflict: false, branchName: "plenara/card", landedOn: "main" };
-const stopped = { merged: false, conflict: false, branchName: "plenara/card" };
+const merged = { kind: "landed", branchName: "plenara/card", landedOn: "main" };
+const stopped = { kind: "stop", branchName: "plenara/card" };
 
 async function expectCleared({ repo, worktree }: CardPlace): Promise<void> {
   expect(await isThere(worktree)).toBe(false);
@@ -102,14 +102,14 @@ describe("mergeAndCleanWorktree", () => {
     ["of a renamed and deleted file", renamed, ["ö neu.txt"]],
     ["of a changed file", changed({ "ä.txt": "base\n" }), ["ä.txt"]],
     ["of source beside memory", changed({ "ä.txt": "base\n", ".skerrow/notes.txt": "base\n" }), ["ä.txt"]],
-  ])("takes a conflict %s back and names it", async (_, prepare, conflictFiles) => {
+  ])("takes a conflict %s back and names it", async (_, prepare, files) => {
     const card = await makeCard({ files: { "ä.txt": "1\n2\n3\n4\n", ".skerrow/notes.txt": "n\n" } });
     await prepare(card);
     const main = await git(card.repo, "rev-parse", "main");
     expect(await mergeBack(card)).toEqual({
       ...stopped,
-      conflict: true,
-      conflictFiles,
+      reason: "conflict",
+      files,
       error: "Merge conflict — worktree preserved for resolution",
     });
     await expectUntouched(card, main);
@@ -122,7 +122,7 @@ describe("mergeAndCleanWorktree", () => {
     await hideSessionFiles(card.worktree);
     await commit(card.worktree, { "a.txt": "card\n" });
     await commit(card.repo, { [hookFile]: "theirs", "a.txt": "base\n" });
-    expect(await mergeBack(card)).toMatchObject({ conflict: true, conflictFiles: ["a.txt"] });
+    expect(await mergeBack(card)).toMatchObject({ reason: "conflict", files: ["a.txt"] });
     expect(await readFile(join(card.worktree, hookFile), "utf8")).toBe("hooks");
 
     await git(card.worktree, "reset", "--quiet", "--hard", "HEAD~1");
@@ -170,6 +170,7 @@ describe("mergeAndCleanWorktree", () => {
     await approveFolder(card.repo, (await folderTrustState(card.repo)).fingerprint);
     expect(await mergeBack(card)).toEqual({
       ...stopped,
+      reason: "failed",
       error: expect.stringContaining("not today"),
     });
     await expectUntouched(card, main);
@@ -179,7 +180,7 @@ describe("mergeAndCleanWorktree", () => {
     await write(card.worktree, { "a.txt": "changed" });
     expect(await mergeBack(card)).toEqual({
       ...stopped,
-      captureFailed: true,
+      reason: "commitRefused",
       error: "not today",
     });
     expect(await git(card.worktree, "status", "--porcelain")).toBe("M  a.txt");
@@ -194,7 +195,7 @@ describe("mergeAndCleanWorktree", () => {
     await commit(card.worktree, { "a.txt": "a" });
     expect(await mergeBack(card)).toEqual({
       ...stopped,
-      baseDiverged: true,
+      reason: "baseDiverged",
       error: expect.stringContaining("'main' and 'origin/main' have both moved"),
     });
     await expectUntouched(card, main);
@@ -241,7 +242,8 @@ describe("mergeAndCleanWorktree", () => {
     const blocked = await mergeBack(card);
     expect(blocked).toEqual({
       ...stopped,
-      landBlocked: { base: "main", checkout: card.repo, files: ["ä.txt"], clashing: [] },
+      reason: "checkoutBlocked",
+      ...{ base: "main", checkout: card.repo, files: ["ä.txt"], clashing: [] },
       error: expect.stringContaining("overwritten by merge"),
     });
     expect(await readFile(join(card.repo, "ä.txt"), "utf8")).toBe("mine\n2\n3\n4\n5\n");
@@ -264,7 +266,7 @@ describe("mergeAndCleanWorktree", () => {
     await git(card.repo, "merge", "other").catch(() => undefined);
     await write(card.repo, { "a.txt": "half solved\n" });
     expect(await mergeBack(card, {}, null)).toMatchObject({
-      merged: false,
+      reason: "checkoutNotReady",
       error: expect.stringContaining("merg"),
     });
     expect(await readFile(join(card.repo, "a.txt"), "utf8")).toBe("half solved\n");
@@ -286,12 +288,12 @@ describe("mergeAndCleanWorktree", () => {
     await commit(card.worktree, { ".env": "card", "b.txt": "b" });
     await write(card.repo, { ".git/info/exclude": ".env\n", ".env": "mine" });
     expect(await mergeBack(card, {}, null)).toMatchObject({
-      merged: false,
-      landBlocked: { checkout: card.repo, files: [".env"] },
+      reason: "checkoutBlocked",
+      ...{ checkout: card.repo, files: [".env"] },
     });
     expect(await readFile(join(card.repo, ".env"), "utf8")).toBe("mine");
     await rm(join(card.repo, ".env"));
-    expect(await mergeBack(card, {}, null)).toMatchObject({ merged: true });
+    expect(await mergeBack(card, {}, null)).toMatchObject({ kind: "landed" });
     expect(await readFile(join(card.repo, "b.txt"), "utf8")).toBe("b");
   });
 
@@ -299,7 +301,7 @@ describe("mergeAndCleanWorktree", () => {
     const card = await makeCard({ run: ["checkout --quiet --detach"] });
     const work = await commit(card.worktree, { "a.txt": "a" });
     expect(await mergeBack(card, {}, null)).toMatchObject({
-      merged: false,
+      reason: "checkoutNotReady",
       error: expect.stringContaining("is on no branch. Switch it to the branch that is to get the work of"),
     });
     expect(await git(card.repo, "rev-parse", "plenara/card")).toBe(work);
@@ -312,7 +314,6 @@ describe("mergeAndCleanWorktree", () => {
     expect(await mergeBack(card)).toEqual({
       ...merged,
       push: { state: "noRemote", branch: "main" },
-      worktreeLeftBehind: true,
       worktreeFiles: ["neü/left.txt"],
       branchLeftBehind: true,
     });
@@ -320,19 +321,22 @@ describe("mergeAndCleanWorktree", () => {
     expect(await readFile(join(card.repo, "a.txt"), "utf8")).toBe("a");
   });
 
-  it("keeps what the agent committed on a detached head while its work was pushed", async () => {
+  it.each([
+    ["a detached head", "--detach", /^[0-9a-f]+ Idea$/],
+    ["another branch", "-b feature/x", /^feature\/x \([0-9a-f]+ Idea\)$/],
+  ])("keeps what the agent committed on %s while its work was pushed", async (_, place, named) => {
     const card = await makeCard({ origin: true });
     const { repo, worktree } = card;
     await commit(worktree, { "a.txt": "a" });
     const hook = [
       "#!/bin/sh",
       "unset $(git rev-parse --local-env-vars)",
-      `cd '${worktree}' && git checkout --quiet --detach && git commit --quiet --allow-empty -m Idea`,
+      `cd '${worktree}' && git checkout --quiet ${place} && git commit --quiet --allow-empty -m Idea`,
     ];
     await writeFile(join(repo, "../origin.git/hooks/post-receive"), hook.join("\n"), { mode: 0o755 });
     expect(await mergeBack(card)).toMatchObject({
       ...merged,
-      worktreeFiles: [expect.stringMatching(/^[0-9a-f]+ Idea$/)],
+      worktreeFiles: [expect.stringMatching(named)],
     });
     expect(await git(worktree, "log", "-1", "--format=%s")).toBe("Idea");
   });
@@ -365,9 +369,9 @@ describe("mergeAndCleanWorktree", () => {
       }),
     );
     const results = await Promise.all(cards.map((card) => mergeBack(card)));
-    for (const { merged, push } of results) {
-      expect(merged).toBe(true);
-      expect(["pushed", "upToDate"]).toContain(push?.state);
+    for (const result of results) {
+      const push = { state: expect.stringMatching(/^(?:pushed|upToDate)$/) };
+      expect(result).toMatchObject({ kind: "landed", push });
     }
     expect(await git(repo, "ls-tree", "--name-only", "origin/main")).toBe(
       "README.md\na.txt\nb.txt\nc.txt\nd.txt",

@@ -1,7 +1,7 @@
 import { branchForWorktree } from "../../../common/worktree-label.js";
 import { errorMessage, log } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { type Base, bringOntoBase, type Stop, type Task } from "./bring-onto-base.js";
+import { type Base, bringOntoBase, type Task } from "./bring-onto-base.js";
 import { type CaptureResult, captureUncommittedWork, type SyncedBugKeys } from "./capture.js";
 import { deleteMergedBranch } from "./delete-merged-branch.js";
 import { type FoundBase, findBase } from "./find-base.js";
@@ -10,11 +10,11 @@ import { hasCommitOfItsOwn } from "./landed-upstream.js";
 import { pushBeside } from "./push.js";
 import { DESIGN_BASE_BRANCH } from "./refs.js";
 import { removeWorktree } from "./remove-worktree.js";
-import type { MergeBackResult } from "./results.js";
+import type { LandedWork, LeftOver, MergeBackResult } from "./results.js";
 import { gitRun, withRepoLock } from "./run-git.js";
+import { findStrayedWork } from "./strayed-work.js";
 
 export { findUnlandedWork, type UnlandedWork } from "./landed-work.js";
-export { commitRefusedHandBackMessage, conflictHandBackMessage } from "./merge-messages.js";
 
 export interface MergeBackOptions {
   syncedKeys: SyncedBugKeys;
@@ -57,22 +57,22 @@ export async function mergeAndCleanWorktree(
       captureUncommittedWork(worktree, options.syncedKeys, { baseRef }),
       preparing.catch(() => null),
     ]);
-    if (!captured.ok) return captureFailed(branch, captured);
+    if (!captured.ok) return commitRefused(branch, captured);
 
     const wanted = await preparing;
     const landing = await withRepoLock(repo, () => bringOntoBase(task, wanted, options));
     const { base, landedOn, stop } = landing;
-    if (stop) return stopped(branch, stop);
+    if (stop) return { kind: "stop", branchName: branch, ...stop };
     const unmoved = landing.isUnmoved && landedOn && (await whyUnmoved(repo, branch, landedOn));
     // Before the worktree goes: cut off here, the card can be completed again and is pushed then.
     const push = wanted && base && options.push !== false ? await pushBeside(repo, base, wanted.found) : null;
-    const left = await withRepoLock(repo, () => clearAway(task, base));
+    const left = await withRepoLock(repo, () => clearAway(task, base, landedOn));
     const place = {
       ...(landedOn && { landedOn }),
       ...(unmoved && { unmoved }),
       ...(wanted && !base && { goneBase: wanted.name }),
     };
-    return { merged: true, conflict: false, branchName: branch, ...place, ...(push && { push }), ...left };
+    return { kind: "landed", branchName: branch, ...place, ...(push && { push }), ...left };
   });
 }
 
@@ -89,9 +89,9 @@ export function closeDnaBaseWorktree(
 ): Promise<MergeBackResult> {
   return asResult(branch, async () => {
     const captured = await captureUncommittedWork(worktree, syncedKeys);
-    if (!captured.ok) return captureFailed(branch, captured);
-    const left = await removeOwn({ repo, worktree, taskId, branch });
-    return { merged: true, conflict: false, branchName: branch, ...left };
+    if (!captured.ok) return commitRefused(branch, captured);
+    const left = await removeOwn({ repo, worktree, taskId, branch }, null);
+    return { kind: "landed", branchName: branch, ...left };
   });
 }
 
@@ -100,17 +100,18 @@ async function asResult(branch: string, task: () => Promise<MergeBackResult>): P
     return await task();
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
-    return stopped(branch, { conflict: false, error: errorMessage(error) || "Unknown error" });
+    return {
+      kind: "stop",
+      branchName: branch,
+      reason: "failed",
+      error: errorMessage(error) || "Unknown error",
+    };
   }
 }
 
-function stopped(branchName: string, stop: Stop): MergeBackResult {
-  return { merged: false, branchName, ...stop };
-}
-
-function captureFailed(branch: string, { error, refusal }: FailedCapture): MergeBackResult {
+function commitRefused(branchName: string, { error, refusal }: FailedCapture): MergeBackResult {
   if (refusal) throw refusal;
-  return stopped(branch, { conflict: false, captureFailed: true, error });
+  return { kind: "stop", branchName, reason: "commitRefused", error };
 }
 
 /** Null for a card without a base. */
@@ -127,18 +128,13 @@ async function prepareBase(
 }
 
 /** Asked while the branch is there: git remembers only as long whether it ever got a commit. */
-async function whyUnmoved(repo: string, branch: string, base: string): Promise<MergeBackResult["unmoved"]> {
+async function whyUnmoved(repo: string, branch: string, base: string): Promise<LandedWork["unmoved"]> {
   const hadWork = await hasCommitOfItsOwn(repo, `refs/heads/${branch}`, [`refs/heads/${base}`]);
   return hadWork ? "known" : "empty";
 }
 
-type LeftOver = Pick<
-  MergeBackResult,
-  "worktreeLeftBehind" | "worktreeFiles" | "keptFiles" | "branchLeftBehind"
->;
-
-async function clearAway(task: CardTask, base: string | null): Promise<LeftOver> {
-  const left = await removeOwn(task);
+async function clearAway(task: CardTask, base: string | null, landedOn: string | null): Promise<LeftOver> {
+  const left = await removeOwn(task, landedOn);
   const { repo, branch } = task;
   const ref = base === null ? "HEAD" : `refs/heads/${base}`;
   const { deleted, forced, reason } = await deleteMergedBranch((args) => gitRun(repo, args), branch, ref);
@@ -152,8 +148,17 @@ interface CardTask extends Task {
   part?: string;
 }
 
-/** What nobody committed keeps the worktree in place: the agent may have gone on while its work was merged. */
-async function removeOwn({ repo, worktree, taskId, part }: CardTask): Promise<LeftOver> {
+/** What did not land keeps the worktree in place: the agent may have gone on while its work was merged. */
+async function removeOwn(
+  { repo, worktree, taskId, branch, part }: CardTask,
+  landedOn: string | null,
+): Promise<LeftOver> {
+  const known = [branch, landedOn].flatMap((name) => (name === null ? [] : [`refs/heads/${name}`]));
+  const strayed = await findStrayedWork(worktree, branch, known);
+  if (strayed) {
+    log("worktree", `left ${worktree} in place: it went on with ${strayed}`);
+    return { worktreeFiles: [strayed] };
+  }
   const place = { repo, path: worktree, cardId: taskId, part };
   const removal = await removeWorktree({ ...place, isCompletion: true });
   const { isRemoved, kept } = removal;
@@ -161,5 +166,5 @@ async function removeOwn({ repo, worktree, taskId, part }: CardTask): Promise<Le
   if (isRemoved) return { ...keptFiles };
   log("worktree", `left ${worktree} in place: it ${removal.reason}`);
   const { files, commit } = removal;
-  return { ...keptFiles, worktreeLeftBehind: true, worktreeFiles: commit ? [...files, commit] : files };
+  return { ...keptFiles, worktreeFiles: commit ? [...files, commit] : files };
 }

@@ -171,7 +171,7 @@ describe("a card in several repositories", () => {
 
 describe("describeMultiMerge", () => {
   it("names every outcome with the first line of its reason", () => {
-    const done = { merged: true, conflict: false, branchName: "b" };
+    const done = { kind: "landed", branchName: "b" } as const;
     const failed = [
       { repo: "c", error: "\n  fatal: no space\nhint: none" },
       { repo: "d", error: "merge did not complete" },

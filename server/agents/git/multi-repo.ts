@@ -134,8 +134,9 @@ export async function mergeMultiRepoWorktree(
         part: repo,
       });
       merge.results.push({ repo, result });
-      if (result.conflict) merge.conflicted.push(repo);
-      else if (!result.merged) merge.failed.push({ repo, error: result.error || "merge did not complete" });
+      if (result.kind === "landed") continue;
+      if (result.reason === "conflict") merge.conflicted.push(repo);
+      else merge.failed.push({ repo, error: result.error || "merge did not complete" });
     } catch (error) {
       if (error instanceof FolderNotTrustedError) merge.notAllowed.push({ repo, refusal: error });
       else merge.failed.push({ repo, error: errorMessage(error).slice(0, MAX_ERROR_CHARACTERS) });
@@ -159,7 +160,7 @@ function baseOf(repo: string, repoBaseRefs: RefsByRepo, baseRef: string | null):
 
 /** All outcomes in one line. */
 export function describeMultiMerge(merge: MultiMergeResult): string {
-  const merged = merge.results.filter(({ result }) => result.merged).map(({ repo }) => repo);
+  const merged = merge.results.filter(({ result }) => result.kind === "landed").map(({ repo }) => repo);
   const notAllowed = merge.notAllowed.map(({ repo }) => repo);
   return [
     ...(merged.length > 0 ? [`${merged.join(", ")} merged`] : []),

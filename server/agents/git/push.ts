@@ -1,9 +1,9 @@
+import type { PushResult } from "../../../common/completion/results.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage } from "../../lib/log.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { FoundBase } from "./find-base.js";
 import { isBranchName } from "./refs.js";
-import type { PushResult } from "./results.js";
 import { runDetachedGit } from "./run-git.js";
 
 const PUSH_MS = 60_000;

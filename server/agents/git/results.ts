@@ -1,14 +1,54 @@
+import type { PushResult } from "../../../common/completion/results.js";
 import type { MergedWork } from "../../../common/merged-work.js";
 
-/** What a push came to. `error` holds at most 400 characters, for the states that failed. */
-export interface PushResult {
-  state: "noRemote" | "upToDate" | "pushed" | "denied" | "rejected" | "failed";
-  branch: string;
-  error?: string;
+/**
+ * What merging a card's worktree back came to. Whoever tells of it goes through the kinds, and through the reasons of a
+ * stop: each of them asks for another next step.
+ */
+export type MergeBackResult = LandedWork | StoppedMerge;
+
+/** The work is on the base, or was there before. Of a design the worktree was closed, and its branch stays. */
+export interface LandedWork extends LeftOver {
+  kind: "landed";
+  branchName: string;
+  /** The branch that has the work now. */
+  landedOn?: string;
+  /** Set when that branch stayed where it was. */
+  unmoved?: MergedWork["unmoved"];
+  /** The card's base, when nobody has it any more and the work went to what the repository has checked out. */
+  goneBase?: string;
+  push?: PushResult;
 }
 
+/** What could not be cleared away after a landing. */
+export interface LeftOver {
+  /** What kept the worktree in place: its files that are on no branch, or the newest commit that did not land. */
+  worktreeFiles?: string[];
+  /** What git ignored and only the worktree had: it lies in the card's `conflictsDir` now, by its path there. */
+  keptFiles?: string[];
+  branchLeftBehind?: boolean;
+}
+
+/** The work did not reach its base. Worktree and base are as they were. */
+export type StoppedMerge = Stop & { kind: "stop"; branchName: string };
+
+/** `error` says why, in the program's words or in git's, which can have several lines. */
+export type Stop = { error: string } & (
+  | { reason: "conflict"; files: string[] }
+  /** The uncommitted work could not be committed. */
+  | { reason: "commitRefused" }
+  /** Base and remote have both moved. */
+  | { reason: "baseDiverged" }
+  | ({ reason: "checkoutBlocked" } & BlockedCheckout)
+  /** The base moved after the merge, or another git kept its checkout locked: the next try may get through. */
+  | { reason: "notFastForward" | "checkoutBusy" }
+  /** A person has to finish something in a checkout first, or switch it: `error` says what, where and how. */
+  | { reason: "checkoutNotReady" }
+  | { reason: "failed" }
+);
+
 /** The fast-forward of the base's own checkout was refused because of local changes there. */
-export interface LandBlocked {
+export interface BlockedCheckout {
   base: string;
   /** The folder where the base is checked out. */
   checkout: string;
@@ -18,36 +58,4 @@ export interface LandBlocked {
   clashing: string[];
   /** Only when a carry was tried and stopped. */
   carryError?: string;
-}
-
-/** What merging a card's worktree back came to, exact enough to tell a person what to do next. */
-export interface MergeBackResult {
-  /** The work is on the base (or, for a design-base card, the worktree was closed). */
-  merged: boolean;
-  /** The branch that has the work now. */
-  landedOn?: string;
-  /** Set when that branch stayed where it was. */
-  unmoved?: MergedWork["unmoved"];
-  /** The card's base, when nobody has it any more and the work went to what the repository has checked out. */
-  goneBase?: string;
-  conflict: boolean;
-  conflictFiles?: string[];
-  /** The uncommitted work could not be committed. */
-  captureFailed?: boolean;
-  baseDiverged?: boolean;
-  landBlocked?: LandBlocked;
-  /** The base moved after the merge, so the fast-forward was impossible. */
-  notFastForward?: boolean;
-  /** A person has to finish something in a checkout first, or switch it: `error` says what, where and how. */
-  checkoutNotReady?: boolean;
-  push?: PushResult;
-  worktreeLeftBehind?: boolean;
-  /** The files in that worktree that are on no branch, or such a commit, which kept it in place. */
-  worktreeFiles?: string[];
-  /** What git ignored and only the worktree had: it lies in the card's `conflictsDir` now, by its path there. */
-  keptFiles?: string[];
-  branchLeftBehind?: boolean;
-  /** The reason, for every outcome that is not a clean landing. */
-  error?: string;
-  branchName: string;
 }

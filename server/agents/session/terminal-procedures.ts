@@ -1,4 +1,5 @@
 import { homedir } from "node:os";
+import type { PushResult } from "../../../common/completion/results.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { wait } from "../../lib/wait.js";
@@ -6,7 +7,6 @@ import { requireProject } from "../../store/projects/require-project.js";
 import { pushAgain } from "../completion/push-again.js";
 import type { AgentsContext } from "../context.js";
 import { isBranchName } from "../git/refs.js";
-import type { PushResult } from "../git/results.js";
 import { diskBufferSince, type TerminalOutput } from "../terminal/terminal-manager.js";
 import { assertNothingUnsent, writeToLiveTerminal } from "./prompt-delivery.js";
 import { mayBeFound } from "./shown-state.js";

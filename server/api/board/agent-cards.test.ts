@@ -156,6 +156,20 @@ describe("a session's own cards", () => {
     expect(await site.columnOf(cardId)).toBe("done");
   });
 
+  it("tell their agent when completing them has changed nothing", async () => {
+    await site.ctx.registry.setRepoPath(slug, await makeRepo());
+    const cardId = (await make(1))[0] ?? "";
+    const agent = { slug, session, cardId };
+    await site.call.agentStartCard(agent);
+    await site.ctx.terminalManager.killSession(cardId);
+    await site.board.moveCard(cardId, "review");
+    expect(await site.call.agentCompleteCard(agent)).toEqual({
+      ok: true,
+      isUnmerged: true,
+      note: "Nothing to merge: this card changed no file.",
+    });
+  });
+
   it("count the time that the agent works on them itself", async () => {
     const cardId = (await make(1))[0] ?? "";
     const agent = { slug, session, cardId };

@@ -1,5 +1,5 @@
 import { appendCardNote } from "../../../common/card-note.js";
-import { describeGoneBases } from "../../../common/merged-work.js";
+import { completionReport, isMerged } from "../../../common/completion/outcome.js";
 import type { Card, Dependency } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN, REVIEW_COLUMN } from "../../../common/records/columns.js";
 import type { SessionState } from "../../../common/records/session.js";
@@ -100,10 +100,18 @@ export async function agentStartCard(ctx: ServerContext, { slug: key, session, c
   return OK;
 }
 
+export interface AgentCompletion {
+  ok: true;
+  /** Set where the base has not got the card's work, or there was none. */
+  isUnmerged?: true;
+  /** What did not go as meant, in the words that people read. */
+  note?: string;
+}
+
 export async function agentCompleteCard(
   ctx: ServerContext,
   { slug: key, session, cardId }: AgentCard,
-): Promise<{ ok: true; note?: string }> {
+): Promise<AgentCompletion> {
   const slug = await slugOf(ctx, key);
   await assertAgentMadeCards(slug, session, [cardId]);
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
@@ -116,8 +124,8 @@ export async function agentCompleteCard(
     const message = isNewFiles ? newFilesTextForAgent(result.files, result.workspace) : result.message;
     throw new RpcError("CONFLICT", message);
   }
-  const note = describeGoneBases(result.merged ?? []);
-  return note ? { ...OK, note } : OK;
+  const note = completionReport(result);
+  return { ...OK, ...(!isMerged(result) && { isUnmerged: true }), ...(note && { note }) };
 }
 
 /** For an agent that works on a card by itself, without a session of the card's own. */

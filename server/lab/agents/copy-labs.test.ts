@@ -66,7 +66,7 @@ describe("the copies of a card's Labs", () => {
     expect(await git(card.worktree, "status", "--porcelain")).toBe("");
 
     expect(await commitAll(card.worktree)).toBe(".voxbury/blueprints/notes.txt\nwork.txt");
-    expect(await complete(card)).toMatchObject({ merged: true });
+    expect(await complete(card)).toMatchObject({ kind: "landed" });
     expect(await isThere(card.worktree)).toBe(false);
     expect(await read(card.repo, JSON_FILE)).toBe(before);
     expect(await git(card.repo, "status", "--porcelain", "--untracked-files=all")).toBe(
@@ -83,7 +83,7 @@ describe("the copies of a card's Labs", () => {
     await git(card.repo, "add", "--all");
     await git(card.repo, "commit", "--quiet", "--message", "Lab");
     await write(card.worktree, { "a.txt": "2" });
-    expect(await complete(card)).toMatchObject({ merged: true });
+    expect(await complete(card)).toMatchObject({ kind: "landed" });
     expect(await isThere(card.worktree)).toBe(false);
     expect(await read(card.repo)).toContain("# Blueprint: Newer");
     expect(await git(card.repo, "status", "--porcelain")).toBe("");
@@ -108,10 +108,10 @@ describe("the copies of a card's Labs", () => {
       [MD]: await read(repo),
       [JSON_FILE]: await read(repo, JSON_FILE),
     });
-    expect(await complete(card)).toMatchObject({ merged: false, conflict: true, conflictFiles: ["a.txt"] });
+    expect(await complete(card)).toMatchObject({ reason: "conflict", files: ["a.txt"] });
 
     await git(card.worktree, "merge", "--quiet", "--strategy-option=ours", "main");
-    expect(await complete(card)).toMatchObject({ merged: true });
+    expect(await complete(card)).toMatchObject({ kind: "landed" });
     expect(await read(repo, "a.txt")).toBe("card\n");
     expect(await read(repo)).toContain("# Blueprint: Newest");
   });

@@ -1,7 +1,7 @@
+import { fileListText } from "../../../common/file-list-text.js";
 import { counted } from "../../kit/counted.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
-import { fileListText } from "../../shell/completion/outcome.js";
 import { DiffCutNote } from "../../shell/diff/diff-cut-note.js";
 import { Patch } from "../../shell/diff/patch.js";
 import { FailedRead } from "../failed-read.js";

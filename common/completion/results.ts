@@ -1,24 +1,11 @@
-import type { EditsCopy } from "../../../common/edits-copy.js";
-import type { MergedWork } from "../../../common/merged-work.js";
-import type { Card } from "../../../common/records/board.js";
-import type { PushResult } from "../git/results.js";
+import type { EditsCopy } from "../edits-copy.js";
+import type { MergedWork } from "../merged-work.js";
 
-/** What a person decided after an earlier try was blocked. */
-export interface ApproveOptions {
-  /** False leaves the linked Teamwork task where it is. */
-  markTeamworkComplete?: boolean;
-  /** Takes the local base as it stands, without its remote. */
-  skipBaseSync?: boolean;
-  /** What becomes of new files that nobody committed. */
-  untracked?: "include" | "leave";
-  /** Allows moving the card's branch: each worktree's folder and the commit that the person saw it at. */
-  repairHeads?: Record<string, string>;
-  /** What to do about open edits in the base's own checkout: keep them on top, or leave the work on its branch. */
-  dirtyBase?: "carry" | "skip";
-  /** For a caller who has read the card already. */
-  card?: Readonly<Card> | null;
-  /** For a caller who has handed on what the card's agent learnt. */
-  isMemorySynced?: boolean;
+/** What a push came to. `error` holds at most 400 characters, for the states that failed. */
+export interface PushResult {
+  state: "noRemote" | "upToDate" | "pushed" | "denied" | "rejected" | "failed";
+  branch: string;
+  error?: string;
 }
 
 /** Files that are on no branch, and where they are. */
@@ -70,3 +57,10 @@ export type Blocked = { ok: false; message: string } & (
 );
 
 export type ApproveResult = Completed | Blocked;
+
+/** What went out before a card was finished. */
+export interface Published {
+  /** How many worktrees were committed. */
+  worktrees: number;
+  warning: string | null;
+}

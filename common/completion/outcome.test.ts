@@ -1,0 +1,43 @@
+import { expect, it } from "vitest";
+import { completionReport, isMerged } from "./outcome.js";
+import type { Completed } from "./results.js";
+
+const main = [{ branch: "main" }];
+
+/** The texts themselves are those of the page, which has a table of them. */
+it.each<[string, Omit<Completed, "ok">, boolean, string]>([
+  ["all as meant", { merged: main, push: { state: "pushed", branch: "main" } }, true, ""],
+  [
+    "a card without work",
+    { merged: [{ branch: "main", unmoved: "empty" }] },
+    false,
+    "Nothing to merge: this card changed no file.",
+  ],
+  [
+    "work that was there",
+    { merged: [{ branch: "main", unmoved: "known" }] },
+    true,
+    "Nothing to merge: all of this card's work is on main already.",
+  ],
+  [
+    "a protected branch, and a result that was moved away",
+    {
+      merged: main,
+      push: { state: "denied", branch: "main" },
+      leftBehind: { path: "/kept", files: ["a.pdf"] },
+    },
+    true,
+    "The card is complete and its work is on 'main' here, but 'main' is protected, so it could not be sent up. It will need a pull request. a.pdf was not included and stays in /kept.",
+  ],
+  [
+    "work that stays on its branch",
+    { unlanded: { branch: "card", base: "main" } },
+    false,
+    "The work is on 'card' and did not land on 'main'.",
+  ],
+])("tells an agent of %s", (_, result, isOnBase, text) => {
+  expect([isMerged({ ok: true, ...result }), completionReport({ ok: true, ...result })]).toEqual([
+    isOnBase,
+    text,
+  ]);
+});
