@@ -1,6 +1,6 @@
 import { isPlainName } from "../../common/plain-name.js";
 import { type HookEvent, hookEventKind, ingestHookEvent } from "../../server/agents/session/hook-events.js";
-import { WITHOUT_CARD } from "../../server/agents/terminal/terminal-env.js";
+import { AGENT_CARD, WITHOUT_CARD } from "../../server/agents/terminal/terminal-env.js";
 import { HOOK_LOCK_PATIENCE_MS, SessionManager } from "../../server/store/sessions/session-manager.js";
 import { HookBoard } from "./hook-board.js";
 import { bashCommandOf, type HookPayload, hookFolder, readHookPayload, toolInputText } from "./payload.js";
@@ -43,6 +43,7 @@ function hookEventOf(options: IngestOptions, taskId: string, payload: HookPayloa
     backgroundTasks: background_tasks,
     sessionId: typeof session_id === "string" ? session_id : undefined,
     cwd: hookFolder(),
+    agentCard: process.env[AGENT_CARD] ?? null,
   };
 }
 

@@ -49,6 +49,15 @@ export interface SessionRecord {
   /** The first of them stands in the agent's input box, and Enter was pressed or is about to be. */
   promptEntered?: true;
   awaitingFirstTurn?: boolean;
+  /**
+   * Whether the agent has something to do that it was not through with, also when it is gone by now. Unset before it
+   * was told anything, and in sessions from before this was noted: `isTurnOpen` knows both.
+   */
+  turn?: "open" | "over";
+  /** Tells whether the card's prompt is still the one that the agent was started with. */
+  givenPrompt?: string;
+  /** The agent has the card's id in its environment, and so have its hooks. */
+  isMarked?: true;
   contextDismissedAt?: number;
   /** The agent's own id of the conversation, and when it was learnt. */
   claudeSessionId: string | null;

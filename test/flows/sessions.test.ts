@@ -171,8 +171,7 @@ describe("after the power was cut", () => {
     const first = await site.serve();
     if (!hasBegun) steerAgent(site.place.agentDir, { startDelayMs: 3_000 });
     await first.api.session.start.mutate({ slug: "site", cardId: id });
-    const owed = async () => (await site.record(id))?.pendingPrompt;
-    if (hasBegun) await eventually(owed).toBeUndefined();
+    if (hasBegun) await agentEvent(site.place.agentDir, "order");
     await first.crash();
 
     await site.serve();

@@ -1,30 +1,42 @@
 import { log } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 import type { AgentsContext } from "../context.js";
 import { noteTypedTexts } from "../memory/typed-lines.js";
-import { writeToLiveTerminal } from "../session/prompt-delivery.js";
+import { tellAgent } from "../session/owed-prompt.js";
+import { hasUnsentText } from "../session/prompt-delivery.js";
 import { finishCompletionStep } from "./progress.js";
 
-type Sessions = Pick<SessionManager, "setState">;
-
-/** Ends a completion that did not get through: the session waits for a person again. */
-export async function returnToReview(sessions: Sessions, taskId: string, reason: string): Promise<void> {
+/** Ends a completion that did not get through. An agent that has not finished works on, or is gone on with later. */
+export async function returnToReview(
+  sessions: Pick<SessionManager, "returnToReview">,
+  taskId: string,
+  reason: string,
+): Promise<void> {
   // A card may have no session any more, and the reason is told all the same.
-  await sessions.setState(taskId, "review").catch(() => undefined);
+  await sessions.returnToReview(taskId).catch(() => undefined);
   finishCompletionStep(taskId, reason);
 }
 
 /** Asks the card's agent to make its work fit to land. False when no agent is there to be asked. */
 export async function handBackToSession(
   ctx: Pick<AgentsContext, "terminalManager">,
-  sessions: Sessions,
+  sessions: SessionManager,
   taskId: string,
   text: string,
 ): Promise<boolean> {
+  if (ctx.terminalManager.isAlive(taskId) && (await hasUnsentText(ctx.terminalManager, taskId))) {
+    await returnToReview(sessions, taskId, "The session could not be asked for help.");
+    throw new RpcError(
+      "CONFLICT",
+      "The card's agent has to make its work fit to land first. Send or clear what stands in Claude's input, then " +
+        "complete again.",
+    );
+  }
   // Before the text: what the agent then reports of its turn must not be overwritten.
   await returnToReview(sessions, taskId, "Handed back to the session.");
   await noteTypedTexts([text]);
-  const isThere = writeToLiveTerminal(ctx.terminalManager, taskId, text);
+  const isThere = await tellAgent(ctx, { cardId: taskId, sessions }, text);
   if (!isThere) log("approve", `no live session for ${taskId}; the fix is left to a person`);
   return isThere;
 }

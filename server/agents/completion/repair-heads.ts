@@ -18,7 +18,7 @@ import { returnToReview } from "./hand-back.js";
 import { setCompletionStep } from "./progress.js";
 import { firstLine } from "./sentences.js";
 
-type Sessions = Pick<SessionManager, "setState">;
+type Sessions = Pick<SessionManager, "returnToReview">;
 
 const NOT_ON_BRANCH = "The worktree is not on the card's branch.";
 

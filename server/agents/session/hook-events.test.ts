@@ -59,9 +59,10 @@ async function ingest({ card = {}, session = {}, event, options }: Scene) {
   await sessions.writeSessions({ [id]: { ...record, state: "running", ...session } });
   await ingestHookEvent(sessions, board, { taskId: id, ...event }, options);
   const { columnId } = (await board.getCard(id)) ?? {};
-  const { state, latestActivity, awaitingFirstTurn, backgroundWork } = (await sessions.get(id)) ?? {};
+  const { state, turn, latestActivity, awaitingFirstTurn, backgroundWork, pendingPrompt } =
+    (await sessions.get(id)) ?? {};
   const { text, toolName } = latestActivity ?? {};
-  return { columnId, state, text, toolName, awaitingFirstTurn, backgroundWork };
+  return { columnId, state, turn, text, toolName, awaitingFirstTurn, backgroundWork, pendingPrompt };
 }
 
 describe("ingestHookEvent", () => {
@@ -106,12 +107,23 @@ describe("ingestHookEvent", () => {
         session: { state: "paused", awaitingFirstTurn: true, backgroundWork: held({}) },
         event: { event: "UserPromptSubmit" },
       },
-      { state: "running", awaitingFirstTurn: undefined, backgroundWork: undefined, columnId: "in-progress" },
+      {
+        ...{ state: "running", turn: "open", columnId: "in-progress" },
+        ...{ awaitingFirstTurn: undefined, backgroundWork: undefined },
+      },
+    ],
+    [
+      "and tells that the agent has what was entered",
+      {
+        session: { pendingPrompt: ["/review", "Fix it"], promptEntered: true },
+        event: { event: "UserPromptSubmit" },
+      },
+      { pendingPrompt: ["Fix it"] },
     ],
     [
       "a finished turn pauses",
       { card: { autoReview: false }, event: { event: "Stop" } },
-      { state: "paused", columnId: "in-progress" },
+      { state: "paused", turn: "over", columnId: "in-progress" },
     ],
     [
       "or brings the card to Review",
@@ -148,7 +160,7 @@ describe("ingestHookEvent", () => {
     [
       "or leaves the completion to the upkeep",
       { card: { autoReview: true, autoComplete: true }, event: { event: "Stop" } },
-      { state: "running", columnId: "in-progress" },
+      { state: "running", turn: "over", columnId: "in-progress" },
     ],
     [
       "outside In Progress it ends the turn and moves nothing",
@@ -191,9 +203,13 @@ describe("ingestHookEvent", () => {
     ],
     [
       "nor while an agent works in the background",
-      { card: { autoReview: true }, event: { event: "Stop", backgroundTasks: [agent, shell] } },
       {
-        state: "running",
+        card: { autoReview: true },
+        session: { turn: "open" },
+        event: { event: "Stop", backgroundTasks: [agent, shell] },
+      },
+      {
+        ...{ state: "running", turn: "open" },
         columnId: "in-progress",
         backgroundWork: {
           count: 2,
@@ -242,6 +258,25 @@ describe("ingestHookEvent", () => {
     expect(await runsInProject(join(workspace, "src"), "/srv", [])).toBe(false);
   });
 
+  it.each<[string, Partial<SessionRecord>, string | null | undefined, string]>([
+    ["the card's agent", { isMarked: true }, "own", "review"],
+    ["somebody else's in the same folder", { isMarked: true }, null, "running"],
+    ["that of another card there", { isMarked: true }, "other", "running"],
+    ["a program that names the card itself", { isMarked: true }, undefined, "review"],
+    ["an agent from before an update", {}, null, "review"],
+  ])("hears of %s what it should", async (_, session, mark, state) => {
+    const { id } = await board.createCard(cardInput("Login", { columnId: "in-progress", autoReview: true }));
+    const record = await sessions.create(id, workspace);
+    await sessions.writeSessions({ [id]: { ...record, state: "running", ...session } });
+    const agentCard = mark === "own" ? id : mark;
+    await ingestHookEvent(sessions, board, {
+      taskId: id,
+      event: "Stop",
+      ...(mark !== undefined && { agentCard }),
+    });
+    expect((await sessions.get(id))?.state).toBe(state);
+  });
+
   it.each<[string, string, string]>([
     ["in which the agent went on after its resume", "Fix the login", "review"],
     ["that somebody else began there", "What is this?", "running"],
@@ -267,7 +302,7 @@ describe("ingestHookEvent", () => {
     const update = vi.spyOn(SessionManager.prototype, "withLock");
     await ingest({ event: { event: "SessionStart" } });
     const calls = update.mock.calls.length;
-    await ingest({ event: { event: "UserPromptSubmit" } });
+    await ingest({ session: { turn: "open" }, event: { event: "UserPromptSubmit" } });
     await ingest({ event: { event: "SubagentStop" } });
     expect(update.mock.calls.length).toBe(3 * calls);
     const lost = ingestHookEvent(sessions, board, { event: "PreToolUse", taskId: "gone" });

@@ -34,6 +34,8 @@ export interface HookEvent {
   sessionId?: string;
   /** Where the hook ran. What comes from outside the card's workspace is left out. */
   cwd?: string;
+  /** The card whose agent the hook's environment names; null for none. */
+  agentCard?: string | null;
 }
 
 export interface IngestOptions {
@@ -83,7 +85,7 @@ export function restingState({
 
 type Sessions = Pick<
   SessionManager,
-  "get" | "setState" | "setClaudeSession" | "updateActivity" | "markTurnStarted" | "setBackgroundWork"
+  "get" | "setClaudeSession" | "updateActivity" | "beginTurn" | "endTurn" | "setBackgroundWork"
 >;
 /** Of a board only what a hook needs, in a process that loads nothing more. */
 export interface HookedBoard extends Pick<ProjectBoard, "slug" | "getCard"> {
@@ -102,6 +104,7 @@ export async function ingestHookEvent(
   const { taskId, cwd } = event;
   const session = await sessions.get(taskId);
   if (cwd !== undefined && !(session && (await runsInside(cwd, session.workspacePath)))) return;
+  if (session && !isOwnAgent(session, event)) return;
   if (session && !(await isOwnConversation(sessions, session, event.sessionId, kind))) return;
 
   if (event.event === "PreToolUse" && isGitCommitCommand(event.bashCommand) && session?.workspacePath) {
@@ -123,9 +126,15 @@ export async function ingestHookEvent(
   }
 }
 
+/** Whoever asks an agent of their own in the card's folder sets off the same hooks. */
+function isOwnAgent({ taskId, isMarked }: Readonly<SessionRecord>, { agentCard }: HookEvent): boolean {
+  // An agent from before bears no mark, and what comes from another program names its card.
+  return !isMarked || agentCard === undefined || agentCard === taskId;
+}
+
 /**
- * Others may ask an agent of their own something in the same folder, and so may the card's agent. But the card's may
- * also go on in a new conversation, as after /clear, and some releases do so whenever they are resumed.
+ * The card's agent may ask another one something, which inherits its environment. But it may also go on in a new
+ * conversation itself, as after /clear, and some releases do so whenever they are resumed.
  */
 async function isOwnConversation(
   sessions: Sessions,
@@ -144,10 +153,9 @@ async function isOwnConversation(
 }
 
 async function beginTurn(sessions: Sessions, session: Readonly<SessionRecord>): Promise<void> {
-  const { taskId } = session;
-  if (session.state !== "running") await sessions.setState(taskId, "running");
-  if (session.awaitingFirstTurn) await sessions.markTurnStarted(taskId);
-  if (session.backgroundWork) await sessions.setBackgroundWork(taskId, null);
+  const { taskId, state, turn, awaitingFirstTurn, backgroundWork, promptEntered } = session;
+  const isKnown = state === "running" && turn === "open";
+  if (!isKnown || awaitingFirstTurn || backgroundWork || promptEntered) await sessions.beginTurn(taskId);
 }
 
 async function noteBackgroundWork(
@@ -167,37 +175,57 @@ async function finishTurn(
   { taskId, backgroundTasks }: HookEvent,
   onAutoComplete: IngestOptions["onAutoComplete"],
 ): Promise<void> {
-  const card = await board.getCard(taskId);
-  if (!card) return;
-  const isInProgress = card.columnId === IN_PROGRESS_COLUMN;
-  if (!isInProgress && session?.state !== "running") return;
-  // By that the upkeep knows it, and tries the completion again.
-  if (card.columnId === REVIEW_COLUMN && card.autoComplete) return;
-  // That was a command before the card's prompt: its work is still to come.
-  if (session && isOwedText(session)) return;
-
   const now = new Date();
   const work = holdBackgroundWork(
     summarizeBackgroundWork(backgroundTasks, now),
     session?.backgroundWork,
     now,
   );
-  const isLive = isBackgroundWorkLive(work, now.getTime());
-  if (session && (work || session.backgroundWork)) {
-    await sessions.setBackgroundWork(taskId, isLive ? work : null);
+  if (isBackgroundWorkLive(work, now.getTime())) {
+    if (session) await sessions.setBackgroundWork(taskId, work);
+    return;
   }
-  if (isLive) return;
-  // A person has paused the card since this hook began, which can take seconds.
-  const isPaused = session?.state === "running" && (await sessions.get(taskId))?.state === "paused";
-  if (isPaused) return;
+  let rest: Rest | null;
+  try {
+    rest = await findRest(sessions, board, session, taskId);
+    if (rest?.columnId) await board.moveCard(taskId, rest.columnId);
+  } catch (error) {
+    // The upkeep moves the card once its board can be reached, but by then the agent may be gone.
+    if (session) await sessions.endTurn(taskId);
+    throw error;
+  }
+  if (session) await sessions.endTurn(taskId, rest?.state);
+  if (rest?.isComplete) await onAutoComplete?.(taskId);
+  if (rest) void reportUsage(sessions, board, taskId);
+}
 
-  if (isInProgress && stopOutcome(card) === "approve") await onAutoComplete?.(taskId);
-  else {
-    const state = restingState(card);
-    if (isInProgress && state === "review") await board.moveCard(taskId, REVIEW_COLUMN);
-    await sessions.setState(taskId, state);
-  }
-  void reportUsage(sessions, board, taskId);
+/** What a card and its session do after a turn. */
+interface Rest {
+  columnId?: typeof REVIEW_COLUMN;
+  state?: "review" | "paused";
+  isComplete?: boolean;
+}
+
+/** Null when the turn's end changes nothing but the turn. */
+async function findRest(
+  sessions: Sessions,
+  board: HookedBoard,
+  session: Readonly<SessionRecord> | null,
+  taskId: string,
+): Promise<Rest | null> {
+  const card = await board.getCard(taskId);
+  if (!card) return null;
+  const isInProgress = card.columnId === IN_PROGRESS_COLUMN;
+  if (!isInProgress && session?.state !== "running") return null;
+  // By that the upkeep knows it, and tries the completion again.
+  if (card.columnId === REVIEW_COLUMN && card.autoComplete) return null;
+  // That was a command before the card's prompt: its work is still to come.
+  if (session && isOwedText(session)) return null;
+  // A person has paused the card since this hook began, which can take seconds.
+  if (session?.state === "running" && (await sessions.get(taskId))?.state === "paused") return null;
+  if (isInProgress && stopOutcome(card) === "approve") return { isComplete: true };
+  const state = restingState(card);
+  return { state, ...(isInProgress && state === "review" && { columnId: REVIEW_COLUMN }) };
 }
 
 /** Whether the agent is still to be given a text besides the one that it just had. */

@@ -8,6 +8,7 @@ import { tmuxSocket } from "../terminal/tmux.js";
 import type { AgentCommand } from "./agent-command.js";
 import type { CardSession } from "./card-session.js";
 import { type AgentOrigin, followAgent } from "./follow-agent.js";
+import { markOfPrompt } from "./given-prompt.js";
 import { moveCardToInProgress } from "./move-card.js";
 import { deliverPrompts } from "./owed-prompt.js";
 import { watchAgentSessionId } from "./prompt-delivery.js";
@@ -42,10 +43,12 @@ export async function launchAgent(
     brainTokenFingerprint: tokenFingerprint(getBrainToken()),
     mcpTransport: ctx.config.cloud?.mcpTransport ?? "http",
     prompts,
+    givenPrompt: markOfPrompt(card.prompt),
+    state: "running",
     workspacePath: workspace,
   });
   try {
-    const options = { cwd: workspace, env, useTmux: true, folderScanned: true };
+    const options = { cwd: workspace, env, useTmux: true, folderScanned: true, card: cardId };
     await ctx.terminalManager.spawn(cardId, agent.bin, args, options);
   } catch (error) {
     await sessions.setState(cardId, before).catch(() => undefined);

@@ -33,8 +33,8 @@ it.each([
   mkdirSync(`${home}/.claude`, { recursive: true });
   if (hasHooks) await installAgentHooks(home, { source: "site", taskId: cardId });
   else writeFileSync(settingsLocalPath(home), "{ 'hooks' 'ingest'");
-  await sessions.create(cardId, home);
-  await sessions.setPendingPrompt(cardId, ["Do it."]);
+  const record = await sessions.create(cardId, home);
+  await sessions.writeSessions({ [cardId]: { ...record, awaitingFirstTurn: true } });
 
   await deliverPrompts(ctx, { cardId, board, sessions });
   expect((await sessions.get(cardId))?.awaitingFirstTurn).toBe(expected);

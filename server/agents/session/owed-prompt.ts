@@ -3,7 +3,7 @@ import { hasAgentHooks } from "../agent/agent-hooks.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
 import type { SessionPlace } from "./card-session.js";
-import { deliverPendingPrompt } from "./prompt-delivery.js";
+import { deliverPendingPrompt, writeToLiveTerminal } from "./prompt-delivery.js";
 
 type Place = Pick<SessionPlace, "cardId" | "board" | "sessions">;
 
@@ -11,6 +11,23 @@ type Place = Pick<SessionPlace, "cardId" | "board" | "sessions">;
 export async function deliverPrompts(ctx: AgentsContext, place: Place): Promise<void> {
   if (await deliver(ctx, place)) return;
   log("session", `${place.cardId}: its prompt was not delivered and stays recorded for the next start`);
+}
+
+/**
+ * Says something to an agent that is there already, without waiting until it has it. It is recorded first: a person's own
+ * words may stand in its input, and the text waits until they are sent. False when nobody is there.
+ */
+export async function tellAgent(
+  { terminalManager }: Pick<AgentsContext, "terminalManager">,
+  { cardId, sessions }: Pick<SessionPlace, "cardId" | "sessions">,
+  text: string,
+): Promise<boolean> {
+  if (!terminalManager.isAlive(cardId)) return false;
+  if (!(await sessions.addPendingPrompt(cardId, text))) {
+    return writeToLiveTerminal(terminalManager, cardId, text);
+  }
+  void deliverPendingPrompt(terminalManager, sessions, cardId);
+  return true;
 }
 
 /** Gives an agent what an earlier server could not, or what an earlier try did not bring. Never fails. */

@@ -210,7 +210,7 @@ describe("several prompts", () => {
     const sessions = new SessionManager("site");
     mkdirSync(join(agent.place.dataDir, "projects", "site"), { recursive: true });
     await sessions.create(CARD, agent.place.home);
-    await sessions.setPendingPrompt(CARD, ["One", "exit: 0", "Three"]);
+    for (const text of ["One", "exit: 0", "Three"]) await sessions.addPendingPrompt(CARD, text);
     const owed = () => deliverPendingPrompt(agent.terminals, sessions, CARD);
     expect(await Promise.all([owed(), owed()])).toEqual([false, false]);
     expect(agent.prompts()).toEqual(["One", "exit: 0"]);
@@ -228,7 +228,7 @@ describe("several prompts", () => {
     mkdirSync(join(agent.place.dataDir, "projects", "site"), { recursive: true });
     await sessions.create(CARD, agent.place.home);
     const owed = async (...prompts: string[]) => {
-      await sessions.setPendingPrompt(CARD, prompts);
+      for (const text of prompts) await sessions.addPendingPrompt(CARD, text);
       await sessions.markPromptEntered(CARD);
       expect(await deliverPendingPrompt(agent.terminals, sessions, CARD)).toBe(true);
     };

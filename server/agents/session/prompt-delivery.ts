@@ -1,7 +1,10 @@
+import { isTurnOpen } from "../../../common/open-turn.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { wait } from "../../lib/wait.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
+import type { TerminalManager } from "../terminal/terminal-manager.js";
 import { typePrompt } from "./typing/type-prompt.js";
 import { holdsUnsentText, type PromptTerminals, TypingTerminal } from "./typing/typing-terminal.js";
 
@@ -36,32 +39,61 @@ export function typePromptsInOrder(
   });
 }
 
+/** Of each agent one list at a time, so that nothing overtakes a text that waits. */
+const deliveries = new KeyedQueue();
+
 /**
- * Gives a session's agent what it is still owed. Each entry leaves the record as soon as it was sent, so this can be
+ * Gives a session's agent what it is still owed. Each entry leaves the record as soon as the agent has it, so this can be
  * called at every moment when something may be owed: a second call finds what the first one left.
  */
 export function deliverPendingPrompt(
-  terminals: PromptTerminals,
-  sessions: Pick<SessionManager, "get" | "setPendingPrompt" | "markPromptEntered">,
+  terminals: PromptTerminals & Pick<TerminalManager, "isIdle">,
+  sessions: Sessions,
   taskId: string,
 ): Promise<boolean> {
-  return typing(terminals, taskId, async (terminal) => {
-    for (;;) {
-      const record = await sessions.get(taskId);
-      const owed = record?.pendingPrompt ?? [];
-      const [next, ...left] = owed;
-      if (next === undefined) return true;
-      const isSent = await typePrompt(terminal, next, {
-        wasEntered: record?.promptEntered,
-        beforeEnter: () => sessions.markPromptEntered(taskId),
-      });
-      if (!isSent) return false;
-      const now = (await sessions.get(taskId))?.pendingPrompt;
-      // Another start may have recorded a list of its own meanwhile.
-      if (now?.join("\0") !== owed.join("\0")) return false;
-      await sessions.setPendingPrompt(taskId, left);
-    }
-  });
+  return onTerminal(terminals, taskId, (terminal) =>
+    deliveries.run(taskId, async () => {
+      const owed = (await sessions.get(taskId))?.pendingPrompt ?? [];
+      // What is said to the agent from now on has a delivery of its own, which waits for nothing.
+      for (const [at, text] of owed.entries()) {
+        // Typed while it works, a text is only in its memory, and gone when it is ended.
+        if (at > 0 && !(await untilFree(terminals, sessions, terminal))) return false;
+        const record = await sessions.get(taskId);
+        // Another start has recorded a list of its own meanwhile.
+        if (record?.pendingPrompt?.[0] !== text) return false;
+        const { promptEntered: wasEntered = false } = record;
+        let isEntered = wasEntered;
+        const beforeEnter = async () => {
+          isEntered = true;
+          await sessions.markPromptEntered(taskId);
+        };
+        const isSent = await queue.run(taskId, () => typePrompt(terminal, text, { wasEntered, beforeEnter }));
+        if (!isSent) return false;
+        await sessions.settlePendingPrompt(taskId, text, isEntered);
+      }
+      return true;
+    }),
+  );
+}
+
+type Sessions = Pick<SessionManager, "get" | "settlePendingPrompt" | "markPromptEntered">;
+
+const LOOK_AGAIN_MS = 250;
+/** Some of an agent's own commands tell nobody that they are through. */
+const QUIET_MS = 3_000;
+
+/** False when the agent is gone. */
+async function untilFree(
+  terminals: Pick<TerminalManager, "isIdle">,
+  sessions: Pick<SessionManager, "get">,
+  terminal: TypingTerminal,
+): Promise<boolean> {
+  while (terminal.state === "alive") {
+    const record = await sessions.get(terminal.id);
+    if (!record || !isTurnOpen(record) || (await terminals.isIdle(terminal.id, QUIET_MS))) return true;
+    await wait(LOOK_AGAIN_MS, { unref: true });
+  }
+  return false;
 }
 
 /**
@@ -69,12 +101,16 @@ export function deliverPendingPrompt(
  * sent or cleared their own words.
  */
 export async function assertNothingUnsent(terminals: PromptTerminals, terminalId: string): Promise<void> {
-  await terminals.endScrolling(terminalId);
-  if (!holdsUnsentText(terminals, terminalId)) return;
+  if (!(await hasUnsentText(terminals, terminalId))) return;
   throw new RpcError(
     "PRECONDITION_FAILED",
     "There is unsent text in Claude's input. Send or clear it first.",
   );
+}
+
+export async function hasUnsentText(terminals: PromptTerminals, terminalId: string): Promise<boolean> {
+  await terminals.endScrolling(terminalId);
+  return holdsUnsentText(terminals, terminalId);
 }
 
 /** Says something to an agent that is there already, without waiting for it. False when nobody is there. */
@@ -84,15 +120,23 @@ export function writeToLiveTerminal(terminals: PromptTerminals, terminalId: stri
   return true;
 }
 
-async function typing(
+function typing(
   terminals: PromptTerminals,
   terminalId: string,
   task: (terminal: TypingTerminal) => Promise<boolean>,
 ): Promise<boolean> {
-  // Taken before the queue: what was meant for this agent must not reach its successor.
+  return onTerminal(terminals, terminalId, (terminal) => queue.run(terminalId, () => task(terminal)));
+}
+
+/** Taken before any queue: what was meant for this agent must not reach its successor. */
+async function onTerminal(
+  terminals: PromptTerminals,
+  terminalId: string,
+  task: (terminal: TypingTerminal) => Promise<boolean>,
+): Promise<boolean> {
   const terminal = new TypingTerminal(terminals, terminalId);
   try {
-    return await queue.run(terminalId, () => task(terminal));
+    return await task(terminal);
   } catch (error) {
     logFailure("session", `${terminalId}: a prompt could not be delivered`, error);
     return false;

@@ -24,6 +24,8 @@ export interface TerminalSpawnOptions {
   folderScanned?: boolean;
   /** An agent that works for no card, whatever hooks cards have left in its folder. */
   withoutCard?: boolean;
+  /** The card that the agent works for. */
+  card?: string;
 }
 
 /** What the pseudo-terminal or tmux gets to start. */

@@ -18,7 +18,10 @@ export const AGENT_SESSION_ENV_VARS: readonly string[] = [
  */
 export const WITHOUT_CARD = "PLENARA_AGENT_WITHOUT_CARD";
 
-const LEFT_OUT = new Set([...AGENT_SESSION_ENV_VARS, WITHOUT_CARD]);
+/** The card that an agent works for. Its hooks inherit it, and those of anybody else's agent in that folder don't. */
+export const AGENT_CARD = "PLENARA_AGENT_CARD";
+
+const LEFT_OUT = new Set([...AGENT_SESSION_ENV_VARS, WITHOUT_CARD, AGENT_CARD]);
 
 /** The environment for children: the given one without the marks of the agent that this process may run in. */
 export function filterTerminalEnv(env: NodeJS.ProcessEnv): Record<string, string> {

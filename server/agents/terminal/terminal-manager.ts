@@ -9,7 +9,7 @@ import { openTerminal, type TerminalEvents, tmuxClient } from "./open-terminal.j
 import { endProcesses, processTree } from "./process-tree.js";
 import { assertMayStart, type ResolvedStart, resolveStart, type TerminalSpawnOptions } from "./spawn-form.js";
 import type { ExitListener, TerminalEntry, TerminalExit, TmuxPlace } from "./terminal-entry.js";
-import { envWithoutCard, filterTerminalEnv } from "./terminal-env.js";
+import { AGENT_CARD, envWithoutCard, filterTerminalEnv } from "./terminal-env.js";
 import {
   endTmuxScrolling,
   isTmuxAvailable,
@@ -89,6 +89,7 @@ export class TerminalManager {
       const cwd = options.cwd ?? process.cwd();
       const start = resolveStart(command, args, options);
       if (options.withoutCard) start.env = envWithoutCard(start.env);
+      if (options.card) start.env = { ...start.env, [AGENT_CARD]: options.card };
       const tmux =
         options.useTmux && (await isTmuxAvailable())
           ? await startInTmux(id, start, cwd, options.tmuxSetup)

@@ -91,11 +91,11 @@ describe("changes of a record", () => {
   type Change = (on: SessionManager) => Promise<unknown>;
   const launch = {
     ...{ claudeSessionId: "id", tmuxSocket: "s", workspacePath: "/w2", prompts: ["one"] },
-    ...{ brainTokenFingerprint: null, mcpTransport: "http" as const },
+    ...{ brainTokenFingerprint: null, mcpTransport: "http" as const, state: "running" as const },
   };
   const running = {
     ...({ state: "running", pid: null, exitCode: null } as const),
-    ...({ tmuxSocket: "s", workspacePath: "/w2", mcpTransport: "http" } as const),
+    ...({ tmuxSocket: "s", workspacePath: "/w2", mcpTransport: "http", isMarked: true } as const),
   };
 
   it.each<[string, Change[], Partial<SessionRecord>]>([
@@ -114,23 +114,45 @@ describe("changes of a record", () => {
       { latestActivity: { text: "waits", toolName: null, timestamp: now }, lastOutputAt: now },
     ],
     [
-      "a prompt that waits",
-      [(on) => on.setPendingPrompt("a", ["one", "two"])],
-      { pendingPrompt: ["one", "two"], awaitingFirstTurn: true },
+      "a text for later",
+      [(on) => on.addPendingPrompt("a", "one"), (on) => on.addPendingPrompt("a", "two")],
+      { pendingPrompt: ["one", "two"] },
     ],
     [
-      "a delivered prompt",
-      [(on) => on.setPendingPrompt("a", ["one"]), (on) => on.setPendingPrompt("a", [])],
-      { awaitingFirstTurn: true },
+      "a text that was entered",
+      [(on) => on.addPendingPrompt("a", "one"), (on) => on.markPromptEntered("a")],
+      { pendingPrompt: ["one"], promptEntered: true, turn: "open" },
     ],
     [
-      "a first turn",
+      "a text of which the agent's hook was told first",
       [
-        (on) => on.setPendingPrompt("a", ["x"]),
-        (on) => on.setPendingPrompt("a"),
-        (on) => on.markTurnStarted("a"),
+        (on) => on.addPendingPrompt("a", "one"),
+        (on) => on.addPendingPrompt("a", "one"),
+        (on) => on.markPromptEntered("a"),
+        (on) => on.beginTurn("a"),
+        (on) => on.settlePendingPrompt("a", "one", true),
       ],
+      { pendingPrompt: ["one"], turn: "open", state: "running" },
+    ],
+    [
+      "a text that a person was quicker to send",
+      [(on) => on.addPendingPrompt("a", "one"), (on) => on.settlePendingPrompt("a", "one", false)],
       {},
+    ],
+    [
+      "a first turn of an agent without hooks",
+      [(on) => on.setLaunched("a", launch), (on) => on.markTurnStarted("a")],
+      { ...running, claudeSessionId: "id", claudeSessionCapturedAt: now, pendingPrompt: ["one"] },
+    ],
+    [
+      "the end of a turn, and of what it left running",
+      [(on) => on.setBackgroundWork("a", work), (on) => on.beginTurn("a"), (on) => on.endTurn("a", "review")],
+      { turn: "over", state: "review" },
+    ],
+    [
+      "no review of what is not finished",
+      [(on) => on.beginTurn("a"), (on) => on.setState("a", "paused"), (on) => on.returnToReview("a")],
+      { turn: "open", state: "paused" },
     ],
     [
       "an agent that is about to live",
@@ -144,11 +166,11 @@ describe("changes of a record", () => {
     [
       "an agent that goes on without a prompt",
       [
-        (on) => on.setPendingPrompt("a", ["old"]),
+        (on) => on.addPendingPrompt("a", "old"),
         (on) => on.markPromptEntered("a"),
         (on) => on.setLaunched("a", { ...launch, claudeSessionId: null, prompts: [] }),
       ],
-      running,
+      { ...running, turn: "open" },
     ],
     ["background work", [(on) => on.setBackgroundWork("a", work)], { backgroundWork: work }],
     [

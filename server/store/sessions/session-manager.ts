@@ -1,4 +1,5 @@
 import { ownValue } from "../../../common/json.js";
+import { isTurnOpen } from "../../../common/open-turn.js";
 import type {
   BackgroundWork,
   SessionMap,
@@ -32,8 +33,12 @@ export interface AgentLaunch {
   tmuxSocket: string;
   brainTokenFingerprint: string | null;
   mcpTransport: SessionRecord["mcpTransport"];
-  /** Texts that the agent gets with its first turn. */
+  /** Texts that the agent is to be given, in this order. */
   prompts: readonly string[];
+  /** What tells the card's prompt from later ones; undefined leaves what is known. */
+  givenPrompt?: string | undefined;
+  /** What the agent does from then on. */
+  state: SessionState;
   workspacePath: string;
 }
 
@@ -169,33 +174,71 @@ export class SessionManager {
     await this.edit(taskId, () => ({ tmuxSocket }));
   }
 
-  /** Texts that the agent gets with its first turn. */
-  async setPendingPrompt(taskId: string, texts?: readonly string[] | null): Promise<void> {
-    await this.edit(taskId, () =>
-      texts?.length
-        ? { pendingPrompt: [...texts], promptEntered: undefined, awaitingFirstTurn: true }
-        : { pendingPrompt: undefined, promptEntered: undefined },
-    );
+  /** A text for an agent that is there already, behind what it is still owed. False when the card has no session. */
+  addPendingPrompt(taskId: string, text: string): Promise<boolean> {
+    return this.edit(taskId, ({ pendingPrompt = [] }) => ({ pendingPrompt: [...pendingPrompt, text] }));
   }
 
   /** One change for all of it, since each takes its time and a start waits for them. */
-  async setLaunched(taskId: string, { claudeSessionId, prompts, ...launch }: AgentLaunch): Promise<void> {
+  async setLaunched(
+    taskId: string,
+    { claudeSessionId, prompts, givenPrompt, ...launch }: AgentLaunch,
+  ): Promise<void> {
     await this.editExisting(taskId, (record, now) => ({
       ...launch,
+      ...(givenPrompt !== undefined && { givenPrompt }),
+      // Only a session from before leaves that open.
+      turn: record.turn ?? (isTurnOpen(record) ? "open" : undefined),
+      isMarked: true,
       ...(claudeSessionId && { claudeSessionId, claudeSessionCapturedAt: now }),
       brainTokenFingerprint: launch.brainTokenFingerprint || undefined,
       mcpTransport: launch.mcpTransport ?? record.mcpTransport,
       pendingPrompt: prompts.length > 0 ? [...prompts] : undefined,
       promptEntered: undefined,
       awaitingFirstTurn: prompts.length > 0 || undefined,
-      state: "running",
       pid: null,
       exitCode: null,
     }));
   }
 
+  /** Right before Enter: a quick agent may be through with its turn before anything could be noted after it. */
   async markPromptEntered(taskId: string): Promise<void> {
-    await this.edit(taskId, (record) => (record.pendingPrompt ? { promptEntered: true } : null));
+    await this.edit(taskId, (record) =>
+      record.pendingPrompt ? { promptEntered: true, turn: "open" } : null,
+    );
+  }
+
+  /** The agent has the first of the texts that it was owed. Once it was entered, the agent's hook may have said so. */
+  async settlePendingPrompt(taskId: string, text: string, wasEntered: boolean): Promise<void> {
+    await this.edit(taskId, (record) => {
+      const isLeft = record.pendingPrompt?.[0] === text && (record.promptEntered || !wasEntered);
+      return isLeft ? withoutFirst(record) : null;
+    });
+  }
+
+  /** The agent has been told something. */
+  async beginTurn(taskId: string): Promise<void> {
+    await this.edit(taskId, (record) => ({
+      state: "running",
+      turn: "open",
+      awaitingFirstTurn: undefined,
+      backgroundWork: undefined,
+      ...(record.promptEntered && withoutFirst(record)),
+    }));
+  }
+
+  /** The agent is through, and nothing works on in the background. Without a state the session keeps its own. */
+  async endTurn(taskId: string, state?: SessionState): Promise<void> {
+    await this.editExisting(taskId, (record) => {
+      if (record.turn === "over" && !record.backgroundWork && (state ?? record.state) === record.state)
+        return null;
+      return { turn: "over", backgroundWork: undefined, ...(state && { state }) };
+    });
+  }
+
+  /** The session waits for a person, unless its agent is in the middle of something, or was when it was stopped. */
+  async returnToReview(taskId: string): Promise<void> {
+    await this.edit(taskId, (record) => (isTurnOpen(record) ? null : { state: "review" }));
   }
 
   async markTurnStarted(taskId: string): Promise<void> {
@@ -275,6 +318,11 @@ export class SessionManager {
   private async update(change: (stored: SessionMap | null) => SessionMap | typeof UNCHANGED): Promise<void> {
     this.cache.keep(await updateProjectFile(this.slug, getProjectSessionsPath(this.slug), change));
   }
+}
+
+function withoutFirst({ pendingPrompt = [] }: SessionRecord): Partial<SessionRecord> {
+  const left = pendingPrompt.slice(1);
+  return { pendingPrompt: left.length > 0 ? left : undefined, promptEntered: undefined };
 }
 
 /** The card's hours before the restart are worked, too. */

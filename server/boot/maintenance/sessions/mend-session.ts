@@ -1,6 +1,5 @@
 import { textOf } from "../../../../common/json.js";
 import { isInProgress, REVIEW_COLUMN, TRASH_COLUMN } from "../../../../common/records/columns.js";
-import type { SessionState } from "../../../../common/records/session.js";
 import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
 import { removeTaskMcpConfig } from "../../../agents/agent/task-mcp-config.js";
 import { moveWithSession, type WorkColumn } from "../../../agents/cards/move-with-session.js";
@@ -58,10 +57,16 @@ async function applyRemedy(
     case "settle":
       // A command may have started the agent, which this server has not met then.
       if (await hasLivingAgent(ctx, place)) await takeOver(ctx, place, signal);
-      else if (!signal.aborted) await follow(place, remedy, signal);
+      else if (!signal.aborted) {
+        // Its turn stays open: nobody knows how far it came, and whoever brings it back has it go on.
+        await sessions.setState(cardId, remedy.state);
+        await moveCard(place, remedy.columnId, signal);
+      }
       return;
     case "follow":
-      return follow(place, remedy, signal);
+      // First, since a card that does not follow is moved by a later pass.
+      if (remedy.state) await sessions.endTurn(cardId, remedy.state);
+      return moveCard(place, remedy.columnId, signal);
     case "remind":
       return sessions.updateActivity(cardId, FIRST_TURN_NOTICE);
     case "complete":
@@ -112,13 +117,11 @@ async function takeOver(ctx: ServerContext, place: SessionPlace, signal: AbortSi
   if (record && Date.now() - Date.parse(record.updatedAt) > TYPING_MS) void deliverOwedPrompt(ctx, place);
 }
 
-async function follow(
+async function moveCard(
   { cardId, board, sessions, project }: SessionPlace,
-  { columnId, state }: { columnId?: WorkColumn; state?: SessionState },
+  columnId: WorkColumn | undefined,
   signal: AbortSignal,
 ): Promise<void> {
-  // First, since a card that does not follow is moved by a later pass.
-  if (state) await sessions.setState(cardId, state);
   if (columnId && !signal.aborted) {
     await moveWithSession(board, cardId, columnId);
     if (isInProgress(columnId) && (await hasMeanwhileFinished(sessions, cardId)))
@@ -136,7 +139,9 @@ async function hasMeanwhileFinished(sessions: SessionPlace["sessions"], cardId: 
   return record?.state === "review";
 }
 
-async function complete(ctx: ServerContext, { slug, cardId }: SessionPlace): Promise<void> {
+async function complete(ctx: ServerContext, { slug, cardId, sessions }: SessionPlace): Promise<void> {
+  // A refusal then leaves it to a person, instead of being tried again every few seconds.
+  await sessions.endTurn(cardId);
   try {
     await approveCard(ctx, slug, cardId);
   } catch (error) {

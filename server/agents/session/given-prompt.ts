@@ -1,0 +1,9 @@
+import { createHash } from "node:crypto";
+
+/**
+ * What a session notes of the prompt that its agent was started with, to tell later whether the card says something else
+ * by then. Hooks read and write the record all the time, so it holds no prompt of many pages twice.
+ */
+export function markOfPrompt(prompt: string): string {
+  return `${prompt.length} ${createHash("sha256").update(prompt).digest("base64url").slice(0, 22)}`;
+}
