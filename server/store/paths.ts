@@ -41,6 +41,8 @@ export const getDesktopBrowserDir = () => below("desktop-browser");
 /** The key of a sign-in session on Windows, encrypted for the user's account. */
 export const getSessionKeyPath = (name: string) => below(`quellan-session-key-${assertPlainName(name)}.bin`);
 export const getFoldersPath = () => below("folders.json");
+/** The folders in which worktrees were made, each with its id. */
+export const getWorktreesFoldersPath = () => below("worktrees-folders.json");
 /** The repository of the cards that carry out what Cowork asks for. */
 export const getCoworkRepoDir = () => below(COWORK_REPO_FOLDER);
 /** The repository in whose worktrees designs are made. */

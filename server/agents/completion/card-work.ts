@@ -7,6 +7,7 @@ import { assertPlainName } from "../../lib/plain-name.js";
 import { repoBranches, resolveRepoBaseRefs } from "../git/multi-repo.js";
 import { contentOf, openFilesOf } from "../git/worktree-content.js";
 import { worktreeExists } from "../git/worktrees.js";
+import { isWorktreeThere } from "../git/worktrees-folder.js";
 
 /** A repository that a card works in. */
 export interface CardRepository {
@@ -54,7 +55,7 @@ export async function cardWorkOf(
 
 /** The repositories whose worktree is there: an earlier completion may have merged and removed some. */
 export async function withWorktree({ repositories }: CardWork): Promise<CardRepository[]> {
-  const found = await Promise.all(repositories.map(({ worktree }) => worktreeExists(worktree)));
+  const found = await Promise.all(repositories.map(({ worktree }) => isWorktreeThere(worktree)));
   return repositories.filter((_, index) => found[index]);
 }
 

@@ -10,7 +10,7 @@ import { findUnlandedWork, mergeAndCleanWorktree } from "../git/merge-back.js";
 import { DESIGN_BASE_BRANCH } from "../git/refs.js";
 import type { StoppedMerge } from "../git/results.js";
 import { contentOf, openFilesOf } from "../git/worktree-content.js";
-import { worktreeExists } from "../git/worktrees.js";
+import { isWorktreeThere } from "../git/worktrees-folder.js";
 import { projectCloud } from "../session/project-cloud.js";
 import { type CardRepository, strayFiles } from "./card-work.js";
 import { handBackToSession, returnToReview } from "./hand-back.js";
@@ -24,7 +24,7 @@ export async function mergeRepository(merge: Merge, repository: CardRepository):
   const { cardId, project } = place;
   const { repoPath, worktree, baseRef } = repository;
   const { branch } = work;
-  if (!(await worktreeExists(worktree))) return withoutWorktree(cardId, branch, repository);
+  if (!(await isWorktreeThere(worktree))) return withoutWorktree(cardId, branch, repository);
   if (options.dirtyBase === "skip") {
     return { unlanded: { branch, base: baseRef ?? "" }, files: openFilesOf(await contentOf(worktree)) };
   }

@@ -3,10 +3,11 @@ import type { ProjectMeta } from "../../../common/records/project.js";
 import { findBase } from "../git/find-base.js";
 import { findUnlandedWork } from "../git/landed-work.js";
 import { findLooseWork } from "../git/loose-work.js";
-import { DESIGN_BASE_BRANCH } from "../git/refs.js";
+import { DESIGN_BASE_BRANCH, isWorktreeRegistered } from "../git/refs.js";
 import { contentOf, openFilesOf } from "../git/worktree-content.js";
 import { checkWorktreeHead } from "../git/worktree-head.js";
 import { worktreeExists } from "../git/worktree-place.js";
+import { areWorktreesAway } from "../git/worktrees-folder.js";
 import { type CardRepository, cardWorkOf } from "./card-work.js";
 
 export interface OpenWorkOptions {
@@ -44,7 +45,10 @@ async function hasOpenWork(
   // Designs are published from their branch and never land.
   const mayLand = baseRef !== DESIGN_BASE_BRANCH;
   if (mayLand && (await findUnlandedWork(repoPath, branch, baseRef))) return true;
-  if (!(await worktreeExists(worktree))) return false;
+  // On a disk that is away may be anything.
+  if (!(await worktreeExists(worktree))) {
+    return (await areWorktreesAway(worktree)) && isWorktreeRegistered(repoPath, worktree);
+  }
   const content = await contentOf(worktree);
   const files = [...openFilesOf(content), ...(isDeletion ? content.ignored : [])];
   if (files.length > 0 || (await findLooseWork(worktree))) return true;

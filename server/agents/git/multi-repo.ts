@@ -15,7 +15,8 @@ import {
 } from "./merge-back.js";
 import type { MergeBackResult } from "./results.js";
 import { fetchBaseRef } from "./sync-base.js";
-import { addTaskWorktree, type WorktreePlace, worktreeExists } from "./worktrees.js";
+import { addTaskWorktree, type WorktreePlace } from "./worktrees.js";
+import { assertWorktreesThere, isWorktreeThere, WorktreesAwayError } from "./worktrees-folder.js";
 
 export { type BranchListing, pickProjectRepo, repoBranches, resolveRepoBaseRefs } from "./repo-branches.js";
 export { isolationBlocker, repoShape } from "./repo-shape.js";
@@ -54,6 +55,7 @@ export async function createMultiRepoWorktree(
   const label = worktreeLabel(assertPlainName(taskId, "card id"), linkedTask);
   const root = join(worktreesDir, label);
   const branch = branchForWorktree(label);
+  await assertWorktreesThere(root);
   await mkdir(root, { recursive: true });
 
   const bases = repos.map((repo) => baseOf(repo, repoBaseRefs, baseRef));
@@ -123,7 +125,7 @@ export async function mergeMultiRepoWorktree(
     try {
       assertPlainName(repo, "repository");
       // A server that the agent left running may have written into its place once more.
-      if (!(await worktreeExists(worktree))) {
+      if (!(await isWorktreeThere(worktree))) {
         const work = await findUnlandedWork(folder, branchName, base);
         if (work) merge.unlanded.push({ repo, ...work });
         continue;
@@ -138,6 +140,7 @@ export async function mergeMultiRepoWorktree(
       if (result.reason === "conflict") merge.conflicted.push(repo);
       else merge.failed.push({ repo, error: result.error || "merge did not complete" });
     } catch (error) {
+      if (error instanceof WorktreesAwayError) throw error;
       if (error instanceof FolderNotTrustedError) merge.notAllowed.push({ repo, refusal: error });
       else merge.failed.push({ repo, error: errorMessage(error).slice(0, MAX_ERROR_CHARACTERS) });
     }

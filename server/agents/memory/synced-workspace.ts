@@ -12,6 +12,7 @@ import {
   getSyncWrittenDir,
   getSyncWrittenRoot,
 } from "../../store/paths.js";
+import { areWorktreesAway } from "../git/worktrees-folder.js";
 
 /** What the memory sync notes of a workspace. A file, since worktrees are also removed by other processes. */
 export interface SyncedWorkspace {
@@ -90,7 +91,8 @@ export async function forgetRemovedWorktrees(): Promise<void> {
     const workspace = await readJsonFile<SyncedWorkspace>(join(root, name, RECORD));
     if (!workspace || !isInside(workspace.folder, getDefaultWorktreeDir())) continue;
     await aloneInWorkspace(workspace.folder, async () => {
-      if (!(await entryExists(workspace.folder))) await forgetWorkspace(workspace);
+      const isGone = !(await entryExists(workspace.folder)) && !(await areWorktreesAway(workspace.folder));
+      if (isGone) await forgetWorkspace(workspace);
     });
   }
 }

@@ -19,6 +19,7 @@ import { refExists } from "../git/refs.js";
 import { copyBundledSkillsToWorktree } from "../git/skills.js";
 import { fetchBaseRef, syncLocalBase } from "../git/sync-base.js";
 import { createWorktree, worktreeExists } from "../git/worktrees.js";
+import { WorktreesAwayError } from "../git/worktrees-folder.js";
 import { withCard } from "./card-queue.js";
 import type { CardSession } from "./card-session.js";
 import { bringMissingReviewFiles, injectSessionFiles } from "./context-files.js";
@@ -86,7 +87,7 @@ async function makeWorkspace(
   try {
     return await prepareWorktree(ctx, session, fetchBase);
   } catch (error) {
-    if (error instanceof FolderNotTrustedError) throw error;
+    if (error instanceof FolderNotTrustedError || error instanceof WorktreesAwayError) throw error;
     logFailure("session.start", `worktree creation failed for ${card.id}`, error);
     const said = error instanceof GitCommandError ? error.reason : errorMessage(error);
     const reason = said.trim().replace(/\.$/, "").slice(0, MAX_REASON_CHARACTERS);

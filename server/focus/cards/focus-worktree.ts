@@ -1,4 +1,3 @@
-import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { slugify } from "../../../common/slug.js";
 import { GitCommandError } from "../../agents/git/git-call.js";
@@ -29,7 +28,6 @@ export async function createFocusWorktree(
 
   const slug = slugify(name).slice(0, MAX_SLUG_CHARACTERS).replace(/-+$/, "") || "session";
   const worktree = { path: join(root, slug), branch: `focus/${slug}` };
-  await mkdir(root, { recursive: true });
   try {
     await addTaskWorktree(repo, { ...worktree, baseRef: base });
   } catch (error) {
