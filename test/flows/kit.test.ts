@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { beforeAll, describe, expect, it } from "vitest";
 import { appPalettes } from "../../web-ui/theme/palettes.js";
 import { openPage } from "../bench/index.js";
@@ -339,14 +339,30 @@ describe("dialogs", () => {
     [1440, 900],
     [1024, 768],
     [390, 844],
-  ])("have no notice over their buttons at %i × %i", async (width, height) => {
+  ])("are covered by no notice at %i × %i", async (width, height) => {
     const page = await openSection("90-dialogs");
     await page.setViewportSize({ width, height });
-    for (const name of ["Long and sticky", "Open xl"]) await page.getByRole("button", { name }).click();
-    const notice = await page.getByText("Look at it").locator("xpath=../../..").boundingBox();
-    for (const name of ["Cancel", "Ask over it", "Close"]) {
-      const button = await page.getByRole("dialog").getByRole("button", { name }).boundingBox();
-      expect(button?.y).toBeGreaterThan((notice?.y ?? 0) + (notice?.height ?? Number.NaN));
-    }
+    const isSeen = (place: Locator) =>
+      place.evaluate((element) => {
+        const { left, top, width, height } = element.getBoundingClientRect();
+        return element.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+      });
+    for (const name of ["info", "Long and sticky", "Open a long text"])
+      await page.getByRole("button", { name, exact: true }).click();
+    const older = page.getByText("Something to know (info)");
+    const dialog = page.getByRole("dialog");
+    await dialog.getByRole("button", { name: "Tell something" }).click();
+    // Where there is little room above the dialog, a notice shows its first line.
+    const newer = page.getByRole("button", { name: /^A name that somebody/, expanded: false });
+    for (const place of [newer, dialog.getByRole("heading"), dialog.getByRole("button", { name: "Close" })])
+      expect(await isSeen(place)).toBe(true);
+    expect(await isSeen(older)).toBe(false);
+    await newer.click();
+    await newer.waitFor({ state: "detached" });
+    // Its time goes on when it can be read again.
+    await page.waitForTimeout(5000);
+    await page.keyboard.press("Escape");
+    expect(await isSeen(older)).toBe(true);
+    await older.waitFor({ state: "detached" });
   });
 });

@@ -1,7 +1,7 @@
 import { Button } from "../kit/button.js";
 import { Icon } from "../kit/icon.js";
 import { longCall, rpc } from "../kit/rpc.js";
-import { showToast } from "../kit/toast-store.js";
+import { showToast, takeBackToast } from "../kit/toast-store.js";
 import { useAction } from "../kit/use-action.js";
 import { StackedNotice } from "../shell/cards/notice-stack.js";
 import { useDismissal } from "./use-dismissal.js";
@@ -62,7 +62,9 @@ export function UnlistedNotice({ slug, projectSlug }: { slug: string; projectSlu
   const sync = useAction(rpc.project.syncToVoxbury, {
     trpc: longCall,
     onDone({ failures }) {
-      if (failures.length > 0) showToast(`Sync failed: ${failures.join("; ")}`, "error", { sticky: true });
+      const key = `sync ${slug}`;
+      if (failures.length === 0) takeBackToast(key);
+      else showToast(`Sync failed: ${failures.join("; ")}`, "error", { sticky: true, key });
       return refresh();
     },
   });

@@ -16,10 +16,16 @@ async function startAll(slug: string): Promise<void> {
   await onceAtATime(workName(slug), async () => {
     try {
       const answer = await server.session.startAll.mutate({ slug }, longCall);
-      StartAllResults(answer, { toast: showToast, requestFolderTrust: showFolderTrustPrompt });
+      // What was skipped may start the next time. What goes by itself needs no key.
+      const toast: typeof showToast = (text, tone, options) =>
+        showToast(text, tone, { ...options, key: options?.sticky ? workName(slug) : undefined });
+      StartAllResults(answer, { toast, requestFolderTrust: showFolderTrustPrompt });
       void refreshCards();
     } catch (error) {
-      showToast(errorSentence(error, "Failed to start backlog tasks."), "error", { sticky: true });
+      showToast(errorSentence(error, "Failed to start backlog tasks."), "error", {
+        sticky: true,
+        key: workName(slug),
+      });
     }
   });
 }

@@ -6,7 +6,7 @@ import {
   resolveDialog,
   subscribeDialogs,
 } from "./dialog-queue.js";
-import { dismissToast, showToast, subscribeToasts, type Toast } from "./toast-store.js";
+import { dismissToast, showToast, subscribeToasts, type Toast, takeBackToast } from "./toast-store.js";
 
 describe("the queue of questions", () => {
   it("is answered one by one, in the order of asking", async () => {
@@ -49,6 +49,23 @@ describe("notices", () => {
     ]);
     dismissToast(shown[0]?.id ?? 0);
     expect(shown.map(({ message }) => message)).toEqual(["late"]);
+    stop();
+  });
+
+  it("have one place for each key, until they are taken back", () => {
+    let shown: readonly Toast[] = [];
+    const stop = subscribeToasts((toasts) => {
+      shown = toasts;
+    });
+    for (const { id } of shown) dismissToast(id);
+    const messages = () => shown.map(({ message }) => message);
+    showToast("first try", "error", { key: "start 1" });
+    showToast("other card", "error", { key: "start 2" });
+    for (const text of ["discarded", "discarded"]) showToast(text);
+    showToast("second try", "error", { key: "start 1" });
+    expect(messages()).toEqual(["other card", "discarded", "discarded", "second try"]);
+    takeBackToast("start 1");
+    expect(messages()).toEqual(["other card", "discarded", "discarded"]);
     stop();
   });
 });

@@ -1,120 +1,86 @@
-import { useEffect, useRef, useState, useSyncExternalStore } from "react";
-import { Button } from "./button.js";
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import { classNames } from "./class-names.js";
-import { Icon } from "./icon.js";
-import { IconButton } from "./icon-button.js";
 import { topmostModal } from "./layer.js";
-import { StatusDot } from "./status-dot.js";
-import { TextWithPlaces } from "./text-with-places.js";
-import { dismissToast, subscribeToasts, type Toast, type ToastTone } from "./toast-store.js";
-import type { Tone } from "./tone.js";
+import { ToastItem } from "./toast-item.js";
+import { subscribeToasts, type Toast } from "./toast-store.js";
 
-const MIN_LIFE_MS = 4500;
-/** Slow readers take 13 letters a second. */
-const MS_PER_LETTER = 75;
-/** Whoever has just left a notice still sees it go. */
-const MIN_REST_MS = 1000;
-
-const dotTones: Record<ToastTone, Tone> = { success: "done", error: "blocked", warn: "warn", info: "accent" };
-
-/** Shows all notices, newest at the bottom. Mounted once for the page. */
+/**
+ * Shows all notices, newest at the bottom. Mounted once for the page. While a dialog is open, what comes stands above
+ * it, since dialogs have their buttons at the bottom. What was there before waits in its corner, below the dialog's
+ * scrim: over the dialog it would look like a part of it.
+ */
 export function ToastHost() {
   const [toasts, setToasts] = useState<readonly Toast[]>([]);
   useEffect(() => subscribeToasts(setToasts), []);
-  const isDialogOpen = useIsDialogOpen();
-  // The region always stands: one that comes together with its text is often not read out.
-  return (
-    <div
-      aria-live="polite"
-      aria-atomic="false"
-      className={classNames(
-        "pointer-events-none fixed z-toast flex flex-col gap-2",
-        // Dialogs have their buttons at the bottom, and leave room above themselves.
-        isDialogOpen
-          ? "inset-x-4 top-2 items-center"
-          : "right-4 bottom-[calc(var(--notices-above,0px)+1rem)] items-end",
-      )}
-    >
-      {toasts.map((toast) => (
-        <ToastItem key={toast.id} toast={toast} />
-      ))}
-    </div>
-  );
-}
-
-function ToastItem({ toast }: { toast: Toast }) {
-  const { id, message, tone, sticky, about, actions = [] } = toast;
-  const [isPointedAt, setPointedAt] = useState(false);
-  const [hasFocus, setFocus] = useState(false);
-  const isPageHidden = useIsPageHidden();
-  const isHeld = sticky || isPointedAt || hasFocus || isPageHidden;
-  const rest = useRef(Math.max(MIN_LIFE_MS, message.length * MS_PER_LETTER));
+  const dialog = useSyncExternalStore(watchDialogs, topmostModal);
+  const top = useTopOf(dialog);
+  const lastBefore = dialog ? lastToastBefore(dialog, toasts) : Number.POSITIVE_INFINITY;
+  /** What is left of each one's time. A notice that changes its place goes on with it, and isn't read out again. */
+  const rests = useRef(new Map<number, number>()).current;
   useEffect(() => {
-    if (isHeld) return;
-    const start = Date.now();
-    const timer = setTimeout(() => dismissToast(id), rest.current);
-    return () => {
-      clearTimeout(timer);
-      rest.current = Math.max(MIN_REST_MS, rest.current - (Date.now() - start));
-    };
-  }, [id, isHeld]);
+    const ids = new Set(toasts.map(({ id }) => id));
+    for (const id of rests.keys()) if (!ids.has(id)) rests.delete(id);
+  }, [toasts, rests]);
+
+  const older = toasts.filter(({ id }) => id <= lastBefore);
+  const newer = toasts.filter(({ id }) => id > lastBefore);
+  // The regions always stand: one that comes together with its text is often not read out.
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only stays while it is read.
-    <div
-      onPointerEnter={() => setPointedAt(true)}
-      onPointerLeave={() => setPointedAt(false)}
-      onFocus={() => setFocus(true)}
-      onBlur={() => setFocus(false)}
-      className="pointer-events-auto flex min-w-65 max-w-[min(24rem,calc(100vw-2rem))] items-start gap-2.5 rounded-card border border-hairline-strong bg-elev py-2 pr-1.5 pl-3.5 text-body text-ink shadow-float motion-safe:animate-rise"
-    >
-      <StatusDot tone={dotTones[tone]} className="mt-2.5" />
-      <div className="min-w-0 flex-1 py-1">
-        {about && <p className="truncate text-label font-medium text-muted">{about}</p>}
-        <p className="max-h-[40vh] overflow-y-auto whitespace-pre-line wrap-anywhere">
-          <TextWithPlaces>{message}</TextWithPlaces>
-        </p>
-        {actions.length > 0 && (
-          <div className="mt-2 mb-1 flex flex-wrap gap-2">
-            {actions.map((action) => (
-              <Button
-                key={action.label}
-                type="button"
-                size="sm"
-                onClick={() => {
-                  dismissToast(id);
-                  action.run();
-                }}
-              >
-                {action.label}
-              </Button>
-            ))}
-          </div>
+    <>
+      <div
+        aria-live="polite"
+        aria-atomic="false"
+        className={classNames(
+          "pointer-events-none fixed right-4 bottom-[calc(var(--notices-above,0px)+1rem)] flex flex-col items-end gap-2",
+          dialog ? "z-tour" : "z-toast",
         )}
+      >
+        {older.map((toast) => (
+          <ToastItem key={toast.id} toast={toast} rests={rests} isCovered={dialog !== null} />
+        ))}
       </div>
-      <IconButton label="Dismiss" size="sm" onClick={() => dismissToast(id)}>
-        <Icon name="close" />
-      </IconButton>
-    </div>
+      <div
+        aria-live="polite"
+        aria-atomic="false"
+        className="pointer-events-none fixed inset-x-4 top-2 z-toast flex flex-col items-center gap-2"
+      >
+        {newer.map((toast) => (
+          <ToastItem key={toast.id} toast={toast} rests={rests} room={top / newer.length} />
+        ))}
+      </div>
+    </>
   );
 }
 
 /** Not by `:has()` on the body: with that, each letter typed anywhere makes the browser look through the whole page. */
-function useIsDialogOpen(): boolean {
-  return useSyncExternalStore(watchDialogs, () => topmostModal() !== null);
-}
-
-/** All dialogs are drawn right into the body. */
 function watchDialogs(listener: () => void): () => void {
+  // All dialogs are drawn right into the body.
   const observer = new MutationObserver(listener);
   observer.observe(document.body, { childList: true });
   return () => observer.disconnect();
 }
 
-function useIsPageHidden(): boolean {
-  return useSyncExternalStore(watchVisibility, () => document.visibilityState === "hidden");
+const lastBefore = new WeakMap<HTMLElement, number>();
+
+/** The last notice that was there when the dialog opened. */
+function lastToastBefore(dialog: HTMLElement, toasts: readonly Toast[]): number {
+  const known = lastBefore.get(dialog) ?? toasts.at(-1)?.id ?? 0;
+  lastBefore.set(dialog, known);
+  return known;
 }
 
-function watchVisibility(listener: () => void): () => void {
-  document.addEventListener("visibilitychange", listener);
-  return () => document.removeEventListener("visibilitychange", listener);
+/** The room above a dialog, in pixels. */
+function useTopOf(dialog: HTMLElement | null): number {
+  const [top, setTop] = useState(0);
+  useLayoutEffect(() => {
+    if (!dialog) return;
+    const measure = () => setTop(dialog.getBoundingClientRect().top);
+    measure();
+    // It stands in the middle, so its top moves with its height and with the window's.
+    const observer = new ResizeObserver(measure);
+    observer.observe(dialog);
+    if (dialog.parentElement) observer.observe(dialog.parentElement);
+    return () => observer.disconnect();
+  }, [dialog]);
+  return top;
 }

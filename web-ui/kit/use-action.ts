@@ -1,6 +1,6 @@
 import { errorSentence } from "./error-sentence.js";
 import type { longCall } from "./rpc.js";
-import { showToast } from "./toast-store.js";
+import { showToast, takeBackToast } from "./toast-store.js";
 import { useIsShown } from "./use-is-shown.js";
 
 interface ActionOptions<Input, Output> {
@@ -10,6 +10,8 @@ interface ActionOptions<Input, Output> {
   onFailed?: (error: unknown, input: Input) => void;
   /** The toast's text when the failure has none. */
   failureText?: string;
+  /** For a toast that is untrue once the action has succeeded, such as that a key was refused. */
+  failureKey?: string;
   trpc?: typeof longCall;
 }
 
@@ -36,14 +38,17 @@ export function useAction<Input, Output>(
   procedure: MutationProcedure<Input, Output>,
   options: ActionOptions<Input, Output> = {},
 ): Action<Input, Output> {
-  const { onDone, onFailed, failureText, trpc } = options;
+  const { onDone, onFailed, failureText, failureKey, trpc } = options;
   const isShown = useIsShown();
   const mutation = procedure.useMutation({
     trpc,
-    onSuccess: (output, input) => onDone?.(output, input),
+    onSuccess: (output, input) => {
+      if (failureKey) takeBackToast(failureKey);
+      return onDone?.(output, input);
+    },
     onError: (error, input) => {
       if (onFailed) onFailed(error, input);
-      else showToast(errorSentence(error, failureText), "error");
+      else showToast(errorSentence(error, failureText), "error", { key: failureKey });
     },
   });
   return {

@@ -1,16 +1,21 @@
 import { useMemo, useSyncExternalStore } from "react";
 import { Listeners } from "../kit/listeners.js";
+import { takeBackToast } from "../kit/toast-store.js";
 
 /** By name. It outlives the component that began it, so that nobody begins it again from another screen. */
 const work = new Map<string, Promise<unknown>>();
 const listeners = new Listeners();
 
-/** Begins a piece of work unless one of that name is under way already: then nothing happens, and null comes back. */
+/**
+ * Begins a piece of work unless one of that name is under way already: then nothing happens, and null comes back. The
+ * notice whose key is that name told how the last try failed, and goes.
+ */
 export async function onceAtATime<Result>(
   name: string,
   begin: () => Promise<Result>,
 ): Promise<Result | null> {
   if (work.has(name)) return null;
+  takeBackToast(name);
   const task = begin();
   work.set(name, task);
   listeners.tell();

@@ -27,7 +27,7 @@ async function build(itemId: string): Promise<void> {
     await server.ads.startBuild.mutate({ itemId });
   } catch (error) {
     const reason = errorSentence(error, "Try again.");
-    showToast(`Could not start the build: ${reason}`, "error", { sticky: true });
+    showToast(`Could not start the build: ${reason}`, "error", { sticky: true, key: start(itemId) });
     return;
   }
   void refreshCowork();

@@ -6,7 +6,7 @@ import { Drawer } from "../../kit/forms/drawer.js";
 import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { refusalCause } from "../../kit/refusal-cause.js";
 import { type RpcInputs, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState } from "../../shell/kept-state.js";
 import { sendLastWords } from "../../shell/last-words.js";
@@ -158,6 +158,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
       if (form) {
         const { itemId } = await server.coworker.saveProposalDraft.mutate(this.requestOf(form));
         this.stored = form;
+        takeBackToast(this.noticeKey);
         this.change({ itemId, saving: this.isUnsaved ? "saving" : "saved" });
         if (known !== itemId) void refreshCowork();
       }
@@ -173,9 +174,13 @@ export class IntakeDraft extends KeptState<IntakeState> {
     return isWhole;
   }
 
+  private get noticeKey(): string {
+    return `proposal ${this.intakeKey}`;
+  }
+
   private tellUnstored(): void {
     this.change({ saving: "idle" });
-    if (!this.isOpen) showToast(NOT_STORED, "error", { sticky: true });
+    if (!this.isOpen) showToast(NOT_STORED, "error", { sticky: true, key: this.noticeKey });
   }
 
   /** True for a save that was refused since somebody else has changed the same: the form then shows both. */

@@ -132,7 +132,7 @@ function Submission({ itemId, draft }: { itemId: string; draft: DraftState }) {
         await server.coworker.submitDraftChip.mutate({ itemId }, longCall);
       } catch (error) {
         const sentence = errorSentence(error, "Couldn't send the chip for review");
-        if (sentence !== ALREADY) showToast(sentence, "error", { sticky: true });
+        if (sentence !== ALREADY) showToast(sentence, "error", { sticky: true, key: name });
       }
       refreshPackage(itemId);
     });

@@ -50,6 +50,8 @@ export function showRefusals(sessionId: string, show: (refusal: string | null) =
   };
 }
 
+const commitName = (sessionId: string) => `commit ${sessionId}`;
+
 /** A hook can take minutes, and the user may be anywhere by then. */
 export async function commit(
   sessionId: string,
@@ -58,7 +60,7 @@ export async function commit(
 ): Promise<void> {
   const message = unsentText(messagePlace(sessionId));
   boxes.get(sessionId)?.(null);
-  await onceAtATime(`commit ${sessionId}`, async () => {
+  await onceAtATime(commitName(sessionId), async () => {
     try {
       const input = { sessionId, message, amend };
       const { ok, output, hash } = await server.focus.git.commit.mutate(input, longCall);
@@ -77,13 +79,13 @@ export async function commit(
 }
 
 export function useIsCommitting(sessionId: string): boolean {
-  return useIsUnderWay(`commit ${sessionId}`);
+  return useIsUnderWay(commitName(sessionId));
 }
 
 function refuse(sessionId: string, sentence: string): void {
   const show = boxes.get(sessionId);
   if (show) show(sentence);
-  else showToast(`Commit failed: ${sentence}`, "error", { sticky: true });
+  else showToast(`Commit failed: ${sentence}`, "error", { sticky: true, key: commitName(sessionId) });
 }
 
 export async function draftMessage(sessionId: string): Promise<void> {

@@ -1,5 +1,5 @@
 import { errorSentence } from "../../kit/error-sentence.js";
-import { showToast } from "../../kit/toast-store.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
@@ -33,13 +33,16 @@ export async function runStep<Answer extends Outcome>(
   step: () => Promise<Answer>,
   refusal = "Git refused.",
 ): Promise<Answer | null> {
+  // Only success makes it untrue: it goes by itself, and another try may fail in another way.
+  const key = `failed ${nameOf(sessionId, label)}`;
   try {
     const answer = await step();
-    if (!answer.ok) showToast(`${label} failed: ${answer.output || refusal}`, "error");
+    if (answer.ok) takeBackToast(key);
+    else showToast(`${label} failed: ${answer.output || refusal}`, "error", { key });
     if (answer.note) showToast(answer.note, "warn");
     return answer;
   } catch (error) {
-    showToast(`${label} failed: ${errorSentence(error)}`, "error");
+    showToast(`${label} failed: ${errorSentence(error)}`, "error", { key });
     return null;
   } finally {
     refreshChanges(sessionId);

@@ -56,7 +56,8 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
     if (answer.unmergedBranch && cardContext) {
       const { projectSlug, cardId } = cardContext;
       const { about } = aboutCard(projectSlug, cardId);
-      tellUnmergedMove(answer, about, () => completeCard(projectSlug, cardId, { gate: async () => false }));
+      const complete = () => completeCard(projectSlug, cardId, { gate: async () => false });
+      tellUnmergedMove(answer, cardId, about, complete);
     } else showToast("Card completed", "success");
     if (cardContext) {
       void tellWhatStarts({ slug: cardContext.projectSlug, taskId: cardContext.cardId });

@@ -94,7 +94,16 @@ export default function Dialogs() {
           Long and sticky
         </Button>
       </Row>
-      <Modal open={isLong} title="A long text" onClose={() => setLong(false)}>
+      <Modal
+        open={isLong}
+        title="A long text"
+        onClose={() => setLong(false)}
+        footer={
+          <Button size="sm" onClick={() => showToast(LONG_TEXT, "error", { sticky: true })}>
+            Tell something
+          </Button>
+        }
+      >
         <p className="text-reading whitespace-pre-line">{`${LONG_TEXT}.\n\n`.repeat(20)}</p>
       </Modal>
       <Modal

@@ -31,6 +31,7 @@ function Connected({ baseUrl, source }: RpcOutputs["marrowby"]["status"]) {
   const refresh = useRefresh();
   const verify = useAction(rpc.marrowby.verify, {
     failureText: "Marrowby rejected the saved token",
+    failureKey: "marrowby token",
     onDone: ({ name }) => showToast(`Marrowby accepts the token for ${name}`, "success"),
   });
   const disconnect = useAction(rpc.marrowby.disconnect, {
@@ -85,6 +86,7 @@ function Disconnected() {
   const { baseUrl, apiToken } = draft.value;
   const connect = useAction(rpc.marrowby.connect, {
     failureText: "Marrowby rejected that token",
+    failureKey: "marrowby token",
     onDone: ({ name }) => {
       draft.discard();
       showToast(`Connected to Marrowby as ${name}`, "success");

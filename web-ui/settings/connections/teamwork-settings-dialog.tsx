@@ -26,7 +26,7 @@ export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
     await cache.invalidate();
     draft.discard();
   };
-  const save = useAction(rpc.teamwork.configure, { onDone: refresh });
+  const save = useAction(rpc.teamwork.configure, { onDone: refresh, failureKey: "teamwork key" });
   const disconnect = useAction(rpc.teamwork.disconnect, { onDone: refresh });
 
   const submit = () => {

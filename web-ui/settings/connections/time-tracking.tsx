@@ -109,6 +109,7 @@ function Clockify({ isConnected }: { isConnected: boolean }) {
   // A key that is refused is stored as well.
   const refresh = () => cache.time.invalidate();
   const connect = useAction(rpc.time.configureClockify, {
+    failureKey: "clockify key",
     onDone: ({ name }) => {
       showToast(name ? `Connected to Clockify as ${name}` : "Connected to Clockify", "success");
       draft.discard();

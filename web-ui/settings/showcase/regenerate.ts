@@ -15,7 +15,7 @@ export function regenerateShowcase(): Promise<unknown> {
       if ("error" in answer) throw new Error(answer.error);
       showToast(`Showcase updated: ${answer.url}`, "success", { sticky: true });
     } catch (error) {
-      showToast(`Showcase regenerate failed: ${errorSentence(error)}`, "error", { sticky: true });
+      showToast(`Showcase regenerate failed: ${errorSentence(error)}`, "error", { sticky: true, key: NAME });
     }
   });
 }

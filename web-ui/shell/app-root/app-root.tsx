@@ -9,6 +9,7 @@ import { useNavigation } from "./navigation/use-navigation.js";
 import { useAgentNotifications, useNotificationsAllowed } from "./notifications.js";
 import { PageHosts } from "./page-hosts.js";
 import { useProjectData } from "./project-data.js";
+import { useUntrueNotices } from "./untrue-notices.js";
 
 /** The page: where the user is, and what is drawn for it. */
 export function AppRoot() {
@@ -23,6 +24,7 @@ export function AppRoot() {
 
   const isAllowed = useNotificationsAllowed();
   const data = useProjectData(at.project, isAllowed);
+  useUntrueNotices(data);
   const coworkProject = projects?.find(isInCoworkFolder)?.id ?? null;
   useAgentNotifications({ project: at.project, coworkProject, data, isAllowed });
 

@@ -2,7 +2,7 @@ import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
 import { errorSentence, withPeriod } from "../../kit/error-sentence.js";
 import { refusalCause } from "../../kit/refusal-cause.js";
 import { type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { KeptState } from "../kept-state.js";
 import { pageCache } from "../page-cache.js";
 import { followStored, isUnsaved, settleDraft, type TextDraft, typeInto } from "./text-draft.js";
@@ -247,7 +247,12 @@ export class CardEdits extends KeptState<EditsState> {
     this.change({ texts: { ...this.get().texts, [field]: draft } });
     if (draft && isUnsaved(draft)) return;
     this.told.delete(field);
+    takeBackToast(this.noticeOf(field));
     if (this.get().failures[field] !== undefined) this.fail(field, undefined);
+  }
+
+  private noticeOf(field: TextField): string {
+    return `unsaved ${this.cardId} ${field}`;
   }
 
   private async tellUnsaved(field: TextField, text: string, reason: string): Promise<void> {
@@ -257,7 +262,7 @@ export class CardEdits extends KeptState<EditsState> {
     const { slug, cardId } = this;
     if (this.get().clashes[field]) {
       const sentence = `The ${field} of "${name}" changed elsewhere meanwhile. What you typed is kept: open the card to see both.`;
-      showToast(sentence, "warn", { sticky: true });
+      showToast(sentence, "warn", { sticky: true, key: this.noticeOf(field) });
       return;
     }
     const card = await server.board.getCard.query({ slug, cardId }).catch(() => undefined);
@@ -267,7 +272,11 @@ export class CardEdits extends KeptState<EditsState> {
       this.leave(field);
     };
     const sentence = `The ${field} of "${name}" could not be saved: ${withPeriod(reason)} What you typed is kept.`;
-    showToast(sentence, "error", { sticky: true, actions: [{ label: "Try again", run: again }] });
+    showToast(sentence, "error", {
+      sticky: true,
+      key: this.noticeOf(field),
+      actions: [{ label: "Try again", run: again }],
+    });
   }
 
   /** Nobody can open the card any more, so the notice is the only place for what was typed. */
@@ -283,6 +292,7 @@ export class CardEdits extends KeptState<EditsState> {
     const sentence = `"${name}" was deleted or moved meanwhile, and has no place for the ${field} that you typed.`;
     showToast(sentence, "warn", {
       sticky: true,
+      key: this.noticeOf(field),
       actions: [
         { label: "Copy it", run: () => void copy() },
         { label: "Discard it", run: () => this.giveUp(field) },

@@ -1,12 +1,11 @@
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
+import { takeBackToast } from "../../kit/toast-store.js";
 import { refusalCause } from "../refusal.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
-import { aboutCard } from "./about-card.js";
 import { refreshCards } from "./card-lists.js";
-import { isStartStopped, startCard, withTakeOver } from "./start-card.js";
+import { isStartStopped, startCard, startName, tellStartFailure, withTakeOver } from "./start-card.js";
 
 const CHAT_ELSEWHERE =
   "This card's chat lives on another machine. Start a fresh session here? " +
@@ -28,6 +27,7 @@ export async function resumeCard(
   revision?: Revision,
 ): Promise<boolean> {
   const isResumed = await onceAtATime(resumeName(taskId), async () => {
+    takeBackToast(startName(taskId));
     try {
       const input = { slug, taskId, feedback, revision };
       const call = () => server.session.resume.mutate(input, longCall);
@@ -37,7 +37,7 @@ export async function resumeCard(
       if (refusalCause(error, "NO_LOCAL_TRANSCRIPT")) {
         return startAfresh({ slug, cardId: taskId, promptOverride: feedback, revision }, error);
       }
-      showToast(errorSentence(error), "error", { sticky: true, ...aboutCard(slug, taskId) });
+      tellStartFailure(slug, taskId, errorSentence(error));
       return false;
     }
   });

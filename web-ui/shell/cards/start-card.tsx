@@ -19,7 +19,8 @@ interface StartOptions {
   onFailed?: (error: unknown) => void;
 }
 
-const startName = (cardId: string) => `start ${cardId}`;
+/** Also the key of the notice that the card could not be started, or resumed. */
+export const startName = (cardId: string) => `start ${cardId}`;
 
 /**
  * The one way to bring a card's agent to work. Asks for what it needs, tells why it failed, and does so wherever the
@@ -49,12 +50,17 @@ export async function callStart<Result>(
     } catch (error) {
       if (isStartStopped(error)) return null;
       if (onFailed) onFailed(error);
-      else showToast(startFailureMessage(error), "error", { sticky: true, ...aboutCard(slug, cardId) });
+      else tellStartFailure(slug, cardId, startFailureMessage(error));
       return null;
     }
   });
   if (result !== null) void refreshCards();
   return result;
+}
+
+/** Stays until the next try, or until the card's agent runs. */
+export function tellStartFailure(slug: string, cardId: string, sentence: string): void {
+  showToast(sentence, "error", { sticky: true, key: startName(cardId), ...aboutCard(slug, cardId) });
 }
 
 /** The user has stopped the card meanwhile, and needs no word of it. */

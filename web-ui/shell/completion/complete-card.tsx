@@ -8,7 +8,7 @@ import { completionClient } from "../session-procedures.js";
 import { LogTimeDialog } from "../time/log-time-dialog.js";
 import type { TimeLogResult } from "../time/types.js";
 import { isMeantNow } from "./ask-while-working.js";
-import { whileCompleting, whileLoggingTime } from "./completing.js";
+import { timeLogName, whileCompleting, whileLoggingTime } from "./completing.js";
 import {
   handleCompletionOutcome,
   showCompletionFailure,
@@ -72,11 +72,8 @@ async function inputWithTime(slug: string, taskId: string, waits: boolean): Prom
   if (answer === "cancelled") return null;
   if (answer === "skipped") return { slug, taskId };
   const input = { slug, taskId, markTeamworkComplete: answer.markTwComplete };
-  const options = { sticky: true, ...aboutCard(slug, taskId) };
   if (!waits) {
-    answer.work.catch((error: unknown) => {
-      showToast(`Time logging failed: ${errorSentence(error)}.`, "error", options);
-    });
+    void tellUnlogged(slug, taskId, answer);
     return input;
   }
   try {
@@ -85,7 +82,7 @@ async function inputWithTime(slug: string, taskId: string, waits: boolean): Prom
   } catch (error) {
     const advice = "Check Teamwork before completing again — the entry may already be there.";
     const text = `Time logging failed, so the card was not completed: ${errorSentence(error)}. ${advice}`;
-    showToast(text, "error", options);
+    showToast(text, "error", { sticky: true, key: timeLogName(taskId), ...aboutCard(slug, taskId) });
     return null;
   }
 }
@@ -93,11 +90,22 @@ async function inputWithTime(slug: string, taskId: string, waits: boolean): Prom
 /** For a card that is done. An entry that fails is told, and can be tried again. */
 export async function logTimeAfterwards(slug: string, cardId: string): Promise<void> {
   const answer = await askForTime(slug, cardId, { isAfterwards: true });
-  if (typeof answer === "string") return;
-  await answer.work.catch((error: unknown) => {
-    const options = { sticky: true, ...aboutCard(slug, cardId) };
-    showToast(`Time logging failed: ${errorSentence(error)}.`, "error", options);
-  });
+  if (typeof answer !== "string") await tellUnlogged(slug, cardId, answer);
+}
+
+/** Ends when the time is logged, or when it was told that it is not. */
+export async function tellUnlogged(
+  slug: string,
+  cardId: string,
+  { work }: TimeLogResult,
+  rest = "",
+): Promise<void> {
+  try {
+    await work;
+  } catch (error) {
+    const options = { sticky: true, key: timeLogName(cardId), ...aboutCard(slug, cardId) };
+    showToast(`Time logging failed: ${errorSentence(error)}.${rest}`, "error", options);
+  }
 }
 
 /** Shows the Log Time dialog of a card, from whatever screen. */

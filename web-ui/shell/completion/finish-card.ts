@@ -1,12 +1,13 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../cards/about-card.js";
 import { refreshCards } from "../cards/card-lists.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
 import { isMeantNow } from "./ask-while-working.js";
 import { settleCompletion } from "./complete-card.js";
+import { completionName } from "./completing.js";
 import { mayStayUnpublished } from "./publish-gate.js";
 
 const finishName = (cardId: string) => `finish ${cardId}`;
@@ -20,6 +21,7 @@ export async function finishCard(
 ): Promise<void> {
   if (!(await isMeantNow(slug, taskId))) return;
   await onceAtATime(finishName(taskId), async () => {
+    takeBackToast(completionName(taskId));
     if (!(await mayStayUnpublished(slug, taskId))) return;
     try {
       const result = await server.session.finish.mutate({ slug, taskId }, longCall);
@@ -27,6 +29,7 @@ export async function finishCard(
     } catch (error) {
       showToast(`Failed to finish: ${errorSentence(error)}`, "error", {
         sticky: true,
+        key: completionName(taskId),
         ...aboutCard(slug, taskId),
       });
       void refreshCards();

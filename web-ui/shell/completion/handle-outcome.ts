@@ -1,11 +1,11 @@
 import { describeMerge } from "../../../common/merged-work.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { showToast, type ToastAction } from "../../kit/toast-store.js";
+import { showToast, type ToastAction, takeBackToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../cards/about-card.js";
 import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js";
 import { pushNoticeText } from "../session-actions.js";
-import { whileCompleting } from "./completing.js";
-import { completionOutcome, type FollowUp } from "./outcome.js";
+import { completionName, whileCompleting } from "./completing.js";
+import { type CompletionOutcome, completionOutcome, type FollowUp } from "./outcome.js";
 import { tellWhatStarts } from "./tell-what-starts.js";
 
 /** See `useCompletionClient`. */
@@ -28,15 +28,28 @@ export function handleCompletionOutcome(
 ): boolean {
   const outcome = completionOutcome(result);
   if (!outcome) return false;
+  const { slug, taskId } = input;
   const run = async (followUp: FollowUp) => {
     if (followUp.kind === "retryPush") await sendUp(input, followUp.branch, client);
     else await approveAgain({ ...input, ...followUp.extra }, client, onSettled);
     onSettled();
   };
-  const actions = outcome.followUps.map(
-    (followUp): ToastAction => ({ label: followUp.label, run: () => void run(followUp) }),
-  );
-  showToast(outcome.text, outcome.tone, { sticky: true, actions, ...aboutCard(input.slug, input.taskId) });
+  const show = ({ text, tone, followUps }: CompletionOutcome, key?: string) => {
+    const actions = followUps.map(
+      (followUp): ToastAction => ({ label: followUp.label, run: () => void run(followUp) }),
+    );
+    showToast(text, tone, { sticky: true, key, actions, ...aboutCard(slug, taskId) });
+  };
+  const { push, ...rest } = result.ok ? result : {};
+  const unsent = push && completionOutcome({ ok: true, push });
+  if (!unsent) {
+    show(outcome, result.ok ? undefined : completionName(taskId));
+    return true;
+  }
+  // What was left out stays true when the branch is sent up later, and has a notice of its own.
+  const lasting = completionOutcome({ ...rest, ok: true });
+  if (lasting) show(lasting);
+  show(unsent, pushName(slug, push.branch));
   return true;
 }
 
@@ -61,7 +74,9 @@ async function sendUp(
   branch: string,
   client: CompletionClient,
 ): Promise<void> {
-  const options = { sticky: true, ...aboutCard(slug, taskId) };
+  const key = pushName(slug, branch);
+  const options = { sticky: true, key, ...aboutCard(slug, taskId) };
+  takeBackToast(key);
   try {
     const { state, error } = await client.retryPush({ slug, branch });
     if (state === "pushed") showToast("Sent up.", "success", aboutCard(slug, taskId));
@@ -74,7 +89,13 @@ async function sendUp(
   }
 }
 
+/** The key of what is told when a project's branch could not be sent up. */
+export const pushName = (slug: string, branch: string) => `push ${slug} ${branch}`;
+
+/** Also takes back that the branch could not be sent up after an earlier card. */
 export function showPushNotice(result: ApproveResult, { slug, taskId }: ApproveInput): void {
+  const push = result.ok ? result.push : null;
+  if (push?.state === "pushed" || push?.state === "upToDate") takeBackToast(pushName(slug, push.branch));
   const text = pushNoticeText(result);
   if (text) showToast(text, "info", aboutCard(slug, taskId));
 }
@@ -86,6 +107,6 @@ export function showMergeNotice(result: ApproveResult, input: ApproveInput): voi
 }
 
 export function showCompletionFailure(error: unknown, { slug, taskId }: ApproveInput): void {
-  const options = { sticky: true, ...aboutCard(slug, taskId) };
+  const options = { sticky: true, key: completionName(taskId), ...aboutCard(slug, taskId) };
   showToast(`Failed to complete card: ${errorSentence(error)}`, "error", options);
 }

@@ -1,6 +1,4 @@
 import { DONE_COLUMN } from "../../../common/records/columns.js";
-import { errorSentence } from "../../kit/error-sentence.js";
-import { showToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../cards/card-lists.js";
 import { tellIdleCard } from "../cards/idle-card-notice.js";
 import { moveCard } from "../cards/move-card.js";
@@ -8,7 +6,7 @@ import type { ListedCard } from "../cards/types.js";
 import { askInDialog } from "../page-dialogs.js";
 import { LogTimeDialog } from "../time/log-time-dialog.js";
 import type { TimeLogResult } from "../time/types.js";
-import { completeCard } from "./complete-card.js";
+import { completeCard, tellUnlogged } from "./complete-card.js";
 import { tellWhatStarts } from "./tell-what-starts.js";
 import { hasOpenTime, mustLogTime } from "./time-log-gate.js";
 import { tellUnmergedMove } from "./unmerged-move.js";
@@ -24,7 +22,9 @@ export async function moveToColumn(slug: string, card: ListedCard, toColumnId: s
   void tellIdleCard(slug, card.id, toColumnId);
   if (toColumnId !== DONE_COLUMN) return;
   void tellWhatStarts({ slug, taskId: card.id });
-  tellUnmergedMove(answer, card.title, () => completeCard(slug, card.id, { gate: async () => false }));
+  tellUnmergedMove(answer, card.id, card.title, () =>
+    completeCard(slug, card.id, { gate: async () => false }),
+  );
   if (!(await hasOpenTime(slug, card.id)) || !(await mustLogTime(slug, card))) return;
   const logged = await askInDialog<TimeLogResult | null>((answer) => (
     <LogTimeDialog
@@ -35,10 +35,5 @@ export async function moveToColumn(slug: string, card: ListedCard, toColumnId: s
       onCancel={() => answer(null)}
     />
   ));
-  try {
-    await logged?.work;
-  } catch (error) {
-    const text = `Time logging failed: ${errorSentence(error)}. The card stays in Done.`;
-    showToast(text, "error", { sticky: true, about: card.title });
-  }
+  if (logged) await tellUnlogged(slug, card.id, logged, " The card stays in Done.");
 }

@@ -5,11 +5,13 @@ import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../page-cache.js";
 import { needsManualTimeLog } from "../session-actions.js";
 import { useCardTimeDestinations } from "../session-procedures.js";
+import { timeLogName } from "./completing.js";
 
 type Destinations = RpcOutputs["time"]["cardDestinations"];
 
 /** As much of a card as decides where its time goes. */
 export interface TimedCard {
+  id?: string;
   marrowbyIssueKey?: string | null;
   title?: string;
 }
@@ -67,6 +69,7 @@ export async function mustLogTime(slug: string, card?: TimedCard | null): Promis
     const advice = "Log it with Log time on the Done card.";
     showToast(`This card's time was not logged: ${notLogged}. ${advice}`, "warn", {
       sticky: true,
+      key: card?.id && timeLogName(card.id),
       about: card?.title,
     });
   }

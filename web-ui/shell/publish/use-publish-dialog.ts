@@ -26,7 +26,7 @@ export function usePublishDialog(card: { slug: string; cardId: string }, reports
 
   const takeFailure = (error: unknown) => {
     const sentence = errorSentence(error, "Publish failed");
-    if (!isShown()) showToast(`Publish failed: ${sentence}`, "error", { sticky: true });
+    if (!isShown()) showToast(`Publish failed: ${sentence}`, "error", { sticky: true, key: name });
     else if (!gate.onPublishError(error)) reports.onFailed(sentence, error);
     if (!gate.shouldKeepDialogOpen(error)) setDialogOpen(false);
   };

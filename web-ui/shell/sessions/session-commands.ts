@@ -52,7 +52,7 @@ export async function moveSession(
   try {
     const answer = await server.board.moveCard.mutate({ slug, cardId: taskId, toColumnId: column.id });
     showToast(`Moved "${taskTitle}" to ${column.title}`, "success");
-    tellUnmergedMove(answer, taskTitle, () => completeSession(session));
+    tellUnmergedMove(answer, taskId, taskTitle, () => completeSession(session));
     if (column.id === DONE_COLUMN) void tellWhatStarts({ slug, taskId });
     void refreshCards();
   } catch (error) {

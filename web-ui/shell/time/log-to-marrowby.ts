@@ -2,7 +2,7 @@ import { formatMinutes } from "../../../common/time/clock.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import { isServerRefusal } from "../../kit/rpc-links.js";
-import { showToast } from "../../kit/toast-store.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../cards/card-lists.js";
 import { type MarrowbyProject, rememberMarrowbyProject } from "../marrowby-projects.js";
 import { pageCache } from "../page-cache.js";
@@ -79,13 +79,15 @@ export async function postComment(
   place: "with time" | "alone" = "with time",
 ): Promise<boolean> {
   const before = place === "alone" ? "" : "Time was logged. ";
-  const tell = (text: string) => showToast(before + text, "error", { sticky: true });
+  const key = `ticket comment ${cardId}`;
+  const tell = (text: string) => showToast(before + text, "error", { sticky: true, key });
   const mayBeThere = (message: string) =>
     tell(`The comment may not be on the ticket: ${message} Check the ticket before you post it again.`);
   try {
     const input = { issueKey, body, slug, cardId };
     const answer = await server.marrowby.addIssueComment.mutate(input, longCall);
     if (answer.ok) {
+      takeBackToast(key);
       if (place === "alone") showToast(`Comment posted on ${issueKey}`, "success");
       void pageCache.session.list.invalidate();
       void pageCache.marrowby.ticketSyncNotices.invalidate({ slug });

@@ -6,7 +6,7 @@ import { ExternalLink } from "../../kit/external-link.js";
 import { emptyListText, useReadFailure } from "../../kit/read-failure.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
-import { showToast } from "../../kit/toast-store.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { openBoardCard } from "../../shell/window-events.js";
@@ -98,6 +98,8 @@ function StatusText({ tone, text, link }: DeployStatus) {
   );
 }
 
+const failureName = (designId: string) => `deploy design ${designId}`;
+
 function useDeploys(designId: string, post: PostToEditor, setFailure: DeployControlsProps["setFailure"]) {
   const isOnPage = useIsShown();
   const cache = rpc.useUtils();
@@ -110,16 +112,18 @@ function useDeploys(designId: string, post: PostToEditor, setFailure: DeployCont
   const deploy = useAction(rpc.studio.deployToWordpress, {
     trpc: longCall,
     onDone({ siteUrl, cardId }, input) {
+      takeBackToast(failureName(input.designId));
       void cache.studio.deploys.invalidate({ designId: input.designId });
       if (!isOnPage()) return;
       setFailure(null);
       post("host:deployed", { designId: input.designId, siteUrl, cardId });
     },
     onFailed(error, input) {
+      const key = failureName(input.designId);
       // An agent may be at work all the same.
       void cache.studio.deploys.invalidate({ designId: input.designId });
       if (isOnPage()) setFailure(errorSentence(error));
-      else showToast(errorSentence(error), "error", { sticky: true });
+      else showToast(errorSentence(error), "error", { sticky: true, key });
     },
   });
   // Without them, a site that has the design already would get it as if for the first time.

@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, rpc } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
@@ -24,6 +24,8 @@ interface Shown {
 
 const NOTHING: Shown = { exported: null, published: null, isExportPublished: false };
 
+const failureName = (designId: string) => `publish design ${designId}`;
+
 /** The newest export, and what was published. An answer takes minutes, and belongs to what it was asked for. */
 export function useStudioExport(post: PostToEditor, setFailure: (sentence: string | null) => void) {
   const isOnPage = useIsShown();
@@ -37,6 +39,7 @@ export function useStudioExport(post: PostToEditor, setFailure: (sentence: strin
 
   const onPublished = (published: PublishedDesign, dir?: string) => {
     const { designId, url, version } = published;
+    takeBackToast(failureName(designId));
     const { exported } = latest.current;
     const isShown = dir === undefined ? exported?.designId === designId : exported?.dir === dir;
     if (isOnPage()) {
@@ -50,9 +53,9 @@ export function useStudioExport(post: PostToEditor, setFailure: (sentence: strin
       showToast(`Published ${designId} v${version}: ${withoutScheme(url)}`, "success");
     }
   };
-  const onFailed = (error: unknown) => {
+  const onFailed = (error: unknown, { designId }: { designId: string }) => {
     if (isOnPage()) setFailure(errorSentence(error));
-    else showToast(errorSentence(error), "error", { sticky: true });
+    else showToast(errorSentence(error), "error", { sticky: true, key: failureName(designId) });
   };
 
   const publish = useAction(rpc.studio.publishExport, {

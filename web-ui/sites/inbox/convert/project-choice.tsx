@@ -6,7 +6,7 @@ import { LinkButton } from "../../../kit/link-button.js";
 import { longCall, type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
 import { optionsOf, Select } from "../../../kit/select.js";
-import { showToast } from "../../../kit/toast-store.js";
+import { showToast, takeBackToast } from "../../../kit/toast-store.js";
 import { useAction } from "../../../kit/use-action.js";
 import { type ConvertForm, withProject } from "./convert-form.js";
 
@@ -73,6 +73,9 @@ function KnownProjects({ value, projects: { data = [], isPending }, onChange }: 
   );
 }
 
+/** The key of what is told when a project could not be created. */
+const ADDING = "inbox project";
+
 interface NewProjectProps extends Pick<ProjectChoiceProps, "change" | "awaitChange"> {
   value: NonNullable<ConvertForm["newProject"]>;
 }
@@ -83,11 +86,15 @@ function NewProject({ value, change, awaitChange }: NewProjectProps) {
   const add = useAction(rpc.project.add, {
     trpc: longCall,
     onDone: async (project) => {
+      takeBackToast(ADDING);
       await cache.project.list.invalidate();
       showToast(`Created ${project.name}.`, "success");
     },
     onFailed: (error) =>
-      showToast(`Could not create the project: ${errorSentence(error)}`, "error", { sticky: true }),
+      showToast(`Could not create the project: ${errorSentence(error)}`, "error", {
+        sticky: true,
+        key: ADDING,
+      }),
   });
   return (
     <div className="flex flex-col gap-2">

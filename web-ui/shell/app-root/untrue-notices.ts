@@ -1,0 +1,33 @@
+import { useEffect, useRef } from "react";
+import { isClosed } from "../../../common/records/columns.js";
+import { takeBackToast } from "../../kit/toast-store.js";
+import { startName } from "../cards/start-card.js";
+import { completionName, timeLogName } from "../completion/completing.js";
+import type { ProjectCards, SessionMap } from "../project-records.js";
+import type { ProjectData } from "./project-data.js";
+
+/** Takes back what was told of a card and is not so any more, whoever has changed it: another window, an agent, a colleague. */
+export function useUntrueNotices({ sessionMap, cards }: ProjectData): void {
+  useTakenBack(sessionMap, untrueBySessions);
+  useTakenBack(cards, untrueByCards);
+}
+
+const untrueBySessions = (sessions: SessionMap) =>
+  Object.values(sessions).flatMap(({ taskId, state, timeLogged }) => [
+    ...(state === "running" ? [startName(taskId)] : []),
+    ...(timeLogged ? [timeLogName(taskId)] : []),
+  ]);
+
+const untrueByCards = (cards: NonNullable<ProjectCards>) =>
+  cards.filter(({ columnId }) => isClosed(columnId)).flatMap(({ id }) => [startName(id), completionName(id)]);
+
+/** Only what is new in a list counts: a card that was in Done already may have failed to be merged from there. */
+function useTakenBack<List>(list: List | undefined, keysOf: (list: List) => string[]): void {
+  const known = useRef<ReadonlySet<string>>(new Set());
+  useEffect(() => {
+    if (!list) return;
+    const keys = new Set(keysOf(list));
+    for (const key of keys) if (!known.current.has(key)) takeBackToast(key);
+    known.current = keys;
+  }, [list, keysOf]);
+}
