@@ -1,5 +1,6 @@
 import { useState } from "react";
-import { errorSentence, withPeriod } from "../kit/error-sentence.js";
+import { withPeriod } from "../../common/with-period.js";
+import { errorSentence } from "../kit/error-sentence.js";
 import { DraftKind } from "../kit/forms/drafts.js";
 import { type Draft, useDraft } from "../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, server } from "../kit/rpc.js";

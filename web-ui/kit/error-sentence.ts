@@ -9,6 +9,3 @@ export function errorSentence(error: unknown, otherwise = "Something went wrong.
   }
   return message.trim() || otherwise;
 }
-
-/** For a sentence that goes on behind it. */
-export const withPeriod = (text: string) => (/[.!?]$/.test(text) ? text : `${text}.`);

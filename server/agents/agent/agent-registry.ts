@@ -90,7 +90,7 @@ export function cleanAgentTitle(title: string): string {
   return [...words].slice(0, MAX_TITLE_CHARACTERS).join("").trim();
 }
 
-function modelArgs(model: string | undefined): string[] {
+export function modelArgs(model: string | undefined): string[] {
   const name = model?.trim();
   return name ? ["--model", name] : [];
 }

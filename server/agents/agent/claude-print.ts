@@ -1,4 +1,5 @@
 import { runClaude } from "./agent-run.js";
+import { claudeAnswer, type GivenAnswer } from "./claude-answer.js";
 import { SHUT_IN_FLAGS, shutInFolder } from "./shut-in.js";
 
 const DEFAULT_LIMIT_MS = 120_000;
@@ -9,6 +10,8 @@ export interface PrintOptions {
   /** The answer comes with what is known of the run, as JSON. On unless it is false. */
   jsonOutput?: boolean;
   signal?: AbortSignal;
+  /** Begins the sentence of a failure that Claude itself says nothing about. */
+  failure?: string;
 }
 
 /**
@@ -17,21 +20,25 @@ export interface PrintOptions {
  */
 export async function runClaudePrint(
   prompt: string,
-  { timeoutMs = DEFAULT_LIMIT_MS, model, jsonOutput = true, signal }: PrintOptions = {},
+  { timeoutMs = DEFAULT_LIMIT_MS, model, jsonOutput = true, signal, failure }: PrintOptions = {},
 ): Promise<string> {
   const args = ["--print", "--no-session-persistence", ...SHUT_IN_FLAGS];
   if (model) args.push("--model", model);
   if (jsonOutput) args.push("--output-format", "json");
   const cwd = await shutInFolder();
-  const { end, exitCode, stdout, stderr } = await runClaude(args, { input: prompt, cwd, timeoutMs, signal });
-  if (end === "timeout") throw new Error(`claude --print timed out after ${timeoutMs}ms`);
-  if (end === "not-started") throw new Error(`Failed to invoke claude: ${stderr}`);
-  if (end === "aborted") throw new Error("claude --print was stopped");
-  if (exitCode === 0) return stdout;
-  const reason = lastLines(stderr) || lastLines(stdout);
-  throw new Error(`claude exited with code ${exitCode}${reason && `: ${reason}`}`);
+  const run = await runClaude(args, { input: prompt, cwd, timeoutMs, signal });
+  const answer = claudeAnswer(run);
+  if (answer.reason === undefined) return run.stdout;
+  if (answer.isOwnWords) throw refused(answer.reason);
+  const reason = run.end === "timeout" ? `claude --print timed out after ${timeoutMs}ms` : answer.reason;
+  throw new Error(failure ? `${failure}: ${reason}` : reason);
 }
 
-function lastLines(text: string): string {
-  return text.trim().split("\n").slice(-3).join(" ").trim();
+/** The answer in what `runClaudePrint` gave. */
+export function printedAnswer(stdout: string): GivenAnswer {
+  const answer = claudeAnswer({ exitCode: 0, stdout, stderr: "" });
+  if (answer.reason === undefined) return answer;
+  throw refused(answer.reason);
 }
+
+const refused = (words: string) => new Error(`Claude returned an error: ${words}`);

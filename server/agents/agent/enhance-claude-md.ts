@@ -1,6 +1,4 @@
-import { isObject, parseJson } from "../../../common/json.js";
-import { errorMessage } from "../../lib/log.js";
-import { runClaudePrint } from "./claude-print.js";
+import { printedAnswer, runClaudePrint } from "./claude-print.js";
 
 export interface EnhanceRequest {
   /** The file as it is; blank for a project that has none. */
@@ -58,29 +56,8 @@ export function composeEnhanceClaudeMdPrompt({ rawContent, projectName }: Enhanc
 
 /** Has the agent write a project's instruction file anew. */
 export async function enhanceClaudeMd(request: EnhanceRequest): Promise<EnhancedFile> {
-  let output: string;
-  try {
-    output = await runClaudePrint(composeEnhanceClaudeMdPrompt(request), { timeoutMs: LIMIT_MS });
-  } catch (error) {
-    throw new Error(`Failed to invoke claude for CLAUDE.md enhancement: ${errorMessage(error)}`);
-  }
-  return readAnswer(output.trim());
-}
-
-function readAnswer(output: string): EnhancedFile {
-  const answer = parseJson(output);
-  if (!isObject(answer)) return { enhancedContent: output };
-  const { result, total_cost_usd: cost } = answer;
-  if (answer.is_error === true) {
-    throw new Error(`Claude returned an error: ${typeof result === "string" ? result : "unknown error"}`);
-  }
-  return {
-    enhancedContent: contentOf(result) ?? output,
-    ...(typeof cost === "number" ? { costUsd: cost } : {}),
-  };
-}
-
-function contentOf(result: unknown): string | null {
-  if (typeof result === "string") return result.trim();
-  return typeof result === "object" && result !== null ? JSON.stringify(result) : null;
+  const failure = "Failed to invoke claude for CLAUDE.md enhancement";
+  const prompt = composeEnhanceClaudeMdPrompt(request);
+  const { text, costUsd } = printedAnswer(await runClaudePrint(prompt, { timeoutMs: LIMIT_MS, failure }));
+  return { enhancedContent: text, ...(costUsd !== undefined && { costUsd }) };
 }

@@ -1,4 +1,4 @@
-import { readdirSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
@@ -16,7 +16,7 @@ import { resetClaudeBinCache } from "./agent-binary.js";
 import { type AgentUsage, parseAgentUsage, setUsageCapturer, uploadUsageEvent } from "./agent-usage.js";
 import { runClaudePrint } from "./claude-print.js";
 import { enhanceClaudeMd } from "./enhance-claude-md.js";
-import { extractJson, runHeadlessClaude } from "./headless-claude.js";
+import { extractJson, type HeadlessOptions, headlessArgs, runHeadlessClaude } from "./headless-claude.js";
 import { SHUT_IN_FLAGS } from "./shut-in.js";
 
 let place: Place;
@@ -30,16 +30,15 @@ beforeEach(() => {
 });
 
 const startOf = () => agentLog(place.agentDir).find(({ event }) => event === "start");
-const temporaryFolders = () =>
-  readdirSync(place.tmpDir).filter((name) => name.startsWith("voxbury-headless-"));
+const READING_ROOM = "reading-room";
 
 describe("runHeadlessClaude", () => {
-  it("asks once, in a folder of its own, and counts what that used up", async () => {
+  it("asks once, of an agent that can only answer, and counts what that used up", async () => {
     steerAgent(place.agentDir, {
       printAnswers: [{ match: "which", system: "short", answer: 'It is {"a": 1}.' }],
     });
     vi.stubEnv("CLAUDECODE", "1");
-    const result = await runHeadlessClaude("Be short.", "Which?", 60_000, { tools: ["Read", "Grep"] });
+    const result = await runHeadlessClaude("Be short.", "Which?", 60_000);
     vi.unstubAllEnvs();
 
     expect(result).toMatchObject({ stderr: "", exitCode: 0, usage: { costUsd: 0.0123 } });
@@ -47,20 +46,39 @@ describe("runHeadlessClaude", () => {
     expect(usages).toEqual([result.usage]);
     const start = startOf();
     expect(start?.args).toEqual([
-      ...["--print", "--output-format", "json", "--allowedTools", "Read,Grep"],
-      ...["--append-system-prompt", "Be short."],
+      ...["--print", "--output-format", "json", "--no-session-persistence"],
+      ...[...SHUT_IN_FLAGS, "--append-system-prompt", "Be short."],
     ]);
-    expect(start?.cwd).toContain("voxbury-headless-");
+    expect(start?.cwd).toBe(join(place.dataDir, READING_ROOM));
     expect(start?.env).not.toContain("CLAUDECODE");
     expect(start?.env).toContain("PLENARA_AGENT_WITHOUT_CARD");
-    expect(temporaryFolders()).toEqual([]);
   });
 
-  it("stops at its time limit, and leaves nothing behind", async () => {
+  it.each<[string, HeadlessOptions, string[]]>([
+    ["nothing", {}, ["--tools", "", "--strict-mcp-config", "--disable-slash-commands"]],
+    [
+      "tools, also in part",
+      { tools: ["Read(./**)", "Read(~/x)", "Grep"] },
+      [
+        ...["--tools", "Read,Grep", "--allowedTools", "Read(./**),Read(~/x),Grep"],
+        ...["--strict-mcp-config", "--disable-slash-commands"],
+      ],
+    ],
+    [
+      "a tool of the user's own servers",
+      { tools: ["mcp__mail__send"], usersServers: true },
+      ["--tools", "", "--allowedTools", "mcp__mail__send", "--disable-slash-commands"],
+    ],
+    ["skills", { appSkills: true }, ["--tools", "Skill", "--allowedTools", "Skill", "--strict-mcp-config"]],
+  ])("gives an agent that needs %s just that", async (_, options, flags) => {
+    const print = ["--print", "--output-format", "json", "--no-session-persistence"];
+    expect(await headlessArgs("", options)).toEqual([...print, ...flags]);
+  });
+
+  it("stops at its time limit", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ delayMs: 60_000 }] });
     const { exitCode, stderr, usage } = await runHeadlessClaude("", "Hello", 700);
     expect({ exitCode, stderr, usage }).toEqual({ exitCode: null, stderr: "\n[timeout]", usage: undefined });
-    expect(temporaryFolders()).toEqual([]);
   });
 
   it("says when the agent can't be started", async () => {
@@ -163,13 +181,13 @@ describe("runClaudePrint", () => {
     expect(await runClaudePrint("Hello", { model: "haiku", jsonOutput: false })).toBe("Hi.\n");
     expect(startOf()).toMatchObject({
       args: ["--print", "--no-session-persistence", ...SHUT_IN_FLAGS, "--model", "haiku"],
-      cwd: join(place.dataDir, "reading-room"),
+      cwd: join(place.dataDir, READING_ROOM),
     });
   });
 
   it.each([
     ["too slow", { delayMs: 60_000 }, "claude --print timed out after 700ms"],
-    ["failing", { exitCode: 3, stderr: "a\nb\nc\nd" }, "claude exited with code 3: b c d"],
+    ["failing", { exitCode: 3, stderr: "a\nb\nc\nd" }, "a\nb\nc\nd"],
     ["failing without a word", { exitCode: 3, stdout: "" }, "claude exited with code 3"],
   ])("fails when the agent is %s", async (_, answer, message) => {
     steerAgent(place.agentDir, { printAnswers: [answer] });
@@ -197,10 +215,7 @@ describe("enhanceClaudeMd", () => {
   it.each([
     [{ stdout: '{"is_error": true, "result": "Overloaded"}' }, "Claude returned an error: Overloaded"],
     [{ stdout: '{"is_error": true}' }, "Claude returned an error: unknown error"],
-    [
-      { exitCode: 1, stdout: "no" },
-      "Failed to invoke claude for CLAUDE.md enhancement: claude exited with code 1: no",
-    ],
+    [{ exitCode: 1, stdout: "no" }, "Failed to invoke claude for CLAUDE.md enhancement: no"],
   ])("fails for %j", async (answer, message) => {
     steerAgent(place.agentDir, { printAnswers: [answer] });
     await expect(enhanceClaudeMd({ rawContent: "" })).rejects.toThrow(new Error(message));

@@ -3,6 +3,7 @@ import { isObject, parseJson } from "../../../common/json.js";
 import type { LoadAgent } from "../../../common/records/brain-load.js";
 import { stripInternalEnv } from "./agent-env.js";
 import { runAgent } from "./agent-run.js";
+import { claudeAnswer } from "./claude-answer.js";
 import { SHUT_IN_FLAGS, shutInFolder } from "./shut-in.js";
 
 /** The agent could not run, or ended without an answer. */
@@ -46,7 +47,6 @@ export type AgentRunner = (
 
 const LIMIT_MS = 600_000;
 const QUESTION_LIMIT_MS = 60_000;
-const LONGEST_REASON = 500;
 
 export function createStructuredCall(runner: AgentRunner = agentProcessRunner): StructuredCall {
   return async (agent, systemPrompt, userPrompt, schema, options) => {
@@ -109,10 +109,6 @@ export async function runStructuredAgentCall(
   ];
   const envelope = parseJson(await runner("claude", args, userPrompt, options));
   if (!isObject(envelope)) throw new AgentOutputError("claude printed no JSON envelope");
-  if (envelope.is_error === true) {
-    const message = typeof envelope.result === "string" ? envelope.result : "no message";
-    throw new AgentUnavailableError(`claude -p failed: ${message}`, true);
-  }
   return envelope.structured_output;
 }
 
@@ -124,7 +120,7 @@ export async function agentProcessRunner(
   options: CallOptions = {},
 ): Promise<string> {
   const { signal, timeoutMs = LIMIT_MS } = options;
-  const { end, exitCode, stdout, stderr } = await runAgent(command, args, {
+  const run = await runAgent(command, args, {
     input: stdinText,
     cwd: await shutInFolder(),
     env: stripInternalEnv(process.env),
@@ -132,18 +128,11 @@ export async function agentProcessRunner(
     signal,
   });
   signal?.throwIfAborted();
+  const { end, stdout, stderr } = run;
   if (end === "not-started") throw new AgentUnavailableError(`${command} could not start: ${stderr}`, false);
   // The server is about to stop, so nobody should ask again.
   if (end === "aborted") throw new AgentUnavailableError(`${command} was stopped`, false);
-  if (exitCode === 0) return stdout;
-  const code = end === "timeout" ? `at its limit of ${timeoutMs / 1_000} s` : (exitCode ?? "without a code");
-  const reason = (stderr.trim() || reasonIn(stdout)).slice(0, LONGEST_REASON);
-  throw new AgentUnavailableError(`${command} exited ${code}: ${reason}`, true);
-}
-
-function reasonIn(stdout: string): string {
-  const envelope = parseJson(stdout);
-  if (!isObject(envelope)) return stdout;
-  if (typeof envelope.result === "string") return envelope.result;
-  return envelope.errors === undefined ? "" : JSON.stringify(envelope.errors);
+  const { reason } = claudeAnswer(run);
+  if (reason === undefined) return stdout;
+  throw new AgentUnavailableError(`${command} could not answer: ${reason}`, true);
 }

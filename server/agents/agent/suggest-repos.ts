@@ -1,7 +1,8 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isObject, parseJson } from "../../../common/json.js";
-import { answerOf, extractJson, runHeadlessClaude } from "./headless-claude.js";
+import { answerOf } from "./claude-answer.js";
+import { extractJson, runHeadlessClaude } from "./headless-claude.js";
 
 /** What can be told of a repository at a glance. */
 export interface RepoFacts {

@@ -1,5 +1,5 @@
-import { runClaude } from "../agent/agent-run.js";
-import { answerOf, buildHeadlessResult, extractJson, headlessArgs } from "../agent/headless-claude.js";
+import { answerOf } from "../agent/claude-answer.js";
+import { extractJson, runHeadlessClaude } from "../agent/headless-claude.js";
 
 /** How a project is started, as an agent has found out. */
 export interface RunCommand {
@@ -16,11 +16,11 @@ const SYSTEM_PROMPT =
 
 /** Null when the agent found nothing to run. Fails when it could not look. */
 export async function findRunCommand(folder: string, signal: AbortSignal): Promise<RunCommand | null> {
-  const args = await headlessArgs(SYSTEM_PROMPT, { cwd: folder, tools: TOOLS });
-  const run = await runClaude(args, { input: runCommandPrompt(), cwd: folder, timeoutMs: LIMIT_MS, signal });
+  const options = { cwd: folder, tools: TOOLS, signal };
+  const run = await runHeadlessClaude(SYSTEM_PROMPT, runCommandPrompt(), LIMIT_MS, options);
   // Whoever has stopped it waits for no answer.
   if (signal.aborted) return null;
-  return readRunCommand(answerOf(buildHeadlessResult(run.stdout, run.stderr, run.exitCode)));
+  return readRunCommand(answerOf(run));
 }
 
 export function readRunCommand(answer: string): RunCommand | null {

@@ -1,4 +1,5 @@
 import { isObject, parseJson } from "../../../common/json.js";
+import { printedAnswer } from "../agent/claude-print.js";
 
 export interface PrintAnswer {
   result: string;
@@ -12,19 +13,13 @@ export function readPrintAnswer(stdout: string): PrintAnswer {
   if (envelope === undefined)
     throw new Error(`Claude returned non-JSON output. First 200 chars: ${stdout.slice(0, 200)}`);
   if (!isObject(envelope)) throw new Error("Claude envelope is not an object");
-  throwAgentError(envelope);
-  const { result, total_cost_usd: costUsd, duration_ms: durationMs } = envelope;
-  if (typeof result !== "string") throw new Error("Claude envelope missing 'result' string field");
+  const { text: result, costUsd, durationMs } = printedAnswer(stdout);
+  if (typeof envelope.result !== "string") throw new Error("Claude envelope missing 'result' string field");
   return {
     result,
-    ...(typeof costUsd === "number" && { costUsd }),
-    ...(typeof durationMs === "number" && { durationMs }),
+    ...(costUsd !== undefined && { costUsd }),
+    ...(durationMs !== undefined && { durationMs }),
   };
-}
-
-export function throwAgentError({ is_error: isError, result }: Record<string, unknown>): void {
-  if (isError !== true) return;
-  throw new Error(`Claude returned an error: ${typeof result === "string" ? result : "unknown error"}`);
 }
 
 /** The agent likes to put its answer in a code block. */

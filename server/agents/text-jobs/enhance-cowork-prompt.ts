@@ -1,4 +1,3 @@
-import { errorMessage } from "../../lib/log.js";
 import { runClaudePrint } from "../agent/claude-print.js";
 import { readPrintAnswer, withoutFence } from "./answer.js";
 
@@ -19,8 +18,9 @@ export type CoworkPromptKind = keyof typeof PROMPT_KIND_TRAITS;
 
 /** Sharpens a rough prompt without changing what it asks for. */
 export async function enhanceCoworkPrompt(kind: CoworkPromptKind, text: string): Promise<string> {
-  const stdout = await runClaudePrint(editorPrompt(kind, text), { model: WRITING_MODEL }).catch((error) => {
-    throw new Error(`Failed to invoke claude for prompt enhancement: ${errorMessage(error)}`);
+  const stdout = await runClaudePrint(editorPrompt(kind, text), {
+    model: WRITING_MODEL,
+    failure: "Failed to invoke claude for prompt enhancement",
   });
   const enhanced = withoutQuotes(withoutFence(readPrintAnswer(stdout).result));
   if (!enhanced) throw new Error("Claude returned an empty enhanced prompt");

@@ -1,7 +1,4 @@
-import { isObject, parseJson } from "../../../common/json.js";
-import { errorMessage } from "../../lib/log.js";
-import { runClaudePrint } from "../agent/claude-print.js";
-import { throwAgentError } from "./answer.js";
+import { printedAnswer, runClaudePrint } from "../agent/claude-print.js";
 
 export interface RoughTask {
   rawPrompt: string;
@@ -29,22 +26,9 @@ const SKILL_PROCESS_TEXTS: Partial<Record<string, string>> = {
 export async function enhanceTaskPrompt(
   task: RoughTask,
 ): Promise<{ enhancedPrompt: string; costUsd?: number }> {
-  const stdout = await runClaudePrint(enhancerPrompt(task)).catch((error) => {
-    throw new Error(`Failed to invoke claude for prompt enhancement: ${errorMessage(error)}`);
-  });
-  const envelope = parseJson(stdout);
-  if (!isObject(envelope)) return { enhancedPrompt: stdout.trim() };
-  throwAgentError(envelope);
-  const { result, total_cost_usd: costUsd } = envelope;
-  return {
-    enhancedPrompt: textOf(result) ?? stdout.trim(),
-    ...(typeof costUsd === "number" && { costUsd }),
-  };
-}
-
-function textOf(result: unknown): string | null {
-  if (typeof result === "string") return result.trim();
-  return typeof result === "object" && result !== null ? JSON.stringify(result) : null;
+  const failure = "Failed to invoke claude for prompt enhancement";
+  const { text, costUsd } = printedAnswer(await runClaudePrint(enhancerPrompt(task), { failure }));
+  return { enhancedPrompt: text, ...(costUsd !== undefined && { costUsd }) };
 }
 
 const INSTRUCTIONS = `You are a task prompt editor. You turn a raw task description, which may come from someone non-technical (sales, a project manager, a client), into a clear, structured, developer-ready prompt.

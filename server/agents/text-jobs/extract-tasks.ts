@@ -1,5 +1,4 @@
 import { isObject, parseJson } from "../../../common/json.js";
-import { errorMessage } from "../../lib/log.js";
 import { runClaudePrint } from "../agent/claude-print.js";
 import { readPrintAnswer, withoutFence } from "./answer.js";
 import { repairLenientJson } from "./repair-json.js";
@@ -35,9 +34,8 @@ export function extractionTimeoutMs(length: number): number {
 /** What people agreed to do in a meeting, as cards. */
 export async function extractTasksFromTranscript(input: Transcript): Promise<ExtractedTasks> {
   const timeoutMs = extractionTimeoutMs(input.transcript.length);
-  const stdout = await runClaudePrint(transcriptPrompt(input), { timeoutMs }).catch((error) => {
-    throw new Error(`Failed to invoke claude: ${errorMessage(error)}`);
-  });
+  const failure = "Failed to invoke claude";
+  const stdout = await runClaudePrint(transcriptPrompt(input), { timeoutMs, failure });
   const { result, ...run } = readPrintAnswer(stdout);
   return { tasks: readTasks(withoutFence(result)), ...run };
 }

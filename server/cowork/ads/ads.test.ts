@@ -236,7 +236,9 @@ it("has built nothing where no agent could start", async () => {
   resetClaudeBinCache();
   expect(await ended((await ads.startBuild({ itemId: plan })).itemId)).toMatchObject({
     status: "failed",
-    error: expect.stringMatching(/Nothing was created\. Check that/),
+    error: expect.stringMatching(
+      /^Claude could not answer: It could not be started: .*\. Nothing was created\.$/,
+    ),
   });
 });
 

@@ -1,6 +1,7 @@
 import { type AdsEvidence, readEvidence } from "../../../common/ads/evidence.js";
 import { isObject, type JsonObject, parseJson } from "../../../common/json.js";
 import { BROWSER_DEVTOOLS_PACKAGE } from "../../agents/agent/browser-devtools.js";
+import { claudeAnswer } from "../../agents/agent/claude-answer.js";
 import { extractJson, type HeadlessResult, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import { npxCommand } from "../../agents/agent/mcp-entries.js";
 import { logWarning } from "../../lib/log.js";
@@ -41,27 +42,38 @@ export interface AdsAnswer {
   evidence: AdsEvidence | null;
   /** As the agent gave them. */
   words: string;
+  /** Why there is no answer, where the agent could not give one. */
+  failure?: string;
+}
+
+/** Has an agent read something in the browser. Fails with a sentence for the user when it can't answer. */
+export async function askInBrowser(use: BrowserUse, run: AdsRun): Promise<AdsAnswer> {
+  const given = await workInBrowser(use, run);
+  if (given.failure !== undefined) throw new Error(given.failure);
+  return given;
 }
 
 /**
  * Lets an agent work in the browser in which the user is signed in to Google. It reads pages of strangers there, so
  * the browser is all that it has. Fails with a sentence for the user before any agent is started.
  */
-export function askInBrowser(use: BrowserUse, { system, user, timeoutMs }: AdsRun): Promise<AdsAnswer> {
+export function workInBrowser(use: BrowserUse, { system, user, timeoutMs }: AdsRun): Promise<AdsAnswer> {
   return inBrowserTurn(use, async (signal) => {
     const chrome = chromeForAds();
     await ensureBrowserTools();
     const config = await browserServer(chrome);
     await freeProfile();
-    const extraArgs = ["--mcp-config", config, "--allowedTools", ADS_BROWSER_TOOLS.join(",")];
-    const run = await runHeadlessClaude(system, user, timeoutMs, { isShutIn: true, extraArgs, signal });
-    if (run.exitCode !== 0) logWarning("ads", `${use.what} ended early: ${run.stderr.trim().slice(-300)}`);
+    const options = { tools: ADS_BROWSER_TOOLS, extraArgs: ["--mcp-config", config], signal };
+    const run = await runHeadlessClaude(system, user, timeoutMs, options);
+    const { reason } = claudeAnswer(run);
+    if (reason !== undefined) logWarning("ads", `${use.what} ended early: ${reason}`);
     const answer = extractJson(run.stdout);
     return {
       hasStarted: !isStartFailure(run),
       answer,
       evidence: readEvidence(answer?.evidence),
       words: wordsOf(run.stdout),
+      ...(!answer && reason !== undefined && { failure: `Claude could not answer: ${reason}` }),
     };
   });
 }

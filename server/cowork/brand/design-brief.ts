@@ -33,9 +33,8 @@ export async function enhanceDesignBrief(
   const profile = input.clientSlug ? await getBrandProfile(requireCloud(ctx), input.clientSlug) : null;
   try {
     const prompt = designBriefPrompt(input, profile);
-    const stdout = await runClaudePrint(prompt, { model: WRITING_MODEL }).catch((error) => {
-      throw new Error(`Failed to invoke claude for design brief enhancement: ${errorMessage(error)}`);
-    });
+    const failure = "Failed to invoke claude for design brief enhancement";
+    const stdout = await runClaudePrint(prompt, { model: WRITING_MODEL, failure });
     return parseDesignBrief(stdout);
   } catch (error) {
     const sentence = errorMessage(error) || "Failed to enhance the design brief.";

@@ -10,6 +10,7 @@ import { escapeHtml } from "../../../common/escape-html.js";
 import { fileNameOf } from "../../../common/file-name.js";
 import { wordsOfMarkdown } from "../../../common/html/markdown-text.js";
 import { readHtml } from "../../../common/html/read-html.js";
+import { withPeriod } from "../../../common/with-period.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { DocumentToExport } from "./export-prompts.js";
 import type { ExportedDocument, ExportedSheet } from "./google-documents.js";
@@ -21,7 +22,7 @@ export type DeliveryResult =
   | { kind: "page" }
   | { kind: "drive"; url: string }
   /** Stands in for a Google Doc that could not be made. */
-  | { kind: "docx"; path: string }
+  | { kind: "docx"; path: string; reason?: string }
   /** Its name is that for whoever saves it. */
   | { kind: "pdf"; path: string; name?: string }
   | { kind: "gmail-draft"; draftId: string; url?: string };
@@ -75,7 +76,8 @@ export async function deliverChipResult(delivery: Delivery, ports: DeliveryPorts
   if (format === "google-sheet") {
     const sheet = await ports.exportSheet({ title, csv: text });
     if (sheet.status === "failed") {
-      return { error: "The Google Sheet couldn't be made. The CSV is still in the app." };
+      const why = sheet.reason ? `: ${withPeriod(sheet.reason)}` : ".";
+      return { error: `The Google Sheet couldn't be made${why} The CSV is still in the app.` };
     }
     await ports.record({ kind: "gsheet", ref: sheet.sheetUrl });
     return isMail ? linkDraft(ports, title, sheet.sheetUrl) : { kind: "drive", url: sheet.sheetUrl };
@@ -101,11 +103,13 @@ async function deliverDoc(
 ): Promise<Outcome> {
   const made = await ports.exportDoc(document);
   if (made.status === "local") {
-    const path = made.localPath;
+    const { localPath: path, reason } = made;
     await ports.record({ kind: "docx", ref: path });
-    return isMail
-      ? { error: `The Google Doc couldn't be made, so no draft was saved. A Word file is at ${path}.` }
-      : { kind: "docx", path };
+    if (!isMail) return { kind: "docx", path, ...(reason && { reason }) };
+    const why = reason ? ` (${reason})` : "";
+    return {
+      error: `The Google Doc couldn't be made${why}, so no draft was saved. A Word file is at ${path}.`,
+    };
   }
   await ports.record({ kind: "gdoc", ref: made.docUrl });
   return isMail ? linkDraft(ports, document.title, made.docUrl) : { kind: "drive", url: made.docUrl };

@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from "vitest";
 import { agentLog, openPlace, type Place, steerAgent } from "../../../test/bench/index.js";
 import { resetClaudeBinCache } from "../../agents/agent/agent-binary.js";
 import { documentPrompt } from "./export-prompts.js";
-import { exportToGoogleSheet } from "./google-documents.js";
+import { exportToGoogleDoc, exportToGoogleSheet } from "./google-documents.js";
 
 let place: Place;
 beforeEach(() => {
@@ -23,11 +23,20 @@ it("takes only the address of a Sheet for one, and gives the agent one tool what
   }
   const start = agentLog(place.agentDir).find(({ event }) => event === "start");
   expect(start?.args).toEqual([
-    ...["--print", "--output-format", "json", "--tools", "", "--setting-sources", "project"],
-    ...["--allowedTools", "mcp__claude_ai_Google_Drive__create_file"],
+    ...["--print", "--output-format", "json", "--no-session-persistence", "--tools", ""],
+    ...["--allowedTools", "mcp__claude_ai_Google_Drive__create_file", "--disable-slash-commands"],
+    ...["--setting-sources", "project"],
     ...["--append-system-prompt", expect.stringContaining("exactly one Google Sheet")],
   ]);
   expect(start?.env).toContain("ENABLE_TOOL_SEARCH");
+});
+
+it("says why Claude made no file", async () => {
+  steerAgent(place.agentDir, { printAnswers: [{ fail: "You've hit your limit" }] });
+  const reason = "You've hit your limit";
+  expect(await exportToGoogleSheet({ title: "Plan", csv: "a,b" })).toEqual({ status: "failed", reason });
+  const made = await exportToGoogleDoc({ title: "Plan", body: "Text" });
+  expect(made).toMatchObject({ status: "local", reason });
 });
 
 it("names the first 20 places that break the brand guide, and counts the others", () => {

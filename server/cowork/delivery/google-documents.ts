@@ -3,6 +3,7 @@ import { lintDocumentText, summarizeFindings } from "../../../common/brand/brand
 import { brandWritingRules } from "../../../common/brand/writing-rules.js";
 import { fileNameOf } from "../../../common/file-name.js";
 import { orgLabel } from "../../../common/org-brand.js";
+import { claudeAnswer } from "../../agents/agent/claude-answer.js";
 import { extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import { workspaceFolder } from "../../agents/session/workspace-files.js";
 import { replaceFile } from "../../lib/atomic-write.js";
@@ -15,9 +16,10 @@ import { ensureDir } from "../../store/json-file.js";
 import { getDocumentExportsDir } from "../../store/paths.js";
 import { type DocumentToExport, documentPrompt, sheetPrompt } from "./export-prompts.js";
 
+/** `reason` is what kept Claude from answering, where it did not answer at all. */
 export type ExportedDocument =
-  { status: "exported"; docUrl: string } | { status: "local"; localPath: string };
-export type ExportedSheet = { status: "exported"; sheetUrl: string } | { status: "failed" };
+  { status: "exported"; docUrl: string } | { status: "local"; localPath: string; reason?: string };
+export type ExportedSheet = { status: "exported"; sheetUrl: string } | { status: "failed"; reason?: string };
 
 const EXPORT_LIMIT_MS = 300_000;
 const DOCS_HOST = "docs.google.com";
@@ -26,8 +28,9 @@ const DRIVE_HOST = "drive.google.com";
 /** The agent may call this one tool of its own account and nothing else. */
 const OPTIONS = {
   tools: ["mcp__claude_ai_Google_Drive__create_file"],
+  usersServers: true,
   // What the user's own settings allow without asking must not serve the words of a stranger.
-  extraArgs: ["--tools", "", "--setting-sources", "project"],
+  extraArgs: ["--setting-sources", "project"],
   // Tools of an account are loaded through a built-in one, which is switched off; so they have to be there at once.
   env: { ENABLE_TOOL_SEARCH: "false" },
 };
@@ -43,26 +46,27 @@ export async function exportToGoogleDoc(
   const rules = brandWritingRules("document", { orgBrand });
   const organization = orgLabel(orgBrand);
   const system = `You are a document producer for ${organization}. Use the Google Drive tools to create exactly one branded Google Doc from the content, following the branding rules exactly. Do not change sharing on any file.`;
-  const { stdout, exitCode } = await runHeadlessClaude(
-    system,
-    documentPrompt(document, { rules, findings }),
-    EXPORT_LIMIT_MS,
-    OPTIONS,
-  );
-  const docUrl = exitCode === 0 ? googleUrl(extractJson(stdout)?.docUrl, [DOCS_HOST, DRIVE_HOST]) : null;
-  return docUrl
-    ? { status: "exported", docUrl: docUrl.href }
-    : { status: "local", localPath: await saveWordFile(document, workspacePath) };
+  const { answer, reason } = await askForFile(system, documentPrompt(document, { rules, findings }));
+  const docUrl = googleUrl(answer?.docUrl, [DOCS_HOST, DRIVE_HOST]);
+  if (docUrl) return { status: "exported", docUrl: docUrl.href };
+  const localPath = await saveWordFile(document, workspacePath);
+  return { status: "local", localPath, ...(reason !== undefined && { reason }) };
 }
 
 export async function exportToGoogleSheet(sheet: { title: string; csv: string }): Promise<ExportedSheet> {
   const organization = orgLabel(currentBrand());
   const system = `You are a spreadsheet producer for ${organization}. Use the Google Drive tools to create exactly one Google Sheet from the CSV. Do not change sharing on any file.`;
-  const { stdout, exitCode } = await runHeadlessClaude(system, sheetPrompt(sheet), EXPORT_LIMIT_MS, OPTIONS);
-  const sheetUrl = exitCode === 0 ? googleUrl(extractJson(stdout)?.sheetUrl, [DOCS_HOST]) : null;
+  const { answer, reason } = await askForFile(system, sheetPrompt(sheet));
+  const sheetUrl = googleUrl(answer?.sheetUrl, [DOCS_HOST]);
   return sheetUrl?.pathname.startsWith("/spreadsheets/")
     ? { status: "exported", sheetUrl: sheetUrl.href }
-    : { status: "failed" };
+    : { status: "failed", ...(reason !== undefined && { reason }) };
+}
+
+async function askForFile(system: string, prompt: string) {
+  const run = await runHeadlessClaude(system, prompt, EXPORT_LIMIT_MS, OPTIONS);
+  const { reason } = claudeAnswer(run);
+  return { reason, answer: reason === undefined ? extractJson(run.stdout) : null };
 }
 
 /** The agent has read foreign words, so its answer may lead anywhere. */

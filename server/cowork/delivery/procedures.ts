@@ -33,7 +33,10 @@ function joined<T>(running: Map<string, Promise<T>>, key: string, start: () => P
 /** A delivery takes minutes, and a window that is opened again asks for it once more. */
 const deliveries = new Map<string, Promise<DeliveryResult>>();
 const exportsUnderWay = new Map<string, Promise<void>>();
-const savedFiles = new Map<string, Promise<{ url: string } | { docx: string }>>();
+const savedFiles = new Map<string, Promise<SavedFile>>();
+
+/** A Google Doc, or the Word file in its place. */
+type SavedFile = { url: string } | { docx: string; reason?: string };
 
 export async function deliverRunResult(
   ctx: CoworkContext,
@@ -114,15 +117,17 @@ export async function exportGoogleDoc(
   const document = { title, body, folderId };
   const key = `${id} ${createHash("sha256").update(JSON.stringify(document)).digest("hex")}`;
   if (exportsUnderWay.has(key)) return { started: true };
-  await extendLinks(ctx, id, () => ({ exportingGdoc: true }));
+  await extendLinks(ctx, id, () => ({ exportingGdoc: true, noGdocReason: undefined }));
   void joined(exportsUnderWay, key, () => exportBehind(ctx, id, document));
   return { started: true };
 }
 
 async function exportBehind(ctx: CoworkContext, id: string, document: DocumentToExport): Promise<void> {
   try {
-    const made = withExport(recordOf(await exportToGoogleDoc(document)));
-    await extendLinks(ctx, id, (links) => ({ ...made(links), exportingGdoc: false }));
+    const result = await exportToGoogleDoc(document);
+    const made = withExport(recordOf(result));
+    const noGdocReason = result.status === "local" ? result.reason : undefined;
+    await extendLinks(ctx, id, (links) => ({ ...made(links), exportingGdoc: false, noGdocReason }));
   } catch (error) {
     logWarning("cowork", `the document of ${id} could not be exported: ${errorMessage(error)}`);
     await extendLinks(ctx, id, () => ({ exportingGdoc: false })).catch(() => undefined);
@@ -132,7 +137,7 @@ async function exportBehind(ctx: CoworkContext, id: string, document: DocumentTo
 export async function saveRunFileToDocs(
   ctx: CoworkContext,
   { itemId, path }: { itemId: string; path: string },
-): Promise<{ url: string } | { docx: string }> {
+): Promise<SavedFile> {
   const item = await (await ctx.getCoworkerStore()).get(itemId);
   if (!item || !linkedCard(item.links)) throw new RpcError("NOT_FOUND", "That run isn't there anymore.");
   if (item.kind !== "chip-run" && item.kind !== "chip-builder") {
@@ -155,6 +160,7 @@ export async function saveRunFileToDocs(
   return joined(savedFiles, `${itemId} ${file} ${content}`, async () => {
     const made = await exportToGoogleDoc(document, workspacePath);
     await extendLinks(ctx, itemId, withExport(recordOf(made)));
-    return made.status === "exported" ? { url: made.docUrl } : { docx: made.localPath };
+    if (made.status === "exported") return { url: made.docUrl };
+    return { docx: made.localPath, ...(made.reason && { reason: made.reason }) };
   });
 }

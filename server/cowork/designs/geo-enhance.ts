@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { type GeoResult, geoEditorPrompt, meetsGeoGrade } from "../../../common/designs/geo.js";
+import { answerOf } from "../../agents/agent/claude-answer.js";
 import { runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import { cardDesignOutputPath } from "../../agents/designs/design-output.js";
 import { entryExists } from "../../lib/file-there.js";
@@ -17,7 +18,7 @@ export interface GeoEnhancement {
   after: GeoResult;
 }
 
-/** Lets an agent add what AI answer engines miss in a site that a card has built. */
+/** Lets an agent add what AI answer engines miss in a site that a card has built. Fails when it could not. */
 export async function geoEnhance(
   ctx: CoworkContext,
   { cardId, minGrade }: { cardId: string; minGrade: string },
@@ -32,7 +33,7 @@ export async function geoEnhance(
   if (!before) throw new RpcError("INTERNAL_SERVER_ERROR", "Could not score the site.");
   if (meetsGeoGrade(before, minGrade)) return { applied: false, before, after: before };
   const { system, user } = geoEditorPrompt(before, site);
-  await edit(system, user, EDITOR_LIMIT_MS, { cwd: site, tools: EDITOR_TOOLS });
+  answerOf(await edit(system, user, EDITOR_LIMIT_MS, { cwd: site, tools: EDITOR_TOOLS }));
   return { applied: true, before, after: (await ctx.geo.check(detector, site)) ?? before };
 }
 

@@ -44,7 +44,8 @@ it("asks Search Console itself where the account has the tools", async () => {
   steerAgent(place.agentDir, { printAnswers: answers(true) });
   expect(await runSearchConsoleReview({ url: "shop.example" })).toMatchObject({ source: "mcp" });
   const args = JSON.stringify(starts().at(-1));
-  expect(args).toContain('"--tools","WebFetch,WebSearch","--disable-slash-commands"');
+  expect(args).toContain('"--tools","WebFetch,WebSearch","--allowedTools"');
+  expect(args).not.toContain("--strict-mcp-config");
 });
 
 it("says why a review failed, a restart included", async () => {

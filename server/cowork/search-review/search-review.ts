@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { chipPrintArgs } from "../../agents/agent/chip-run.js";
+import { answerOf, claudeAnswer } from "../../agents/agent/claude-answer.js";
 import { extractJson, type HeadlessOptions, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import { replaceFile } from "../../lib/atomic-write.js";
 import { buildWordDocument } from "../../lib/documents/word-document.js";
@@ -39,7 +40,6 @@ const FILE_TOOLS = ["Read", "Glob", "Grep"];
 
 const PROBE_LIMIT_MS = 45_000;
 const REVIEW_LIMIT_MS = 600_000;
-const SHOWN_ERROR_CHARACTERS = 300;
 
 const PROBE_PROMPT = [
   "Try to call a Google Search Console MCP tool once, listing the available sites.",
@@ -51,11 +51,15 @@ const PROBE_PROMPT = [
 /** Whether the agent's own account can ask Search Console. */
 export async function probeSearchConsoleMcp(run = runHeadlessClaude): Promise<boolean> {
   const system = "You check whether a tool is available and report back. Do nothing else.";
-  const { exitCode, stdout } = await run(system, PROBE_PROMPT, PROBE_LIMIT_MS, { tools: GSC_TOOLS });
-  return exitCode === 0 && extractJson(stdout)?.available === true;
+  const options = { tools: GSC_TOOLS, usersServers: true };
+  const answer = await run(system, PROBE_PROMPT, PROBE_LIMIT_MS, options);
+  return claudeAnswer(answer).reason === undefined && extractJson(answer.stdout)?.available === true;
 }
 
-/** Null when the agent gave no report, or the exports folder holds nothing to report on. */
+/**
+ * Null when the agent gave no report, or the exports folder holds nothing to report on. Fails with the reason when it
+ * can't answer.
+ */
 export async function runSearchConsoleReview(
   { url, exportsDir = "", focus }: GscReviewInput,
   run = runHeadlessClaude,
@@ -63,22 +67,14 @@ export async function runSearchConsoleReview(
   const runId = `review-${randomUUID()}`;
   const runDir = chipRunDir(runId);
   const exports = join(runDir, "exports");
-  const cwd = join(runDir, "work");
   try {
     const hasTools = await probeSearchConsoleMcp(run);
     const source: ReviewSource = hasTools ? "mcp" : exportsDir.trim() ? "files" : "none";
-    await mkdir(cwd, { recursive: true });
     if (source === "files" && (await copyExports(exportsDir, exports)) === 0) return null;
     const prompt = reviewPrompt({ siteUrl: url, focus, source, exportsDir: exports });
-    const answer = await run(reviewSystemPrompt(currentBrand()), prompt, REVIEW_LIMIT_MS, {
-      cwd,
-      ...(await confinement(source, runId, runDir)),
-    });
-    if (answer.exitCode !== 0) {
-      const end = answer.stderr.slice(-SHOWN_ERROR_CHARACTERS);
-      logWarning("gsc-review", `exited ${answer.exitCode}: ${end}`);
-    }
-    const body = extractJson(answer.stdout)?.body;
+    const options = await confinement(source, runId, runDir);
+    const answer = await run(reviewSystemPrompt(currentBrand()), prompt, REVIEW_LIMIT_MS, options);
+    const body = extractJson(answerOf(answer))?.body;
     if (typeof body !== "string" || body.trim() === "") return null;
     const slug = reviewSlug(url);
     const title = `Search Console Review for ${slug.slice(SLUG_PREFIX.length)}`;
@@ -92,11 +88,12 @@ export async function runSearchConsoleReview(
 async function confinement(source: ReviewSource, runId: string, runDir: string): Promise<HeadlessOptions> {
   if (source === "mcp") {
     // The account's tools are only there without the restrictions of a chip.
-    const extraArgs = ["--tools", WEB_TOOLS.join(","), "--disable-slash-commands"];
-    return { tools: [...GSC_TOOLS, ...WEB_TOOLS], extraArgs, appSkills: true };
+    return { tools: [...GSC_TOOLS, ...WEB_TOOLS], usersServers: true };
   }
   const tools = source === "files" ? [...FILE_TOOLS, ...WEB_TOOLS] : WEB_TOOLS;
-  return { tools, extraArgs: await chipPrintArgs(runId, tools, runDir), chipRun: true };
+  const cwd = join(runDir, "work");
+  await mkdir(cwd, { recursive: true });
+  return { cwd, extraArgs: await chipPrintArgs(runId, tools, runDir), chipRun: true };
 }
 
 const SLUG_PREFIX = "gsc-review-";

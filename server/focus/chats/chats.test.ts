@@ -18,7 +18,6 @@ import { getFocusLocalChatPath, getFocusMcpConfigPath, getFocusSessionDir } from
 import { childHistoryPath } from "../store/chat-files.js";
 import { FocusSessionStore } from "../store/focus-session-store.js";
 import { type Chats, createChats } from "./chats.js";
-import { parseClaudeJson } from "./claude-reply.js";
 import { localChatCompletion, probeLocalLlm } from "./local-model.js";
 
 let place: Place;
@@ -114,7 +113,7 @@ describe("a side chat with an agent", () => {
   });
 
   it("keeps what went wrong, and what was ended", async () => {
-    const answers = [{ match: "fail", fail: "x", stderr: "No credit" }, { delayMs: 60_000 }];
+    const answers = [{ match: "fail", fail: "No credit", stderr: "x" }, { delayMs: 60_000 }];
     steerAgent(place.agentDir, { printAnswers: answers });
     const chat = await openChat("haiku");
     expect(await chat.ask("fail")).toEqual({ text: "", error: "No credit" });
@@ -239,12 +238,4 @@ describe("a chat with a model of one's own", () => {
     await expect(localChatCompletion(endpoint(model), [], { timeoutMs: 50 })).rejects.toThrow("timeout");
     expect(await probeLocalLlm(endpoint(model), 50)).toMatchObject({ ok: false });
   });
-});
-
-it.each([
-  ['{"result": "Hi", "session_id": "s"}', { text: "Hi", sessionId: "s" }],
-  ['{"result": 5}\n', { text: '{"result": 5}', sessionId: null }],
-  [" Hi \n", { text: "Hi", sessionId: null }],
-])("reads the agent's reply %s", (stdout, expected) => {
-  expect(parseClaudeJson(stdout)).toEqual(expected);
 });

@@ -1,7 +1,8 @@
 import { CHILD_ALLOWED_TOOLS } from "../../../common/records/focus-session.js";
+import { modelArgs } from "../../agents/agent/agent-registry.js";
 import { runClaude } from "../../agents/agent/agent-run.js";
+import { claudeAnswer } from "../../agents/agent/claude-answer.js";
 import { expectNoAnswers, untrustedAgentFlags } from "../../store/trust/folder-trust.js";
-import { failureOf, modelArgs, parseClaudeJson } from "./claude-reply.js";
 
 export interface ChildTurn {
   prompt: string;
@@ -25,8 +26,9 @@ export async function runChildTurn(turn: ChildTurn): Promise<ChildTurnResult> {
   const { prompt: input, cwd, signal, timeoutMs = TURN_MS } = turn;
   if (turn.skipPermissions) await expectNoAnswers(cwd);
   const run = await runClaude(await childTurnArgs(turn), { input, cwd, signal, timeoutMs });
-  const error = failureOf(run);
-  return error === null ? { ok: true, ...parseClaudeJson(run.stdout) } : { ok: false, error };
+  const answer = claudeAnswer(run);
+  if (answer.reason !== undefined) return { ok: false, error: answer.reason };
+  return { ok: true, text: answer.text, sessionId: answer.sessionId };
 }
 
 export async function childTurnArgs(

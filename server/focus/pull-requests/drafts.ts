@@ -1,9 +1,9 @@
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { claudeBinSync } from "../../agents/agent/agent-binary.js";
 import { runClaude } from "../../agents/agent/agent-run.js";
+import { claudeAnswer } from "../../agents/agent/claude-answer.js";
 import { readRefs } from "../../agents/git/read-refs.js";
 import { gitRead } from "../../agents/git/run-git.js";
-import { failureOf, parseClaudeJson } from "../chats/claude-reply.js";
 import { localChatCompletion } from "../chats/local-model.js";
 import type { FocusContext } from "../context.js";
 
@@ -121,8 +121,7 @@ async function ask(
 ): Promise<string> {
   const shutIn = ["--tools", "", "--setting-sources", "user", "--strict-mcp-config"];
   const args = ["--print", "--output-format", "json", "--model", model, ...shutIn];
-  const run = await runClaude(args, { input: prompt, cwd, timeoutMs });
-  const failure = failureOf(run);
-  if (failure !== null) throw new Error(failure);
-  return parseClaudeJson(run.stdout).text;
+  const answer = claudeAnswer(await runClaude(args, { input: prompt, cwd, timeoutMs }));
+  if (answer.reason !== undefined) throw new Error(answer.reason);
+  return answer.text;
 }

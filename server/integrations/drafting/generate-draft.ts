@@ -1,4 +1,5 @@
 import type { EmailDraft, MailToDraft } from "../../../common/mail/email-draft.js";
+import { answerOf } from "../../agents/agent/claude-answer.js";
 import { runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { WRITING_MODEL } from "../../agents/text-jobs/enhance-cowork-prompt.js";
@@ -12,7 +13,7 @@ import { findEmailTemplate } from "./email-template.js";
 
 const LIMIT_MS = 120_000;
 
-/** Lets an agent write a mail; null when it gives nothing usable. */
+/** Lets an agent write a mail; null when it gives nothing usable. Fails with the reason when it can't answer. */
 export async function generateEmailDraft(
   { chips }: Pick<AgentsContext, "chips">,
   mail: MailToDraft,
@@ -20,15 +21,11 @@ export async function generateEmailDraft(
   const [template, answered] = await Promise.all([findEmailTemplate(), answeredMessage(mail)]);
   const run = buildEmailRun(mail, { template, answered, orgBrand: currentBrand() });
   const { system, cwd } = await chips.appSkillRunOptions(run.system, []);
-  const { stdout, stderr, exitCode } = await runHeadlessClaude(system, run.user, LIMIT_MS, {
-    isShutIn: true,
+  const answer = await runHeadlessClaude(system, run.user, LIMIT_MS, {
     extraArgs: ["--model", WRITING_MODEL],
     ...(cwd && { cwd, appSkills: true }),
   });
-  if (exitCode !== 0) {
-    log("coworker.generateEmailDraft", `claude exited ${exitCode}: ${stderr.slice(-300)}`, "error");
-  }
-  const draft = parseEmailDraft(stdout);
+  const draft = parseEmailDraft(answerOf(answer));
   if (!draft) return null;
   const { to = "", subject = "", ...threading } = answered.headers;
   return {

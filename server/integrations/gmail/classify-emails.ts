@@ -1,5 +1,6 @@
 import { z } from "zod";
-import { answerOf, extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
+import { answerOf } from "../../agents/agent/claude-answer.js";
+import { extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import { logFailure } from "../../lib/log.js";
 import type { EmailActionType, GmailMessage } from "./email-card.js";
 
@@ -54,7 +55,7 @@ export async function classifyEmails(messages: GmailMessage[]): Promise<GmailMes
       JSON.stringify(emails),
       "Return the JSON now.",
     ].join("\n");
-    const run = await runHeadlessClaude(INSTRUCTIONS, question, LIMIT_MS, { isShutIn: true });
+    const run = await runHeadlessClaude(INSTRUCTIONS, question, LIMIT_MS);
     const answer = answerSchema.safeParse(extractJson(answerOf(run)));
     if (!answer.success) return messages;
     const byThread = new Map(answer.data.emails.map((entry) => [entry.threadId, entry]));

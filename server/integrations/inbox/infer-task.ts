@@ -1,7 +1,8 @@
 import type { TaskInference } from "../../../common/mail/inbox.js";
 import { quoteLines } from "../../../common/outside/quote.js";
 import { outsideLine } from "../../../common/outside/words.js";
-import { answerOf, extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
+import { answerOf } from "../../agents/agent/claude-answer.js";
+import { extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 import type { ThreadMessage } from "../mail/mail-provider.js";
 import { stripQuotedText } from "./quoted-text.js";
 
@@ -36,7 +37,7 @@ export async function inferTaskFromThread(
     `Thread, oldest first:\n${renderThreadForInference(messages)}`,
     QUESTION,
   ].join("\n\n");
-  const run = await runHeadlessClaude(SYSTEM_PROMPT, prompt, LIMIT_MS, { isShutIn: true });
+  const run = await runHeadlessClaude(SYSTEM_PROMPT, prompt, LIMIT_MS);
   return parseTaskInference(extractJson(answerOf(run)), messages.length);
 }
 

@@ -1,6 +1,5 @@
-import { runClaude } from "../../agents/agent/agent-run.js";
-import { extractJson } from "../../agents/agent/headless-claude.js";
-import { SHUT_IN_FLAGS, shutInFolder } from "../../agents/agent/shut-in.js";
+import { claudeAnswer } from "../../agents/agent/claude-answer.js";
+import { extractJson, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
 
 export interface HumanTime {
   hours: number;
@@ -17,9 +16,6 @@ const SYSTEM_PROMPT =
   "Claude took for it. Rule of thumb: Claude is 4-8x faster than a human on coding work. Adjust for complexity. " +
   "Answer only with compact JSON of the keys hours, minutes and reasoning. minutes must be 0-59. Cap total at 40h.";
 
-/** A prompt can hold a client's words: the agent that reads it can do nothing but answer. */
-const SHUT_IN = ["--no-session-persistence", ...SHUT_IN_FLAGS];
-
 /** What a card's work would have cost a person. Always answers. */
 export async function estimateHumanTime(card: {
   title: string;
@@ -33,10 +29,8 @@ export async function estimateHumanTime(card: {
     `Claude work time: ${claudeMinutes} minutes`,
     "Estimate human-equivalent time as JSON.",
   ].join("\n");
-  const args = ["--print", ...SHUT_IN, "--output-format", "json", "--append-system-prompt", SYSTEM_PROMPT];
-  const cwd = await shutInFolder();
-  const { end, stdout } = await runClaude(args, { input, cwd, timeoutMs: LIMIT_MS });
-  const answer = end === "exited" ? extractJson(stdout) : null;
+  const run = await runHeadlessClaude(SYSTEM_PROMPT, input, LIMIT_MS);
+  const answer = claudeAnswer(run).reason === undefined ? extractJson(run.stdout) : null;
   if (!answer || !("hours" in answer || "minutes" in answer)) return rough(claudeMinutes);
   return {
     hours: within(answer.hours, MAX_HOURS),

@@ -11,7 +11,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
-import { GoogleDocButton, NO_GOOGLE_DOC, useGoogleDocExport, WordButton } from "../results/export-buttons.js";
+import { GoogleDocButton, useGoogleDocExport, WordButton } from "../results/export-buttons.js";
 
 const PLAN = "ads team plan";
 
@@ -52,10 +52,10 @@ export function SendReviewOn({ item }: { item: CoworkItem }) {
           Download the ads-team plan
         </Button>
         <GoogleDocButton doc={doc} />
-        {doc.hasFailed && <WordButton itemId={itemId} draft={{ title, body }} />}
+        {doc.failure && <WordButton itemId={itemId} draft={{ title, body }} />}
       </div>
       <p role="status" className="text-label text-muted empty:hidden">
-        {doc.hasFailed && NO_GOOGLE_DOC}
+        {doc.failure}
       </p>
       <form
         className="flex max-w-lg flex-wrap items-end gap-2"

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { withPeriod } from "../../../common/with-period.js";
 import { Button } from "../../kit/button.js";
 import { downloadBase64File } from "../../kit/download.js";
 import { openExternalLink } from "../../kit/external-link.js";
@@ -16,7 +17,7 @@ export interface GoogleDocExport {
   isExporting: boolean;
   url: string | undefined;
   /** It was tried from here, and no document came of it. */
-  hasFailed: boolean;
+  failure: string | undefined;
   start: () => void;
 }
 
@@ -33,7 +34,7 @@ export function useGoogleDocExport(itemId: string, draft?: Draft): GoogleDocExpo
   return {
     isExporting,
     url,
-    hasFailed: hasBegun && !isExporting && !url,
+    failure: hasBegun && !isExporting && !url ? noGoogleDoc(item?.links?.noGdocReason) : undefined,
     start: () => {
       setBegun(false);
       begin.run({ id: itemId, ...(draft && { draft }) }, () => {
@@ -44,8 +45,10 @@ export function useGoogleDocExport(itemId: string, draft?: Draft): GoogleDocExpo
   };
 }
 
-export const NO_GOOGLE_DOC =
-  "No Google Doc was created: Google Drive is not connected, or did not take it. Use Download .docx to save the document.";
+function noGoogleDoc(reason: unknown): string {
+  const why = typeof reason === "string" ? reason : "Google Drive is not connected, or did not take it.";
+  return `No Google Doc was created: ${withPeriod(why)} Use Download .docx to save the document.`;
+}
 
 export function GoogleDocButton({ doc }: { doc: GoogleDocExport }) {
   const { url, isExporting, start } = doc;

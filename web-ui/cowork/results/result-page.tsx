@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { CopyButton } from "../../kit/copy-button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Modal } from "../../kit/modal.js";
-import { GoogleDocButton, NO_GOOGLE_DOC, useGoogleDocExport, WordButton } from "./export-buttons.js";
+import { GoogleDocButton, useGoogleDocExport, WordButton } from "./export-buttons.js";
 
 interface ResultPageProps {
   title: string;
@@ -28,7 +28,7 @@ export function ResultPage(props: ResultPageProps) {
   const draft = { title, body };
   const doc = useGoogleDocExport(itemId ?? "", draft);
   const footer = (
-    <DialogFooter {...leave} note={doc.hasFailed && NO_GOOGLE_DOC}>
+    <DialogFooter {...leave} note={doc.failure}>
       {actions}
       <CopyButton text={body} />
       {itemId && body.trim() && (

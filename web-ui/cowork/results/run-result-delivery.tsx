@@ -164,7 +164,10 @@ function DeliveryPlace({ item, delivery, onOpenPdf }: DeliveryPlaceProps) {
       const file = savedRunFile(item, delivery.path);
       return (
         <p className="text-label wrap-anywhere text-muted">
-          Google Drive wasn't reachable, so a Word file was saved{file ? ": " : ` to: ${delivery.path}`}
+          {delivery.reason
+            ? `Claude could not make a Google Doc (${delivery.reason})`
+            : "Google Drive wasn't reachable"}
+          , so a Word file was saved{file ? ": " : ` to: ${delivery.path}`}
           {file && (
             <LinkButton onClick={() => void downloadRunFile(file.card, file.path)}>{file.name}</LinkButton>
           )}

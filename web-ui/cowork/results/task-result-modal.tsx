@@ -8,7 +8,7 @@ import { Modal } from "../../kit/modal.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import type { ItemViewProps } from "../item-views.js";
 import { useFormStart } from "../start-work.js";
-import { GoogleDocButton, NO_GOOGLE_DOC, useGoogleDocExport, WordButton } from "./export-buttons.js";
+import { GoogleDocButton, useGoogleDocExport, WordButton } from "./export-buttons.js";
 import { isFinished, submittedText } from "./item-result.js";
 
 type Props = Pick<ItemViewProps, "item" | "onClose">;
@@ -54,7 +54,7 @@ function FinishedResult({ item, onClose }: Props) {
   const { element, isStarting, start } = useFormStart(`hand off ${item.id}`, onClose);
   const prompt = `${result.title}\n\n${result.body}\n\nContinue this work in Claude Code.`;
   const footer = (
-    <DialogFooter note={doc.hasFailed && NO_GOOGLE_DOC}>
+    <DialogFooter note={doc.failure}>
       <CopyButton text={result.body} />
       <WordButton itemId={item.id} draft={draft} />
       {result.body && <GoogleDocButton doc={doc} />}

@@ -1,5 +1,6 @@
 import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
-import { errorSentence, withPeriod } from "../../kit/error-sentence.js";
+import { withPeriod } from "../../../common/with-period.js";
+import { errorSentence } from "../../kit/error-sentence.js";
 import { refusalCause } from "../../kit/refusal-cause.js";
 import { type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast, takeBackToast } from "../../kit/toast-store.js";

@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from "react";
 import { MAX_TICKET_COMMENT_CHARACTERS, projectKeyOf } from "../../../common/tickets.js";
 import { localDateString, localTimeString } from "../../../common/time/clock.js";
+import { withPeriod } from "../../../common/with-period.js";
 import { Button } from "../../kit/button.js";
 import { Checkbox } from "../../kit/checkbox.js";
-import { errorSentence, withPeriod } from "../../kit/error-sentence.js";
+import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";

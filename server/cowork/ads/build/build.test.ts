@@ -130,6 +130,12 @@ describe("how a build can end", () => {
     ["no account is named", end({ evidence: { accountId: "?" } }), maybe("123-456-7890"), []],
     ["an answer without proof", end({ built: [campaign("A")] }), maybe("123-456-7890"), ["A"]],
     ["cut off", end(null), maybe("123-456-7890"), []],
+    [
+      "Claude's limit is reached",
+      end(null, { failure: "Claude could not answer: Resets 3pm" }),
+      /^Claude could not answer: Resets 3pm\. It may have created campaigns\. Look for new paused ones/,
+      [],
+    ],
   ])("%s", (_, { problem, built }, sentence, names) => {
     expect(problem).toMatch(sentence);
     expect(built.map(({ name }) => name)).toEqual(names);

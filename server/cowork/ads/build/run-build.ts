@@ -8,9 +8,10 @@ import {
 import { isTypedCustomerId } from "../../../../common/ads/customer-id.js";
 import { checkAccount } from "../../../../common/ads/evidence.js";
 import { stripLeadingOrdinal } from "../../../../common/ads/steps.js";
+import { withPeriod } from "../../../../common/with-period.js";
 import { errorMessage } from "../../../lib/log.js";
 import { jobInLine } from "../browser-line.js";
-import { type AdsAnswer, askInBrowser } from "../browser-run.js";
+import { type AdsAnswer, workInBrowser } from "../browser-run.js";
 import { CHECK_AND_REPEAT } from "../review/run-review.js";
 import { type AdsBuildInput, buildBuildRun } from "./build-prompt.js";
 
@@ -30,14 +31,14 @@ export async function runAdsBuild(
   if (count === 0) throw new Error("There is nothing in the plan to build.");
   const begins = `Building ${count} campaign(s) in ${accountId}, paused…`;
   const use = jobInLine(`the build in ${plan.accountName || accountId}`, begins, report);
-  const given = await askInBrowser(use, buildBuildRun(input)).catch((error: unknown) => {
+  const given = await workInBrowser(use, buildBuildRun(input)).catch((error: unknown) => {
     throw new Error(`${errorMessage(error)} ${NOTHING_CREATED}`);
   });
   return buildResultOf(given, accountId);
 }
 
 export function buildResultOf(given: AdsAnswer, askedId: string): AdsBuildResult {
-  const { answer, evidence, hasStarted, words } = given;
+  const { answer, evidence, hasStarted, words, failure } = given;
   const result = readBuildResult({ ...answer, problem: undefined });
   const { built } = result;
   const check = checkAccount(evidence, askedId);
@@ -48,15 +49,16 @@ export function buildResultOf(given: AdsAnswer, askedId: string): AdsBuildResult
   const isUntouched = !hasStarted || (answer?.evidence === null && built.length === 0);
   const readId = evidence?.accountId ?? "";
   const accountId = isTypedCustomerId(readId) ? readId : askedId;
-  const then = isUntouched ? `${NOTHING_CREATED} ${CHECK_AND_REPEAT}` : mayHaveCreated(accountId);
+  const untouched = failure === undefined ? `${NOTHING_CREATED} ${CHECK_AND_REPEAT}` : NOTHING_CREATED;
+  const then = isUntouched ? untouched : mayHaveCreated(accountId);
   return {
     ...result,
     accountId,
     accountName: evidence?.accountName ?? "",
     // Nobody should enable what was made in an account that is not proven to be the right one.
     remaining: built.filter((campaign) => !isPaused(campaign)).map(pauseStep),
-    notes: answer || !words ? result.notes : [words.slice(0, LONGEST_WORDS)],
-    problem: `${check.reason} ${then}`,
+    notes: answer || failure !== undefined || !words ? result.notes : [words.slice(0, LONGEST_WORDS)],
+    problem: `${withPeriod(failure ?? check.reason)} ${then}`,
   };
 }
 

@@ -60,6 +60,6 @@ it("says why there is no result, and leaves neither folder nor agent behind", as
     reason: "The run went past its time limit.",
   });
   steerAgent(place.agentDir, { printAnswers: [{ fail: "Overloaded" }] });
-  expect(await run([])).toMatchObject({ reason: "The run stopped before it finished." });
+  expect(await run([])).toMatchObject({ reason: "The run stopped before it finished: Overloaded" });
   expect(leftOvers()).toEqual([]);
 });

@@ -3,6 +3,7 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { chipPrintArgs } from "../../../agents/agent/chip-run.js";
 import { ACCOUNT_TOOLS } from "../../../agents/agent/chip-settings.js";
+import { claudeAnswer } from "../../../agents/agent/claude-answer.js";
 import { runHeadlessClaude } from "../../../agents/agent/headless-claude.js";
 import { wait } from "../../../lib/wait.js";
 import { removeChipRunFiles } from "../../chip-files.js";
@@ -86,7 +87,8 @@ async function runIn(
   if (!answer || answer.stderr.endsWith("\n[timeout]")) {
     return nothing("The run went past its time limit.", seconds);
   }
-  if (answer.exitCode !== 0) return nothing("The run stopped before it finished.", seconds);
+  const { reason } = claudeAnswer(answer);
+  if (reason !== undefined) return nothing(`The run stopped before it finished: ${reason}`, seconds);
   const result = await readResultFile(join(cwd, "output"));
   return "file" in result ? { file: result.file, seconds } : nothing(result.reason, seconds);
 }

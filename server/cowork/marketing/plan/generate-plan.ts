@@ -1,6 +1,7 @@
 import type { MarketingIntake } from "../../../../common/cowork/plans/schemas.js";
 import { isObject, type JsonObject } from "../../../../common/json.js";
 import type { ClientBrand } from "../../../../common/records/brand.js";
+import { answerOf } from "../../../agents/agent/claude-answer.js";
 import { extractJson, runHeadlessClaude } from "../../../agents/agent/headless-claude.js";
 import { WRITING_MODEL } from "../../../agents/text-jobs/enhance-cowork-prompt.js";
 import { log } from "../../../lib/log.js";
@@ -13,7 +14,10 @@ import { portalRecord } from "./portal-record.js";
 const ATTEMPTS = 3;
 const ATTEMPT_LIMIT_MS = 240_000;
 
-/** Has an agent write a plan; null when it gave none, or when the server stops before it could. */
+/**
+ * Has an agent write a plan; null when it gave none, or when the server stops before it could. Fails with the reason of
+ * an agent that can't answer.
+ */
 export async function generateMarketingPlan(
   ctx: Pick<CoworkContext, "config" | "isClosing">,
   intake: MarketingIntake,
@@ -23,16 +27,15 @@ export async function generateMarketingPlan(
   const prompt = planUserPrompt(intake, profile);
   // The end of the server ends each run, which is no reason to begin another.
   for (let attempt = 1; attempt <= ATTEMPTS && !ctx.isClosing; attempt += 1) {
-    const { stdout, stderr, exitCode } = await runHeadlessClaude(system, prompt, ATTEMPT_LIMIT_MS, {
-      isShutIn: true,
+    const run = await runHeadlessClaude(system, prompt, ATTEMPT_LIMIT_MS, {
       extraArgs: ["--model", WRITING_MODEL],
       ...(cwd && { cwd, appSkills: true }),
     });
-    const plan = exitCode === 0 ? extractJson(stdout) : null;
+    if (ctx.isClosing) return null;
+    // Whoever refuses once, since a limit is reached, refuses again.
+    const plan = extractJson(answerOf(run));
     if (isPlan(plan)) return completed(plan, intake);
-    const reason = exitCode === 0 ? "unparseable plan JSON" : `claude exited ${exitCode}`;
-    const detail = exitCode === 0 ? "" : `: ${stderr.slice(-300)}`;
-    log("coworker.generateMarketingPlan", `${reason} (attempt ${attempt})${detail}`, "error");
+    log("coworker.generateMarketingPlan", `unparseable plan JSON (attempt ${attempt})`, "error");
   }
   return null;
 }

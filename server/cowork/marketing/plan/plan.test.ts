@@ -78,6 +78,15 @@ it("gives up after three answers without a plan", async () => {
   expect(starts()).toBe(3);
 });
 
+it("tells why Claude refuses, and asks it only once", async () => {
+  steerAgent(place.agentDir, { printAnswers: [{ fail: "You've hit your limit · resets 3pm" }] });
+  const { id } = await createAppCaller(ctx).coworker.runMarketingPlan(intake);
+  await settled(id);
+  const error = "Claude could not answer: You've hit your limit · resets 3pm";
+  expect(await stored(id)).toMatchObject({ status: "failed", error });
+  expect(starts()).toBe(1);
+});
+
 it("starts no further agent once the server stops", async () => {
   steerAgent(place.agentDir, { printAnswers: [{ orders: ["until: stopped"], fail: "Stopped" }] });
   const plan = generateMarketingPlan(ctx, intake, null);

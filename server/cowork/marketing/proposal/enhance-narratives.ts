@@ -5,15 +5,13 @@ import { orgLabel } from "../../../../common/org-brand.js";
 import { runClaudePrint } from "../../../agents/agent/claude-print.js";
 import { readPrintAnswer, withoutFence } from "../../../agents/text-jobs/answer.js";
 import { WRITING_MODEL } from "../../../agents/text-jobs/enhance-cowork-prompt.js";
-import { errorMessage } from "../../../lib/log.js";
 import { currentBrand } from "../../../store/brand/current-brand.js";
 
 /** Has an agent rewrite the prose of a proposal. Everything else stays as it was typed. */
 export async function enhanceProposalNarratives(draft: Proposal): Promise<Proposal> {
   const { overview, market, strategy, creative } = draft;
-  const stdout = await runClaudePrint(narrativePrompt(draft), { model: WRITING_MODEL }).catch((error) => {
-    throw new Error(`Failed to invoke claude for proposal enhancement: ${errorMessage(error)}`);
-  });
+  const failure = "Failed to invoke claude for proposal enhancement";
+  const stdout = await runClaudePrint(narrativePrompt(draft), { model: WRITING_MODEL, failure });
   const rewritten = readRewrites(readPrintAnswer(stdout).result);
   return {
     ...draft,

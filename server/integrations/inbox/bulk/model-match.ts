@@ -1,5 +1,6 @@
 import { quoteLines } from "../../../../common/outside/quote.js";
-import { answerOf, extractJson, runHeadlessClaude } from "../../../agents/agent/headless-claude.js";
+import { answerOf } from "../../../agents/agent/claude-answer.js";
+import { extractJson, runHeadlessClaude } from "../../../agents/agent/headless-claude.js";
 import type { MatchableProject } from "../match-project.js";
 
 const LIMIT_MS = 90_000;
@@ -28,7 +29,7 @@ export async function askForProject(
   });
   const thread = `${heads}\n\n${quoteLines(bodies.slice(0, MAX_TEXT_CHARACTERS)).join("\n")}`;
   const question = ["Projects:", ...list, "", "Thread:", thread].join("\n");
-  const run = await runHeadlessClaude(PROJECT_MATCH_SYSTEM_PROMPT, question, LIMIT_MS, { isShutIn: true });
+  const run = await runHeadlessClaude(PROJECT_MATCH_SYSTEM_PROMPT, question, LIMIT_MS);
   const { slug, evidence } = extractJson(answerOf(run)) ?? {};
   return {
     slug: typeof slug === "string" ? slug : null,

@@ -29,7 +29,8 @@ export async function saveToGoogleDocs(itemId: string, path: string): Promise<vo
       const saved = await server.coworker.saveRunFileToDocs.mutate({ itemId, path }, longCall);
       if ("url" in saved) return lead(() => void openExternalLink(saved.url));
       const name = saved.docx.split(/[\\/]/).at(-1);
-      const text = `The Google Doc couldn't be created, so a Word file was saved among the files: ${name}`;
+      const why = saved.reason ? ` (${saved.reason})` : "";
+      const text = `The Google Doc couldn't be created${why}, so a Word file was saved among the files: ${name}`;
       showToast(text, "info", { sticky: true });
     } catch (error) {
       showToast(errorSentence(error, "Could not save to Google Docs"), "error");

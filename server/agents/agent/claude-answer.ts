@@ -1,0 +1,76 @@
+import { isObject, parseJson } from "../../../common/json.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { AgentRun } from "./agent-run.js";
+
+/** How a run went. Without an `end`, its error output tells that too (`errorOutput`). */
+export type FinishedRun = Omit<AgentRun, "end"> & Partial<AgentRun>;
+
+export interface GivenAnswer {
+  /** All that was printed, where that is no answer in JSON. */
+  text: string;
+  /** The conversation that it can be asked on in. */
+  sessionId: string | null;
+  costUsd?: number;
+  durationMs?: number;
+  reason?: undefined;
+}
+
+/** Why there is no answer. */
+export interface NoAnswer {
+  reason: string;
+  /** Claude was there and says it itself: its limit is reached, its sign-in ran out. */
+  isOwnWords: boolean;
+}
+
+const MAX_REASON_CHARACTERS = 500;
+
+/**
+ * What a run in print mode came to. Claude may end well and have refused all the same, or end badly and have said why in
+ * nothing but its answer.
+ */
+export function claudeAnswer(run: FinishedRun): GivenAnswer | NoAnswer {
+  const parsed = parseJson(run.stdout);
+  const answer = isObject(parsed) ? parsed : {};
+  const { result, errors, session_id: sessionId, total_cost_usd: costUsd, duration_ms: durationMs } = answer;
+  if (answer.is_error === true) {
+    const words = wordsOf(result) || wordsOf(errors) || run.stderr.trim() || "unknown error";
+    return { reason: words.slice(0, MAX_REASON_CHARACTERS), isOwnWords: true };
+  }
+  const text = wordsOf(result) ?? run.stdout.trim();
+  if (run.exitCode !== 0) return { reason: reasonOf(run, text), isOwnWords: false };
+  return {
+    text,
+    sessionId: typeof sessionId === "string" ? sessionId : null,
+    ...(typeof costUsd === "number" && { costUsd }),
+    ...(typeof durationMs === "number" && { durationMs }),
+  };
+}
+
+function wordsOf(value: unknown): string | null {
+  if (typeof value === "string") return value.trim();
+  return typeof value === "object" && value !== null ? JSON.stringify(value) : null;
+}
+
+const TIMEOUT = "[timeout]";
+const SPAWN_ERROR = "[spawn-error] ";
+
+function reasonOf(run: FinishedRun, printed: string): string {
+  const output = errorOutput(run).trim();
+  if (output.endsWith(TIMEOUT)) return "It took too long.";
+  if (output.startsWith(SPAWN_ERROR)) return `It could not be started: ${output.slice(SPAWN_ERROR.length)}`;
+  const words = output || printed.split("\n").slice(-3).join(" ");
+  return words.slice(-MAX_REASON_CHARACTERS).trim() || `claude exited with code ${run.exitCode}`;
+}
+
+/** The error output, and in a line of its own why the agent did not end by itself. */
+export function errorOutput({ end = "exited", stderr }: FinishedRun): string {
+  if (end === "exited") return stderr;
+  return end === "not-started" ? `\n${SPAWN_ERROR}${stderr}` : `${stderr}\n[${end}]`;
+}
+
+/** What a run has printed, for whoever takes no answer for "none". Fails with the reason. */
+export function answerOf(run: FinishedRun): string {
+  const { reason } = claudeAnswer(run);
+  if (reason === undefined) return run.stdout;
+  throw new RpcError("BAD_GATEWAY", `Claude could not answer: ${reason}`);
+}
