@@ -217,6 +217,40 @@ it("tells wherever it shows that its agent waits, and where its work is", async 
   expect(await row.textContent()).not.toMatch(/running/);
 });
 
+it("keeps what somebody reads of a card's changes in its place while the agent goes on", async () => {
+  const added = (path: string, lines: readonly string[]) =>
+    [
+      ...[`diff --git a/${path} b/${path}`, "new file mode 100644", "--- /dev/null", `+++ b/${path}`],
+      ...[`@@ -0,0 +1,${lines.length} @@`, ...lines.map((line) => `+${line}`), ""],
+    ].join("\n");
+  const linesOf = (name: string, count: number) => Array.from({ length: count }, (_, at) => `${name} ${at}`);
+  const work = (first: readonly string[], second: readonly string[]) => {
+    const diff = added("first.txt", first) + added("folded.txt", ["hidden"]) + added("second.txt", second);
+    const counts = { changedFiles: 3, insertions: first.length + second.length + 1, deletions: 0 };
+    const repository = { repo: null, newFiles: [], truncated: false, diff, ...counts };
+    return { kind: "here", isProjectFolder: false, repositories: [repository] };
+  };
+  let answer = work(linesOf("first", 50), linesOf("second", 80));
+  const { page } = await openServedCard({ "session.changes": () => answer });
+  await page.clock.install();
+  await button(page, "Show Changes").click();
+  const panel = page.getByRole("region", { name: "This card" });
+  await panel.getByText("+131").waitFor();
+  await panel.getByRole("button", { name: /folded.txt/ }).click();
+  const read = panel.getByText("+second 40", { exact: true });
+  await panel.getByText("+first 0", { exact: true }).hover();
+  await page.mouse.wheel(0, 1_900);
+  await read.waitFor();
+  const topOf = () => read.evaluate((line) => Math.round(line.getBoundingClientRect().top));
+  const top = await topOf();
+
+  answer = work(linesOf("first", 70), [...linesOf("new", 15), ...linesOf("second", 80)]);
+  await page.clock.fastForward(6_000);
+  await panel.getByText("+166").first().waitFor();
+  await expect.poll(topOf).toBe(top);
+  expect(await panel.getByText("hidden").count()).toBe(0);
+});
+
 it("tells why there are no commits to see", async () => {
   const refuse = () => {
     throw new Error("The folder is away");

@@ -70,8 +70,10 @@ function misplacedLines(editor: Locator, lines: readonly string[]): Promise<unkn
         const { top, height } = element.getBoundingClientRect();
         return top + height / 2;
       };
+      // A changed line begins with its sign.
+      const textOfLine = (line: Element | null | undefined) => line?.textContent?.replace(/^[+-]/, "");
       const lineAround = (node: Node | null) =>
-        (node instanceof Element ? node : node?.parentElement)?.closest(".cm-line")?.textContent;
+        textOfLine((node instanceof Element ? node : node?.parentElement)?.closest(".cm-line"));
       const numbers = content.closest(".cm-editor")?.querySelectorAll(".cm-lineNumbers .cm-gutterElement");
       let count = 0;
       const wrong = [...content.querySelectorAll(".cm-line")].flatMap((line) => {
@@ -85,7 +87,7 @@ function misplacedLines(editor: Locator, lines: readonly string[]): Promise<unkn
         const caret = lineAround(document.getSelection()?.anchorNode ?? null);
         const beside = [...(numbers ?? [])].findLast((other) => Math.abs(middle(other) - point.clientY) < 8);
         const number = Number(beside?.textContent);
-        const text = line.textContent ?? "";
+        const text = textOfLine(line) ?? "";
         return caret === text && number === texts.indexOf(text) + 1 ? [] : [{ text, caret, number }];
       });
       return count < 5 ? [`Only ${count} lines are in sight`] : wrong;

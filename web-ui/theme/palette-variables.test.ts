@@ -41,37 +41,42 @@ describe("palettes", () => {
     const raw = paletteCssVariables(palette);
     const text = textCssVariables(palette);
     const color = (name: `--${string}`) => text[name] ?? raw[name] ?? "missing";
+    const fillOf = (tone: (typeof tones)[number]) =>
+      tone === "accent" || tone === "blocked" ? color(`--color-${tone}`) : stateColors[palette.mode][tone];
     const unreadable: string[] = [];
     const measure = (name: string, one: string, other: string, floor: number) => {
       const ratio = contrastRatio(one, other);
       if (ratio < floor) unreadable.push(`${name} on ${other}: ${ratio.toFixed(2)}`);
     };
-    for (const surfaceName of surfaceNames) {
-      const surface = color(surfaceName);
+    const surfaces = surfaceNames.map((name) => color(name));
+    const [page = "", panel = ""] = surfaces;
+    // A chosen row has a tint of the accent, and everything else on it.
+    const chosen = [page, panel].map((surface) => mixColors(surface, color("--color-accent"), 0.16));
+    for (const ground of [...surfaces, ...chosen]) {
       for (const role of ["ink", "muted", "faint", ...tones]) {
-        measure(role, color(`--text-color-${role}`), surface, 4.5);
+        measure(role, color(`--text-color-${role}`), ground, 4.5);
       }
+      // Of a button too: "Complete" where it isn't the next step.
       for (const tone of tones) {
-        const fill =
-          tone === "accent" || tone === "blocked"
-            ? color(`--color-${tone}`)
-            : stateColors[palette.mode][tone];
-        measure(`${tone} badge`, color(`--text-color-${tone}-badge`), mixColors(surface, fill, 0.14), 4.5);
+        const tint = mixColors(ground, fillOf(tone), 0.14);
+        measure(`${tone} badge`, color(`--text-color-${tone}-badge`), tint, 4.5);
       }
-      measure(
-        "neutral badge",
-        color("--text-color-neutral-badge"),
-        mixColors(surface, color("--color-muted"), 0.14),
-        4.5,
-      );
-      measure(
-        "chosen row",
-        color("--text-color-ink"),
-        mixColors(surface, color("--color-accent"), 0.16),
-        4.5,
-      );
+      const neutral = mixColors(ground, color("--color-muted"), 0.14);
+      measure("neutral badge", color("--text-color-neutral-badge"), neutral, 4.5);
+    }
+    for (const surface of surfaces) {
       measure("focus ring", color("--color-accent-text"), surface, 3);
       measure("contrast border", color("--color-contrast-border"), surface, 3);
+    }
+    // Code, on the page and on a panel, and where a line was added or removed.
+    const syntax = Object.entries(text).filter(([name]) => name.startsWith("--app-syntax-"));
+    expect(syntax).toHaveLength(12);
+    for (const surface of [page, panel]) {
+      const changed = (["running", "blocked"] as const).map((tone) => mixColors(surface, fillOf(tone), 0.12));
+      for (const ground of [surface, ...changed]) {
+        for (const [name, value] of syntax) measure(name, value, ground, 4.5);
+        for (const role of ["ink", "muted"]) measure(role, color(`--text-color-${role}`), ground, 4.5);
+      }
     }
     measure("accent button", color("--color-accent-ink"), color("--color-accent"), 4.5);
     measure("danger button", color("--text-color-on-blocked"), color("--color-blocked"), 4.5);
@@ -111,21 +116,4 @@ describe("palettes", () => {
       }
     }
   });
-});
-
-describe("syntax colours of the app's theme", () => {
-  const [dark = "", light = ""] = readFileSync(new URL("syntax.css", import.meta.url), "utf8").split(
-    ":root.light",
-  );
-  const colorsIn = (css: string) => [...css.matchAll(/--app-syntax-(\w+): (#\w{6})/g)];
-
-  it.each(appPalettes.map(({ id, mode, colors }) => [id, mode, colors.bgPrimary] as const))(
-    "can be read in %s",
-    (_, mode, background) => {
-      const colors = colorsIn(mode === "dark" ? dark : light);
-      expect(colors).toHaveLength(12);
-      const weak = colors.filter(([, , color = ""]) => contrastRatio(color, background) < 4.5);
-      expect(weak.map(([, key]) => key)).toEqual([]);
-    },
-  );
 });

@@ -18,12 +18,50 @@ export const stateColors: Record<PaletteMode, Record<"running" | "review" | "war
   light: { running: "#1f9148", review: "#2f6fd0", warn: "#ab7600", done: "#14626a" },
 };
 
+/** The colours of code in an editor that follows the app's theme. Each palette moves them until they can be read. */
+const syntaxColors: Record<PaletteMode, Readonly<Record<string, string>>> = {
+  dark: {
+    keyword: "#c4a1f5",
+    string: "#9fd08a",
+    function: "#86bdf7",
+    type: "#e6c57e",
+    variable: "#dadee6",
+    property: "#8fc7d8",
+    number: "#e8ab80",
+    operator: "#aeb6c3",
+    tag: "#f29aa5",
+    comment: "#9aa3b1",
+    meta: "#dba6d2",
+    invalid: "#ff8a8a",
+  },
+  light: {
+    keyword: "#7439ae",
+    string: "#28642f",
+    function: "#2155a8",
+    type: "#7d5200",
+    variable: "#2b303b",
+    property: "#1a5f6c",
+    number: "#8f3f10",
+    operator: "#4d5563",
+    tag: "#a02f46",
+    comment: "#59616f",
+    meta: "#82387d",
+    invalid: "#b81d29",
+  },
+};
+
 /** With one floor for all, main, secondary and faint text would be the same grey in many palettes. */
 const INK_CONTRAST = 7;
 const MUTED_CONTRAST = 5.5;
+/** A little more than asked for: the browser mixes tints by its own rounding. */
+const TEXT_CONTRAST = MIN_TEXT_CONTRAST + 0.1;
 const BORDER_CONTRAST = 3;
 /** How much of its tone a badge is filled with. */
 const BADGE_TINT = 0.14;
+/** How much of the accent lies on what is chosen, such as a row of a list. */
+const CHOSEN_TINT = 0.16;
+/** How much of its tone lies on an added or removed line. */
+const CHANGED_TINT = 0.12;
 
 /** The palette as it is: surfaces, lines, fills. */
 export function paletteCssVariables({ colors, mode }: AppPalette): CssVariables {
@@ -42,14 +80,14 @@ export function paletteCssVariables({ colors, mode }: AppPalette): CssVariables 
     "--color-muted": colors.fgSecondary,
     "--color-faint": colors.fgMuted,
     "--color-accent": colors.accent,
-    "--color-accent-soft": rgbaOf(colors.accent, 0.16),
+    "--color-accent-soft": rgbaOf(colors.accent, CHOSEN_TINT),
     "--color-accent-ink": isAccentFgClear ? colors.accentFg : readableTextOn(colors.accent),
     "--color-accent-text": ensureContrast(colors.accent, accentTint, MIN_TEXT_CONTRAST),
     "--color-blocked": colors.danger,
   };
 }
 
-/** The palette's text colours, moved until they can be read on every surface, on a badge's tint and on fills. */
+/** The palette's text colours, moved until they can be read on every surface, chosen or not, on tints and on fills. */
 export function textCssVariables(palette: AppPalette): CssVariables {
   const { colors, mode } = palette;
   const surface = hardestSurface(palette);
@@ -57,15 +95,19 @@ export function textCssVariables(palette: AppPalette): CssVariables {
   const variables: CssVariables = {
     "--text-color-ink": ensureContrast(colors.fgPrimary, surface, INK_CONTRAST),
     "--text-color-muted": ensureContrast(colors.fgSecondary, surface, MUTED_CONTRAST),
-    "--text-color-faint": ensureContrast(colors.fgMuted, surface, MIN_TEXT_CONTRAST),
+    "--text-color-faint": readableOn(colors.fgMuted, surface),
     "--text-color-neutral-badge": onTint(colors.fgSecondary, surface),
     "--text-color-on-blocked": readableTextOn(colors.danger),
     "--text-color-on-done": readableTextOn(stateColors[mode].done),
     "--color-contrast-border": ensureContrast(colors.fgMuted, surface, BORDER_CONTRAST),
   };
   for (const [tone, color] of Object.entries(tones)) {
-    variables[`--text-color-${tone}`] = ensureContrast(color, surface, MIN_TEXT_CONTRAST);
+    variables[`--text-color-${tone}`] = readableOn(color, surface);
     variables[`--text-color-${tone}-badge`] = onTint(color, surface);
+  }
+  const changedLine = hardestChangedLine(palette);
+  for (const [role, color] of Object.entries(syntaxColors[mode])) {
+    variables[`--app-syntax-${role}`] = readableOn(color, changedLine);
   }
   return variables;
 }
@@ -75,7 +117,7 @@ function lightestOf({ bgPrimary, bgSecondary }: AppPalette["colors"]): string {
   return relativeLuminance(bgPrimary) > relativeLuminance(bgSecondary) ? bgPrimary : bgSecondary;
 }
 
-/** The surface closest to the text: the lightest of a dark palette, the darkest of a light one. */
+/** The ground closest to the text, of all that a list or a panel can have. */
 function hardestSurface(palette: AppPalette): string {
   const variables = paletteCssVariables(palette);
   const surfaces = [
@@ -83,12 +125,33 @@ function hardestSurface(palette: AppPalette): string {
     variables["--color-surface-1"],
     variables["--color-surface-2"],
     variables["--color-elev"],
-  ]
-    .filter((color) => color !== undefined)
-    .sort((one, other) => relativeLuminance(one) - relativeLuminance(other));
-  return (palette.mode === "dark" ? surfaces.at(-1) : surfaces[0]) ?? palette.colors.bgPrimary;
+  ].filter((color) => color !== undefined);
+  const { bgPrimary, bgSecondary, accent } = palette.colors;
+  const chosen = [bgPrimary, bgSecondary].map((color) => mixColors(color, accent, CHOSEN_TINT));
+  return hardestOf(palette, [...surfaces, ...chosen]);
+}
+
+/** Code stands on the page and on panels, and in both it can be new or gone. */
+function hardestChangedLine(palette: AppPalette): string {
+  const { bgPrimary, bgSecondary, danger } = palette.colors;
+  const lines = [bgPrimary, bgSecondary].flatMap((ground) =>
+    [stateColors[palette.mode].running, danger].map((tone) => mixColors(ground, tone, CHANGED_TINT)),
+  );
+  return hardestOf(palette, [bgPrimary, bgSecondary, ...lines]);
+}
+
+/** The lightest of a dark palette, the darkest of a light one. */
+function hardestOf({ mode, colors }: AppPalette, grounds: readonly string[]): string {
+  const sorted = grounds.toSorted((one, other) => relativeLuminance(one) - relativeLuminance(other));
+  return (mode === "dark" ? sorted.at(-1) : sorted[0]) ?? colors.bgPrimary;
 }
 
 function onTint(color: string, surface: string): string {
-  return ensureContrast(color, mixColors(surface, color, BADGE_TINT), MIN_TEXT_CONTRAST);
+  return readableOn(color, mixColors(surface, color, BADGE_TINT));
+}
+
+/** The colour, moved as far as needed. On the middle greys of some palettes only white or black itself is enough. */
+function readableOn(color: string, ground: string): string {
+  const moved = ensureContrast(color, ground, TEXT_CONTRAST);
+  return contrastRatio(moved, ground) < MIN_TEXT_CONTRAST ? readableTextOn(ground) : moved;
 }

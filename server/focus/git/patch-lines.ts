@@ -1,4 +1,4 @@
-import { unquoteGitPath } from "../../agents/git/porcelain.js";
+import { unquoteGitPath } from "../../../common/git-path.js";
 
 /** A line of a file's new version, as a patch shows it. */
 export interface PatchLine {

@@ -43,7 +43,7 @@ export function CardDiffPanel({ slug, taskId, workBranch, onOpenBranch }: CardDi
         className="flex min-w-0 shrink-0 flex-col only-of-type:min-h-0 only-of-type:flex-1 not-only-of-type:@3xl:max-h-2/5"
       >
         {workBranch && <WhoseChanges branch={workBranch} onOpenBranch={onOpenBranch} />}
-        <Tabs tabs={tabs} active={tab} onChange={setTab} className="shrink-0 px-4" />
+        <Tabs tabs={tabs} active={tab} onChange={setTab} className="shrink-0 px-3" />
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a patch is read with the arrow keys. */}
         <div key={tab} tabIndex={0} className="focus-inset flex min-h-0 flex-1 flex-col overflow-auto">
           {tab === "all" ? <WorkingChangesSummary slug={slug} /> : <LastTurnDiff slug={slug} />}
@@ -61,7 +61,7 @@ interface WhoseChangesProps {
 /** Beside a card, people take what they see for the work of its agent. */
 function WhoseChanges({ branch, onOpenBranch }: WhoseChangesProps) {
   return (
-    <p className="shrink-0 px-4 pt-2.5 pb-1 text-label text-muted">
+    <p className="shrink-0 px-3 pt-2 text-label text-muted">
       Changes in the project's own folder. This card's work is on{" "}
       {onOpenBranch ? (
         <button

@@ -2,8 +2,7 @@ import { fileListText } from "../../../common/file-list-text.js";
 import { counted } from "../../kit/counted.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
-import { DiffCutNote } from "../../shell/diff/diff-cut-note.js";
-import { Patch } from "../../shell/diff/patch.js";
+import { onDemand } from "../../shell/on-demand.js";
 import { FailedRead } from "../failed-read.js";
 import { LineCounts } from "./line-counts.js";
 import { PanelNote } from "./panel-note.js";
@@ -12,6 +11,9 @@ type Changes = RpcOutputs["session"]["changes"];
 type Repository = Extract<Changes, { kind: "here" }>["repositories"][number];
 
 const POLL_MS = 5_000;
+
+/** Reads code as an editor does, which nobody needs before the first changes show. */
+const ChangedFiles = onDemand(() => import("./changed-files.js").then((file) => file.ChangedFiles));
 
 /** What "Complete" would merge now. Nothing for a card whose agent never began, or whose work is all done. */
 export function ThisCard({ slug, taskId }: { slug: string; taskId: string }) {
@@ -25,10 +27,12 @@ export function ThisCard({ slug, taskId }: { slug: string; taskId: string }) {
   return (
     <section
       aria-label="This card"
-      className="flex h-[85%] min-w-0 shrink-0 flex-col overflow-y-auto @3xl:h-auto @3xl:min-h-0 @3xl:flex-1"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the changes are read with the arrow keys.
+      tabIndex={0}
+      className="focus-inset flex h-[85%] min-w-0 shrink-0 flex-col overflow-y-auto @3xl:h-auto @3xl:min-h-0 @3xl:flex-1"
     >
-      <header className="flex min-h-9 shrink-0 flex-wrap items-baseline gap-x-2 px-4 pt-2.5 pb-1">
-        <h3 className="font-medium">This card</h3>
+      <header className="flex min-h-10 shrink-0 items-center gap-2 px-3">
+        <h3 className="mr-auto font-semibold">This card</h3>
         {changes?.kind === "here" && <Counts repositories={changes.repositories} />}
       </header>
       {failure && <FailedRead text={failure} error={error} onTryAgain={refetch} />}
@@ -42,7 +46,7 @@ function Counts({ repositories }: { repositories: readonly Repository[] }) {
     repositories.reduce((sum, repository) => sum + repository[field], 0);
   return (
     <>
-      <span className="digits">{`${counted(sumOf("changedFiles"), "file")} changed`}</span>
+      <span className="digits text-label text-muted">{`${counted(sumOf("changedFiles"), "file")} changed`}</span>
       <LineCounts insertions={sumOf("insertions")} deletions={sumOf("deletions")} />
     </>
   );
@@ -68,26 +72,14 @@ function Body({ changes }: { changes: Exclude<Changes, { kind: "nowhere" }> }) {
           </Note>
         )
       )}
-      <div
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: a patch is read with the arrow keys.
-        tabIndex={0}
-        className="focus-inset flex min-h-24 flex-1 flex-col overflow-auto"
-      >
-        {repositories.map(({ repo, diff, truncated }) => (
-          <div key={repo}>
-            {repo && diff && <h4 className="sticky left-0 px-4 pt-2 font-mono font-medium">{repo}</h4>}
-            <DiffCutNote truncated={truncated} />
-            {diff && <Patch text={diff} />}
-          </div>
-        ))}
-      </div>
+      {repositories.some(({ diff }) => diff) && <ChangedFiles repositories={repositories} />}
     </>
   );
 }
 
 function Note({ title, children }: { title?: string; children: string }) {
   return (
-    <p title={title} className="shrink-0 px-4 pb-1.5 text-label text-muted wrap-anywhere">
+    <p title={title} className="shrink-0 px-3 pb-2.5 text-label text-muted wrap-anywhere">
       {children}
     </p>
   );

@@ -23,19 +23,19 @@ export function WorkingChangesSummary({ slug }: { slug: string }) {
   const { changedFiles, insertions, deletions } = changes;
   if (changedFiles === 0) {
     return (
-      <PanelNote>
-        <Icon name="check" className="text-faint" />
+      <p className="flex items-center justify-center gap-1.5 px-3 py-2 text-label text-muted">
+        <Icon name="check" className="size-3! text-faint" />
         No working changes
-      </PanelNote>
+      </p>
     );
   }
   return (
-    <div className="flex flex-col gap-3 p-4">
+    <div className="flex flex-col gap-2 px-3 py-2.5">
       <p className="flex items-baseline gap-2">
         <span className="digits font-medium">{`${counted(changedFiles, "file")} changed`}</span>
         <LineCounts insertions={insertions} deletions={deletions} />
       </p>
-      <p className="rounded-control border border-hairline px-3 py-2 text-muted">
+      <p className="rounded-control border border-hairline px-3 py-1.5 text-muted">
         Changes in working directory
       </p>
     </div>

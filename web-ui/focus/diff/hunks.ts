@@ -1,4 +1,4 @@
-import { type LineChange, lineChanges } from "../../shell/diff/line-changes.js";
+import { type LineChange, lineChanges, ofLines } from "../../shell/diff/line-changes.js";
 
 export interface Hunks {
   /** In the order of the text. */
@@ -24,15 +24,12 @@ export function hunkText({ a, b }: Hunks, change: LineChange, way: "apply" | "re
   return lines.join("\n");
 }
 
-/** What follows the last line break is no line. */
 export function diffLineCounts({ a, b, changes }: Hunks): { added: number; removed: number } {
-  const countOf = (lines: readonly string[]) => (lines.at(-1) === "" ? lines.length - 1 : lines.length);
-  const [countA, countB] = [countOf(a), countOf(b)];
   let added = 0;
   let removed = 0;
-  for (const { fromA, toA, fromB, toB } of changes) {
-    removed += Math.max(0, Math.min(toA, countA) - fromA);
-    added += Math.max(0, Math.min(toB, countB) - fromB);
+  for (const { fromA, toA, fromB, toB } of ofLines(changes, a, b)) {
+    removed += toA - fromA;
+    added += toB - fromB;
   }
   return { added, removed };
 }

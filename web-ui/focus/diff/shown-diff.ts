@@ -1,13 +1,16 @@
 import type { LanguageSupport } from "@codemirror/language";
-import { MergeView, unifiedMergeView } from "@codemirror/merge";
-import { EditorState, type Extension, Text } from "@codemirror/state";
+import { MergeView } from "@codemirror/merge";
+import { type Extension, Text } from "@codemirror/state";
 import { EditorView, lineNumbers } from "@codemirror/view";
-import type { LineChange } from "../../shell/diff/line-changes.js";
+import { comparedLines } from "../../shell/diff/changed-lines.js";
+import { showInline } from "../../shell/diff/inline-diff.js";
+import { type LineChange, ofLines } from "../../shell/diff/line-changes.js";
 import { focusDiffConfig } from "../../shell/diff/merge-diff.js";
 import { readOnlyExtensions } from "../../shell/editor/editing-aids.js";
 import { focusEditorTheme } from "../../shell/editor/theme.js";
 import { COLLAPSED } from "../editor/compare-view.js";
 import type { DiffStyle } from "./diff-style.js";
+import { foldUnchanged } from "./fold-unchanged.js";
 import { keepLevel, levelGaps } from "./level-lines.js";
 
 interface ShownDiffOptions {
@@ -50,59 +53,50 @@ const foldsByKeys: Extension = [
 
 export function showDiff(options: ShownDiffOptions): ShownDiff {
   const { parent, original, modified, changes, style, language, extensions } = options;
-  const [a, b] = [Text.of(original.split("\n")), Text.of(modified.split("\n"))];
+  const [before, after] = [original.split("\n"), modified.split("\n")];
+  if (style === "inline") {
+    const { view } = showInline({
+      parent,
+      language,
+      marksWords: true,
+      text: { before, after, changes: ofLines(changes, before, after) },
+      extensions: [
+        readOnlyExtensions(true),
+        EditorView.contentAttributes.of({ "aria-label": "Changes" }),
+        foldUnchanged(changes),
+        extensions,
+      ],
+    });
+    return { view, scroller: view.scrollDOM, destroy: () => view.destroy() };
+  }
   const common: Extension = [
     readOnlyExtensions(true),
     lineNumbers(),
     focusEditorTheme,
     language ?? [],
     foldsByKeys,
+    comparedLines,
+    EditorView.lineWrapping,
   ];
-  if (style === "side") {
-    const merge: MergeView = new MergeView({
-      parent,
-      a: {
-        doc: a,
-        extensions: [
-          common,
-          EditorView.lineWrapping,
-          EditorView.contentAttributes.of({ "aria-label": "Old text" }),
-          levelGaps,
-        ],
-      },
-      b: {
-        doc: b,
-        extensions: [
-          common,
-          EditorView.lineWrapping,
-          EditorView.contentAttributes.of({ "aria-label": "New text" }),
-          keepLevel(changes, () => merge.a),
-          extensions,
-        ],
-      },
-      collapseUnchanged: COLLAPSED,
-      gutter: true,
-      diffConfig: focusDiffConfig,
-    });
-    return { view: merge.b, scroller: merge.dom, destroy: () => merge.destroy() };
-  }
-  const view = new EditorView({
+  const merge: MergeView = new MergeView({
     parent,
-    state: EditorState.create({
-      doc: b,
+    a: {
+      doc: Text.of(before),
+      extensions: [common, EditorView.contentAttributes.of({ "aria-label": "Old text" }), levelGaps],
+    },
+    b: {
+      doc: Text.of(after),
       extensions: [
         common,
-        EditorView.contentAttributes.of({ "aria-label": "Changes" }),
-        unifiedMergeView({
-          original: a,
-          mergeControls: false,
-          gutter: true,
-          collapseUnchanged: COLLAPSED,
-          diffConfig: focusDiffConfig,
-        }),
+        EditorView.contentAttributes.of({ "aria-label": "New text" }),
+        keepLevel(changes, () => merge.a),
         extensions,
       ],
-    }),
+    },
+    collapseUnchanged: COLLAPSED,
+    gutter: true,
+    highlightChanges: false,
+    diffConfig: focusDiffConfig,
   });
-  return { view, scroller: view.scrollDOM, destroy: () => view.destroy() };
+  return { view: merge.b, scroller: merge.dom, destroy: () => merge.destroy() };
 }

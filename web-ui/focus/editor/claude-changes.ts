@@ -145,14 +145,14 @@ const claudeAgeTicker = ViewPlugin.define((view) => {
 });
 
 const look = EditorView.baseTheme({
-  ".cm-claude-added": { backgroundColor: "color-mix(in srgb, var(--color-running) 18%, transparent)" },
+  ".cm-claude-added": { backgroundColor: "color-mix(in srgb, var(--color-running) 12%, transparent)" },
   ".cm-claude-removed": {
     margin: "0",
     padding: "0 6px",
     font: "inherit",
     whiteSpace: "pre-wrap",
     color: "var(--text-color-blocked)",
-    backgroundColor: "color-mix(in srgb, var(--color-blocked) 14%, transparent)",
+    backgroundColor: "color-mix(in srgb, var(--color-blocked) 12%, transparent)",
     textDecoration: "line-through",
   },
   ".cm-claude-turn": { boxShadow: "inset 2px 0 var(--color-running)" },

@@ -1,12 +1,12 @@
-import type { LanguageSupport } from "@codemirror/language";
 import { MergeView } from "@codemirror/merge";
 import { type Extension, Text } from "@codemirror/state";
 import { EditorView, lineNumbers } from "@codemirror/view";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
+import { comparedLines } from "../../shell/diff/changed-lines.js";
 import { focusDiffConfig } from "../../shell/diff/merge-diff.js";
 import { readOnlyExtensions } from "../../shell/editor/editing-aids.js";
-import { languageByName } from "../../shell/editor/languages.js";
 import { focusEditorTheme } from "../../shell/editor/theme.js";
+import { useLanguageSupport } from "../../shell/editor/use-language-support.js";
 
 export const COLLAPSED = { margin: 3, minSize: 6 };
 
@@ -29,6 +29,7 @@ export function CompareView({ original, modified, language }: CompareViewProps) 
       EditorView.lineWrapping,
       focusEditorTheme,
       support ?? [],
+      comparedLines,
     ];
     const view = new MergeView({
       parent: frame.current,
@@ -36,29 +37,10 @@ export function CompareView({ original, modified, language }: CompareViewProps) 
       b: { doc: Text.of(modified.split("\n")), extensions },
       collapseUnchanged: COLLAPSED,
       gutter: true,
+      highlightChanges: false,
       diffConfig: focusDiffConfig,
     });
     return () => view.destroy();
   }, [original, modified, support]);
   return <div ref={frame} className="focus-diff min-h-0 flex-1 overflow-hidden *:h-full" />;
-}
-
-/** Null until it has been fetched, and when it can't be. */
-export function useLanguageSupport(name: string | null): LanguageSupport | null {
-  const [loaded, setLoaded] = useState<{ name: string | null; support: LanguageSupport }>();
-  useEffect(() => {
-    let isWanted = true;
-    languageByName(name)
-      ?.load()
-      .then(
-        (support) => isWanted && setLoaded({ name, support }),
-        () => {
-          // The text shows without colours.
-        },
-      );
-    return () => {
-      isWanted = false;
-    };
-  }, [name]);
-  return loaded?.name === name ? loaded.support : null;
 }

@@ -24,6 +24,22 @@ export function lineChanges(a: readonly string[], b: readonly string[]): LineCha
     .filter(({ fromA, toA, fromB, toB }) => fromA < toA || fromB < toB);
 }
 
+/** The same without what follows the last line break of a text, which is no line. */
+export function ofLines(
+  changes: readonly LineChange[],
+  a: readonly string[],
+  b: readonly string[],
+): LineChange[] {
+  const countOf = (lines: readonly string[]) => (lines.at(-1) === "" ? lines.length - 1 : lines.length);
+  const [countA, countB] = [countOf(a), countOf(b)];
+  return changes.map(({ fromA, toA, fromB, toB }) => ({
+    fromA,
+    toA: Math.max(fromA, Math.min(toA, countA)),
+    fromB,
+    toB: Math.max(fromB, Math.min(toB, countB)),
+  }));
+}
+
 /** Each line as one character, so that a diff of characters compares lines. Null when there are not enough of them. */
 export function lineKeys(a: readonly string[], b: readonly string[]): { a: string; b: string } | null {
   const keys = new Map<string, string>();

@@ -1,7 +1,8 @@
 import { Change, type DiffConfig, diff } from "@codemirror/merge";
 import { lineChanges, startsOf } from "./line-changes.js";
 
-const LETTERS = { scanLimit: 500, timeout: 200 };
+/** How exactly two changed blocks are compared. */
+export const LETTERS = { scanLimit: 500, timeout: 200 };
 
 /**
  * Diffs of whole texts go by their lines, so that the colours agree with hunks, counts and marks. Inside a changed

@@ -77,12 +77,26 @@ const look = EditorView.theme({
     color: "var(--text-color-muted)",
     fontFamily: "var(--font-sans)",
   },
-  "&.cm-merge-a .cm-changedLine, .cm-deletedChunk": { backgroundColor: tint("var(--color-blocked)", 12) },
-  "&.cm-merge-b .cm-changedLine, .cm-insertedLine": { backgroundColor: tint("var(--color-running)", 12) },
-  "&.cm-merge-a .cm-changedText, .cm-deletedChunk .cm-deletedText": {
-    background: tint("var(--color-blocked)", 32),
+  // Not every machine has the letter that stands there.
+  ".cm-collapsedLines::before, .cm-collapsedLines::after": { content: "none" },
+  ".cm-collapsedLines:is(button)": {
+    display: "block",
+    width: "100%",
+    textAlign: "left",
+    fontSize: "inherit",
   },
-  "&.cm-merge-b .cm-changedText": { background: tint("var(--color-running)", 32) },
+  // What code is written in can be read on these tints, in every palette (theme/palette-variables.ts).
+  "&.cm-merge-b .cm-changedLine, .cm-changedLine": { backgroundColor: tint("var(--color-running)", 12) },
+  "&.cm-merge-a .cm-changedLine, .cm-changedLine.cm-gone, .cm-removedLines": {
+    backgroundColor: tint("var(--color-blocked)", 12),
+  },
+  ".cm-changedWord": {
+    textDecoration: `underline 1px ${tint("var(--color-running)", 80)}`,
+    textUnderlineOffset: "3px",
+  },
+  "&.cm-merge-a .cm-changedWord, .cm-removedLines .cm-changedWord": {
+    textDecorationColor: tint("var(--color-blocked)", 80),
+  },
   ".cm-foldPlaceholder": { backgroundColor: "var(--color-surface-2)", color: "inherit", border: "none" },
 });
 

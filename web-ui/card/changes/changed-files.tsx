@@ -1,0 +1,103 @@
+import { memo, useRef, useState } from "react";
+import { classNames } from "../../kit/class-names.js";
+import { Icon } from "../../kit/icon.js";
+import type { RpcOutputs } from "../../kit/rpc.js";
+import { DiffCutNote } from "../../shell/diff/diff-cut-note.js";
+import { type PatchFile, patchFiles } from "../../shell/diff/patch-files.js";
+import { FileLines } from "./file-lines.js";
+import { LineCounts } from "./line-counts.js";
+
+type Changes = Extract<RpcOutputs["session"]["changes"], { kind: "here" }>;
+export type Repository = Changes["repositories"][number];
+
+/** More would be drawn than anybody looks at first. */
+const MAX_OPEN_FILES = 12;
+const MAX_OPEN_LINES = 400;
+
+/** What was changed in each file, as a comparison. */
+export function ChangedFiles({ repositories }: { repositories: readonly Repository[] }) {
+  let before = 0;
+  return repositories.map((repository) => {
+    const place = before;
+    before += repository.changedFiles;
+    return <RepositoryFiles key={repository.repo} repository={repository} filesBefore={place} />;
+  });
+}
+
+interface RepositoryFilesProps {
+  repository: Repository;
+  /** Of the repositories above. */
+  filesBefore: number;
+}
+
+function RepositoryFiles({ repository, filesBefore }: RepositoryFilesProps) {
+  const { repo, diff, truncated } = repository;
+  const files = usePatchFiles(diff);
+  if (files.length === 0) return null;
+  return (
+    <div className="panel-code border-t border-hairline">
+      {repo && <h4 className="px-3 pt-2.5 pb-1 font-mono font-medium">{repo}</h4>}
+      <DiffCutNote truncated={truncated} />
+      {files.map((file, place) => (
+        <ChangedFile key={file.path} file={file} isAmongFirst={filesBefore + place < MAX_OPEN_FILES} />
+      ))}
+    </div>
+  );
+}
+
+/** Read every few seconds while the agent works: files that are as they were stay the same objects. */
+function usePatchFiles(diff: string): readonly PatchFile[] {
+  const [last, setLast] = useState(() => ({ diff, files: patchFiles(diff) }));
+  if (last.diff === diff) return last.files;
+  const files = patchFiles(diff, last.files);
+  setLast({ diff, files });
+  return files;
+}
+
+const ChangedFile = memo(function ChangedFile({
+  file,
+  isAmongFirst,
+}: {
+  file: PatchFile;
+  isAmongFirst: boolean;
+}) {
+  const { path, notes, insertions, deletions, text } = file;
+  const hasLines = text.changes.length > 0;
+  const [isOpen, setOpen] = useState(() => isAmongFirst && text.before.length + insertions <= MAX_OPEN_LINES);
+  const section = useRef<HTMLElement>(null);
+  const toggle = (heading: HTMLElement) => {
+    const own = section.current;
+    // Folded from far below its beginning, it would be gone from under the pointer.
+    const isStuck = own && own.getBoundingClientRect().top < heading.getBoundingClientRect().top - 1;
+    if (isOpen && isStuck) own.scrollIntoView({ block: "start" });
+    setOpen(!isOpen);
+  };
+  const nameAt = path.lastIndexOf("/") + 1;
+  return (
+    <section ref={section} className="border-b border-hairline">
+      <h4 className="sticky top-0 z-1 bg-surface-1">
+        <button
+          type="button"
+          aria-expanded={hasLines ? isOpen : undefined}
+          disabled={!hasLines}
+          title={path}
+          onClick={({ currentTarget }) => toggle(currentTarget)}
+          className="focus-inset flex h-8 w-full items-center gap-2 px-3 text-left text-label transition-colors enabled:hover:bg-surface-2"
+        >
+          <Icon
+            name={isOpen && hasLines ? "chevron-down" : "chevron-right"}
+            className={classNames("size-2.5! shrink-0 text-muted", !hasLines && "invisible")}
+          />
+          <span className="flex min-w-0 font-normal">
+            <span className="truncate text-muted">{path.slice(0, nameAt)}</span>
+            <span className="max-w-full shrink-0 truncate">{path.slice(nameAt)}</span>
+          </span>
+          {notes.length > 0 && <span className="min-w-0 truncate text-faint">{notes.join(", ")}</span>}
+          <span className="ml-auto" />
+          <LineCounts insertions={insertions} deletions={deletions} />
+        </button>
+      </h4>
+      {isOpen && hasLines && <FileLines path={path} text={text} />}
+    </section>
+  );
+});

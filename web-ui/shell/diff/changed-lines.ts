@@ -1,0 +1,134 @@
+import { getChunks } from "@codemirror/merge";
+import type { EditorState, Extension, Range } from "@codemirror/state";
+import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
+
+export interface TextRange {
+  from: number;
+  to: number;
+}
+
+/** Changed lines that follow each other. */
+export interface ChangedBlock extends TextRange {
+  /** What differs within them, in order. */
+  words: readonly TextRange[];
+}
+
+type Sign = "+" | "-";
+
+/** Who doesn't see the tint, or takes red for green, goes by the sign before a line. */
+export function signElement(sign: Sign): HTMLElement {
+  const element = document.createElement("span");
+  element.className = "cm-sign";
+  element.dataset.sign = sign;
+  element.textContent = sign;
+  return element;
+}
+
+class SignWidget extends WidgetType {
+  constructor(private readonly sign: Sign) {
+    super();
+  }
+
+  override eq({ sign }: SignWidget): boolean {
+    return sign === this.sign;
+  }
+
+  /** A press on it puts the caret into its line. */
+  override ignoreEvent(): boolean {
+    return false;
+  }
+
+  toDOM(): HTMLElement {
+    return signElement(this.sign);
+  }
+}
+
+/** What a changed line has at its beginning. */
+const marks = {
+  "+": [
+    Decoration.line({ class: "cm-changedLine" }),
+    Decoration.widget({ widget: new SignWidget("+"), side: -1 }),
+  ],
+  "-": [
+    Decoration.line({ class: "cm-changedLine cm-gone" }),
+    Decoration.widget({ widget: new SignWidget("-"), side: -1 }),
+  ],
+};
+const changedWord = Decoration.mark({ class: "cm-changedWord" });
+
+/** Marks the lines in sight. `blocksOf` gives those blocks that lie between two places, or more. */
+export function changedLines(
+  blocksOf: (state: EditorState, sight: TextRange) => readonly ChangedBlock[],
+  signOf: (state: EditorState) => Sign,
+): Extension {
+  const marksIn = ({ state, viewport }: EditorView): DecorationSet => {
+    const lineMarks = marks[signOf(state)];
+    const shown: Range<Decoration>[] = [];
+    for (const { from, to, words } of blocksOf(state, viewport)) {
+      const end = Math.min(to, viewport.to);
+      for (let at = Math.max(from, viewport.from); at <= end; ) {
+        const line = state.doc.lineAt(at);
+        shown.push(...lineMarks.map((mark) => mark.range(line.from)));
+        at = line.to + 1;
+      }
+      const inSight = words.filter((word) => word.from < end && word.to > viewport.from);
+      shown.push(...inSight.flatMap((word) => wordMarks(state, word)));
+    }
+    return Decoration.set(shown, true);
+  };
+  return [EditorView.decorations.of(marksIn), look];
+}
+
+function wordMarks({ doc }: EditorState, word: TextRange): Range<Decoration>[] {
+  const shown: Range<Decoration>[] = [];
+  for (let at = word.from; at < word.to; ) {
+    const line = doc.lineAt(at);
+    const marked = markedWord(line.text, line.from, word);
+    if (marked) shown.push(changedWord.range(marked.from, marked.to));
+    at = line.to + 1;
+  }
+  return shown;
+}
+
+/** What is marked in a line that begins at `start`. Nothing where all of it is new, or where only blanks differ. */
+export function markedWord(text: string, start: number, { from, to }: TextRange): TextRange | null {
+  const first = Math.max(0, from - start);
+  const word = text.slice(first, Math.max(first, to - start));
+  if (word.trim() === "" || word.trim() === text.trim()) return null;
+  const blanks = word.length - word.trimStart().length;
+  return { from: start + first + blanks, to: start + first + word.trimEnd().length };
+}
+
+/** The sign has a column of its own, beside which long lines go on. */
+const look = EditorView.theme({
+  ".cm-line, .cm-removedLine": { paddingLeft: "calc(6px + 1.5ch)" },
+  ".cm-sign": {
+    display: "inline-block",
+    width: "1.5ch",
+    marginLeft: "-1.5ch",
+    userSelect: "none",
+  },
+  ".cm-sign[data-sign='+']": { color: "var(--text-color-running-badge)" },
+  ".cm-sign[data-sign='-']": { color: "var(--text-color-blocked-badge)" },
+});
+
+/** For both texts of a view that has them side by side. */
+export const comparedLines: Extension = changedLines(
+  (state, sight) => {
+    const { chunks = [], side = "b" } = getChunks(state) ?? {};
+    const last = state.doc.line(state.doc.lines);
+    return chunks.flatMap((chunk) => {
+      const [from, to] = side === "a" ? [chunk.fromA, chunk.toA - 1] : [chunk.fromB, chunk.toB - 1];
+      // What follows the last line break is no line.
+      const end = last.length === 0 ? Math.min(to, last.from - 1) : to;
+      if (end < from || from > sight.to || end < sight.from) return [];
+      const words = chunk.changes.map((change) =>
+        side === "a"
+          ? { from: from + change.fromA, to: from + change.toA }
+          : { from: from + change.fromB, to: from + change.toB },
+      );
+      return [{ from, to: end, words }];
+    });
+  },
+  (state) => (getChunks(state)?.side === "a" ? "-" : "+"),
+);

@@ -1,0 +1,138 @@
+import { unquoteGitPath } from "../../../common/git-path.js";
+import type { LineChange } from "./line-changes.js";
+
+/** Two states of a text: all of it, or those stretches that a patch has. */
+export interface ComparedText {
+  before: readonly string[];
+  after: readonly string[];
+  changes: readonly LineChange[];
+  /** Missing for whole texts. */
+  stretches?: readonly Stretch[];
+}
+
+/** Lines that follow each other in the file. */
+interface Stretch {
+  /** Its first line's place in `after`. */
+  at: number;
+  /** That line's number in the new file. */
+  line: number;
+}
+
+export interface PatchFile {
+  path: string;
+  /** What its lines don't tell, such as "new" or "renamed from a.txt". */
+  notes: readonly string[];
+  insertions: number;
+  deletions: number;
+  text: ComparedText;
+  /** Its part of the patch. */
+  source: string;
+}
+
+const START = "diff --git ";
+
+/**
+ * The files of a patch of git, whose prefixes have to be "a/" and "b/". Those that are as they were in the last one are
+ * the same objects.
+ */
+export function patchFiles(patch: string, last: readonly PatchFile[] = []): PatchFile[] {
+  const known = new Map(last.map((file) => [file.source, file]));
+  return patch
+    .split(/(?<=^|\n)(?=diff --git )/)
+    .filter((source) => source.startsWith(START))
+    .map((source) => known.get(source) ?? readFile(source));
+}
+
+function readFile(source: string): PatchFile {
+  const lines = source.replace(/\n$/, "").split("\n");
+  const start = lines.findIndex((line) => line.startsWith("@@ "));
+  const head = lines.slice(0, start < 0 ? undefined : start);
+  const text = readHunks(start < 0 ? [] : lines.slice(start));
+  const sum = (from: "fromA" | "fromB", to: "toA" | "toB") =>
+    text.changes.reduce((total, change) => total + change[to] - change[from], 0);
+  return {
+    path: pathOf(head),
+    notes: notesOf(head),
+    insertions: sum("fromB", "toB"),
+    deletions: sum("fromA", "toA"),
+    text,
+    source,
+  };
+}
+
+/** Each with what follows it in the line. */
+const NOTES: readonly [begin: string, note: (rest: string) => string | null][] = [
+  ["new file mode", () => "new"],
+  ["deleted file mode", () => "deleted"],
+  ["rename from ", (name) => `renamed from ${unquoteGitPath(name)}`],
+  ["copy from ", (name) => `copied from ${unquoteGitPath(name)}`],
+  ["new mode ", (mode) => (mode === "100755" ? "made executable" : "no longer executable")],
+  ["Binary files ", () => "binary"],
+  ["GIT binary patch", () => "binary"],
+];
+
+function notesOf(head: readonly string[]): string[] {
+  return head.flatMap((line) => {
+    const found = NOTES.find(([begin]) => line.startsWith(begin));
+    return found?.[1](line.slice(found[0].length)) ?? [];
+  });
+}
+
+function pathOf(head: readonly string[]): string {
+  const rest = (begin: string) => {
+    const line = head.find((each) => each.startsWith(begin));
+    // Git writes a tab behind a name that holds blanks.
+    return line && unquoteGitPath(line.slice(begin.length).replace(/\t$/, ""));
+  };
+  const named = [rest("+++ "), rest("--- ")].find((name) => name && name !== "/dev/null");
+  if (named) return named.slice(2);
+  const [first = ""] = head;
+  // Without lines of its own, a file is named in the first one alone: twice, unless it was renamed.
+  const names = first.slice(START.length);
+  return rest("rename to ") ?? rest("copy to ") ?? unquoteGitPath(names.slice(0, names.length / 2)).slice(2);
+}
+
+function readHunks(lines: readonly string[]): ComparedText {
+  const before: string[] = [];
+  const after: string[] = [];
+  const changes: LineChange[] = [];
+  const stretches: Stretch[] = [];
+  let left = { old: 0, new: 0 };
+  let change: LineChange | null = null;
+  for (const line of lines) {
+    if (left.old <= 0 && left.new <= 0) {
+      const hunk = /^@@ -\d+(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/.exec(line);
+      if (!hunk) continue;
+      left = { old: Number(hunk[1] ?? 1), new: Number(hunk[3] ?? 1) };
+      // Of no lines, git names the one before them.
+      stretches.push({ at: after.length, line: Number(hunk[2]) + (left.new === 0 ? 1 : 0) });
+      change = null;
+      continue;
+    }
+    // Behind a backslash git remarks something.
+    if (line.startsWith("\\")) continue;
+    const [isOld, isNew] = [!line.startsWith("+"), !line.startsWith("-")];
+    if (isOld && isNew) change = null;
+    else if (!change) {
+      change = { fromA: before.length, toA: before.length, fromB: after.length, toB: after.length };
+      changes.push(change);
+    }
+    const text = line.slice(1).replace(/\r$/, "");
+    if (isOld) before.push(text);
+    if (isNew) after.push(text);
+    left = { old: left.old - Number(isOld), new: left.new - Number(isNew) };
+    if (change) Object.assign(change, { toA: before.length, toB: after.length });
+  }
+  return { before, after, changes, stretches };
+}
+
+/** How many lines of the file a patch leaves out before each of its stretches. */
+export function leftOut({ stretches = [] }: ComparedText): { at: number; lines: number }[] {
+  let next = { at: 0, line: 1 };
+  return stretches.flatMap((stretch) => {
+    const { at, line } = stretch;
+    const lines = line - next.line - (at - next.at);
+    next = stretch;
+    return lines > 0 ? [{ at, lines }] : [];
+  });
+}
