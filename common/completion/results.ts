@@ -58,6 +58,14 @@ export type Blocked = { ok: false; message: string } & (
 
 export type ApproveResult = Completed | Blocked;
 
+/** What a card that was only moved to Done has left behind. Neither is set where all of its work is on its base. */
+export interface UnmergedWork {
+  /** On this branch is work that its base lacks. */
+  unmergedBranch?: string;
+  /** Its work could not be looked for. */
+  isMergeUnknown?: true;
+}
+
 /** What went out before a card was finished. */
 export interface Published {
   /** How many worktrees were committed. */

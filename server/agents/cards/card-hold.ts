@@ -1,3 +1,4 @@
+import { isTurnOpen } from "../../../common/open-turn.js";
 import type { Card } from "../../../common/records/board.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { findCardWork, findOwnerElsewhere } from "../completion/find-work.js";
@@ -55,10 +56,11 @@ export async function whyNotMovable(
 ): Promise<string | null> {
   const owner = await findOwner(ctx, slug, card);
   if (owner) return worksElsewhere(owner);
-  const state = (await (await ctx.getSessionManager(slug)).get(card.id))?.state;
-  if (state === "running" || ctx.terminalManager.isAlive(card.id)) {
-    return "Its agent is at work. Stop it first, or duplicate the card and move the copy.";
-  }
   const branch = await findOpenWork(ctx, slug, card);
-  return branch && `Its work is on ${branch}. Complete it first, or duplicate it and move the copy.`;
+  if (branch) return `Its work is on ${branch}. Complete it first, or duplicate it and move the copy.`;
+  // One that waits for its user ends with the move.
+  const session = await (await ctx.getSessionManager(slug)).get(card.id);
+  const isThere = session?.state === "running" || ctx.terminalManager.isAlive(card.id);
+  const isAtWork = isThere && (!session || isTurnOpen(session));
+  return isAtWork ? "Its agent is at work. Stop it first, or duplicate the card and move the copy." : null;
 }

@@ -1,3 +1,4 @@
+import type { UnmergedWork } from "../../../common/completion/results.js";
 import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN, DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { inBackground } from "../../lib/in-background.js";
@@ -30,8 +31,8 @@ export interface ColumnChange {
 export interface ChangedColumn {
   /** As it was before; null when there is none, which is moved nowhere. */
   card: Readonly<Card> | null;
-  /** The card is done without being completed: on this branch is work that its base lacks. */
-  unmergedBranch?: string;
+  /** For a card that is done without being completed. */
+  unmerged?: UnmergedWork;
 }
 
 /** Moves a card and does what follows from its new column. */
@@ -64,8 +65,7 @@ export async function changeColumn(
   const done = { slug, project, board, cardId, card };
   followDone(ctx, done);
   if (!card || card.columnId === DONE_COLUMN) return { card };
-  const unmergedBranch = await unmergedBranchOf(ctx, done);
-  return { card, ...(unmergedBranch && { unmergedBranch }) };
+  return { card, unmerged: await unmergedWorkOf(ctx, done) };
 }
 
 /** In the card's turn, since the trash may be emptied at this moment: that deletes the card first, or leaves it. */
@@ -82,19 +82,17 @@ async function putBack(ctx: AgentsContext, board: BoardStore, cardId: string): P
   await pauseAgent(ctx, board.slug, cardId, () => board.moveCard(cardId, BACKLOG_COLUMN));
 }
 
-/** Null also when that can't be told: the card is where it was wanted. */
-async function unmergedBranchOf(
-  ctx: AgentsContext,
-  { slug, project, card }: DoneCard,
-): Promise<string | null> {
-  if (!project || !card) return null;
+/** Never fails: the card is where it was wanted. */
+async function unmergedWorkOf(ctx: AgentsContext, { slug, project, card }: DoneCard): Promise<UnmergedWork> {
+  if (!project || !card) return {};
   try {
     const found = await findCardWork(ctx, await sessionPlace(ctx, slug, project, card.id), card);
-    if (found.kind !== "here") return null;
+    if (found.kind !== "here") return {};
     const { workspace, earlier } = found;
-    return await branchWithOpenWork(project, card, earlier ?? workspace);
+    const unmergedBranch = await branchWithOpenWork(project, card, earlier ?? workspace);
+    return unmergedBranch ? { unmergedBranch } : {};
   } catch (error) {
     logFailure("board", `could not look for work of ${card.id} that was not merged`, error);
-    return null;
+    return { isMergeUnknown: true };
   }
 }

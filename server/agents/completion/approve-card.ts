@@ -15,7 +15,7 @@ import { assertNoFocusSession } from "../cards/focus-check.js";
 import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
 import { conflictsDir } from "../memory/clear-synced-files.js";
-import { type SessionPlace, sessionPlace } from "../session/card-session.js";
+import { assertWorkingFolder, type SessionPlace, sessionPlace } from "../session/card-session.js";
 import { syncBrainAtCompletion } from "../session/project-cloud.js";
 import type { ApproveOptions } from "./approve-options.js";
 import { cardWorkOf } from "./card-work.js";
@@ -62,6 +62,8 @@ function wishOf(options: ApproveOptions): string {
 export async function openPlace(ctx: AgentsContext, slugOrId: string, taskId: string): Promise<SessionPlace> {
   // Its settings say where the work belongs. Without them it would be closed, and forgotten.
   const { slug, project } = await requireProjectWithSlug(ctx, slugOrId);
+  // A card of a project that is only browsed has nothing to merge.
+  if (project.repoPath) await assertWorkingFolder(project, "complete");
   await assertNoFocusSession(ctx, taskId);
   return sessionPlace(ctx, slug, project, taskId);
 }

@@ -1,3 +1,4 @@
+import { baseMergeMessage } from "./base-merge.js";
 import { giveLabFilesBack, HOOK_FILE, withoutHookFile } from "./exclude.js";
 import { ignoredFilesOf } from "./ignored-files.js";
 import {
@@ -154,7 +155,7 @@ async function landOn(
 async function mergeIntoTask(worktree: string, base: string, branch: string): Promise<Stop | null> {
   const merge = async () => {
     // By its full name, since a tag may be called the same. Git would put that into the message.
-    const message = ["-m", `Merge branch '${base}' into ${branch}`];
+    const message = ["-m", baseMergeMessage(base, branch)];
     const failed = await tryMerge(worktree, `refs/heads/${base}`, message);
     return failed && settleMerge(worktree, failed);
   };

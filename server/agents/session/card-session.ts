@@ -40,7 +40,7 @@ export async function sessionPlace(
  */
 export async function assertWorkingFolder(
   { repoPath }: Pick<ProjectMeta, "repoPath">,
-  verb: "start" | "resume",
+  verb: "start" | "resume" | "complete",
 ): Promise<void> {
   if (repoPath && (await entryExists(repoPath))) return;
   if (repoPath) {

@@ -2,7 +2,7 @@ import { errorMessage, logWarning } from "../../lib/log.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { moveWithSession, type WorkColumn } from "../cards/move-with-session.js";
-import { approveCard } from "../completion/approve-card.js";
+import { completeUnattended } from "../completion/complete-unattended.js";
 import type { AgentsContext } from "../context.js";
 import { type HookEvent, ingestHookEvent } from "./hook-events.js";
 
@@ -32,7 +32,7 @@ async function completeCard(
   taskId: string,
 ): Promise<void> {
   try {
-    await approveCard(ctx, slug, taskId);
+    await completeUnattended(ctx, slug, taskId);
   } catch (error) {
     logWarning("hooks", `auto-complete of ${taskId} did not finish: ${errorMessage(error)}`);
     if (!(error instanceof FolderNotTrustedError)) return;

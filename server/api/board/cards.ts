@@ -1,5 +1,6 @@
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
+import type { UnmergedWork } from "../../../common/completion/results.js";
 import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import { changeColumn } from "../../agents/cards/change-column.js";
@@ -126,13 +127,12 @@ export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardPl
   });
 }
 
-/** Moves a card, and names the work that it leaves behind. */
+/** Moves a card, and tells of the work that it leaves behind. */
 export async function moveCard(
   ctx: ServerContext,
   move: CardPlace & { toColumnId: string },
-): Promise<{ ok: true; unmergedBranch?: string }> {
-  const { unmergedBranch } = await changeColumn(ctx, move);
-  return { ...OK, ...(unmergedBranch && { unmergedBranch }) };
+): Promise<{ ok: true } & UnmergedWork> {
+  return { ...OK, ...(await changeColumn(ctx, move)).unmerged };
 }
 
 export async function trashCard(ctx: ServerContext, card: CardPlace) {

@@ -159,11 +159,15 @@ describe("moveCards", () => {
     expect(await site.call.cardAssets({ slug, cardId })).toEqual([]);
   });
 
-  it("leaves cards at work and unknown ones, and moves the others", async () => {
+  it("leaves cards at work and unknown ones, and moves the others, also where an agent waits for its user", async () => {
     const [busy, free] = [await site.add("One"), await site.add("Two", { columnId: "review" })];
     const sessions = await site.ctx.getSessionManager(slug);
-    await sessions.create(busy, "/none");
-    await sessions.setState(busy, "running");
+    for (const id of [busy, free]) {
+      await sessions.create(id, "/none");
+      await sessions.beginTurn(id);
+    }
+    await sessions.endTurn(free, "review");
+    vi.spyOn(site.ctx.terminalManager, "isAlive").mockReturnValue(true);
     expect(await move([busy, "none", free])).toEqual({
       moved: [{ oldId: free, newId: expect.any(String), title: "Two" }],
       skipped: [

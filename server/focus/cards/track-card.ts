@@ -1,3 +1,4 @@
+import type { UnmergedWork } from "../../../common/completion/results.js";
 import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN, DONE_COLUMN } from "../../../common/records/columns.js";
 import type { FocusCardLink, FocusSession } from "../../../common/records/focus-session.js";
@@ -110,15 +111,14 @@ async function assertAdoptable(
 export async function completeTrackedCard(
   ctx: FocusContext,
   { sessionId }: { sessionId: string },
-): Promise<{ ok: true; unmergedBranch?: string }> {
+): Promise<{ ok: true } & UnmergedWork> {
   const { cardLink } = await existing(ctx, sessionId, "Session not found");
   if (!cardLink) throw noCard();
   return withCard(cardLink.cardId, async () => {
     // Another window may have completed it meanwhile.
     const session = await existing(ctx, sessionId, "Session not found");
     if (session.cardLink?.cardId !== cardLink.cardId) throw noCard();
-    const unmergedBranch = await complete(ctx, session, cardLink);
-    return { ok: true, ...(unmergedBranch && { unmergedBranch }) };
+    return { ok: true, ...(await complete(ctx, session, cardLink)) };
   });
 }
 
@@ -126,21 +126,21 @@ function noCard(): RpcError {
   return new RpcError("BAD_REQUEST", "Session has no tracked card");
 }
 
-/** Gives the branch with work of the card that is not merged: an agent of its own may have begun it. */
+/** Gives what of the card's work is not merged: an agent of its own may have begun it. */
 async function complete(
   ctx: FocusContext,
   session: FocusSession,
   link: FocusCardLink,
-): Promise<string | undefined> {
+): Promise<UnmergedWork | undefined> {
   const { projectSlug, cardId } = link;
   const board = await ctx.getBoardManager(projectSlug);
   const card = await board.getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", "Tracked card not found");
   const toDone = () =>
     changeColumn(ctx, { slug: projectSlug, cardId, toColumnId: DONE_COLUMN, isFocus: true });
-  let unmergedBranch: string | undefined;
+  let unmerged: UnmergedWork | undefined;
   await letCardGo(ctx, link, async () => {
-    ({ unmergedBranch } = await toDone());
+    ({ unmerged } = await toDone());
   });
   await note(board.slug, card, `Focus session "${nameOf(session)}" completed card ${cardId}`, "completed");
   await board
@@ -156,7 +156,7 @@ async function complete(
   } catch (error) {
     logFailure("focus", `done-move verification failed for card ${cardId}`, error);
   }
-  return unmergedBranch;
+  return unmerged;
 }
 
 async function existing(ctx: FocusContext, sessionId: string, otherwise: string): Promise<FocusSession> {

@@ -29,6 +29,11 @@ export function failedToRun(reason: string): ProcessResult {
   return { code: -1, stdout: "", stderr: reason, timedOut: false, truncated: false };
 }
 
+/** Systems name the program also where it is the folder that isn't there, and people would go and install it. */
+export function missingFolder(folder: string): string {
+  return `${folder} does not exist`;
+}
+
 /** The beginning of a text whose UTF-8 form fits the limit; no character is split. */
 export function cutUtf8(text: string, maxBytes: number): string {
   if (Buffer.byteLength(text) <= maxBytes) return text;

@@ -1,4 +1,5 @@
 import { type SpawnSyncReturns, spawnSync } from "node:child_process";
+import { existsSync } from "node:fs";
 import { errorCode } from "../file-error.js";
 import { errorMessage } from "../log.js";
 import { killGroup, spawnForm } from "./child-start.js";
@@ -7,6 +8,7 @@ import {
   DEFAULT_MAX_BYTES,
   DEFAULT_TIMEOUT_MS,
   failedToRun,
+  missingFolder,
   type ProcessResult,
   type RunOptions,
 } from "./process-result.js";
@@ -42,6 +44,8 @@ export function runProcessSync(
   } catch (error) {
     return failedToRun(errorMessage(error));
   }
+  const { cwd } = options;
+  if (errorCode(run.error) === "ENOENT" && cwd && !existsSync(cwd)) return failedToRun(missingFolder(cwd));
   return toResult(run, platform, maxBytes);
 }
 

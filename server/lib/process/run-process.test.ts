@@ -39,6 +39,11 @@ describe.each(runners)("%s", (_, run) => {
     const result = await run("/no/such/program", []);
     expect(result).toMatchObject({ code: -1, timedOut: false, truncated: false });
     expect(result.stderr).toContain("ENOENT");
+    // Systems name the program here as well.
+    expect(await run("/bin/sh", [], { cwd: "/no/such/folder" })).toMatchObject({
+      code: -1,
+      stderr: "/no/such/folder does not exist",
+    });
   });
 
   it("stops a program at its time limit, with what it started", async () => {

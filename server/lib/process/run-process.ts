@@ -2,12 +2,15 @@ import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from "n
 import { closeSync, openSync } from "node:fs";
 import { devNull } from "node:os";
 import { StringDecoder } from "node:string_decoder";
+import { errorCode } from "../file-error.js";
+import { targetExists } from "../file-there.js";
 import { errorMessage } from "../log.js";
 import { killGroup, spawnForm } from "./child-start.js";
 import {
   DEFAULT_MAX_BYTES,
   DEFAULT_TIMEOUT_MS,
   failedToRun,
+  missingFolder,
   type ProcessResult,
   type RunOptions,
 } from "./process-result.js";
@@ -109,6 +112,11 @@ function hasPipes(child: ChildProcess): child is ChildProcessWithoutNullStreams 
   return !!child.stdin && !!child.stdout && !!child.stderr;
 }
 
+async function startFailure(error: Error, folder: string | undefined): Promise<string> {
+  const isFolderGone = folder && errorCode(error) === "ENOENT" && !(await targetExists(folder));
+  return isFolderGone ? missingFolder(folder) : error.message;
+}
+
 function collect(
   child: ChildProcessWithoutNullStreams,
   platform: NodeJS.Platform,
@@ -122,6 +130,7 @@ function collect(
     let bytes = 0;
     let chunks = 0;
     let isSettled = false;
+    let hasFailed = false;
     let quiet: NodeJS.Timeout | undefined;
     let lastWord: NodeJS.Timeout | undefined;
     let line = "";
@@ -202,14 +211,17 @@ function collect(
       if (result.stderr.length < MAX_STDERR_CHARACTERS) result.stderr += decoders.stderr.write(chunk);
     });
     child.on("error", (error) => {
-      result.stderr += error.message;
-      settle(-1);
+      hasFailed = true;
+      void startFailure(error, options.cwd).then((reason) => {
+        if (!isSettled) result.stderr += reason;
+        settle(-1);
+      });
     });
     // A program that was told to stop may end with any code; it still did not finish its work.
     const codeOf = (code: number | null) => (lastWord ? -1 : (code ?? -1));
     child.on("exit", (code) => settleWhenQuiet(codeOf(code)));
     child.on("close", (code) => {
-      if (isSettled) return;
+      if (isSettled || hasFailed) return;
       result.stdout += decoders.stdout.end();
       result.stderr += decoders.stderr.end();
       settle(codeOf(code));

@@ -1,5 +1,5 @@
 import { isClosed } from "../../../common/records/columns.js";
-import { approveCard } from "../../agents/completion/approve-card.js";
+import { completeUnattended } from "../../agents/completion/complete-unattended.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { hasLivingAgent } from "../../agents/session/adopt-session.js";
 import { logFailure } from "../../lib/log.js";
@@ -116,5 +116,5 @@ async function completeDeploy(ctx: AgentsContext, { boardSlug, cardId }: StudioD
   const sessions = await ctx.getSessionManager(boardSlug);
   const session = await sessions.get(cardId);
   if (session?.state === "running" && (await hasLivingAgent(ctx, { cardId, sessions }))) return;
-  await approveCard(ctx, boardSlug, cardId);
+  await completeUnattended(ctx, boardSlug, cardId);
 }

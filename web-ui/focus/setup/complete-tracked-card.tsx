@@ -1,4 +1,5 @@
-import type { FocusSession } from "../../../common/records/focus-session.js";
+import type { UnmergedWork } from "../../../common/completion/results.js";
+import type { FocusCardLink, FocusSession } from "../../../common/records/focus-session.js";
 import { unloggedTime } from "../../../common/time/entries.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { largeAnswer, server } from "../../kit/rpc.js";
@@ -53,12 +54,7 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
       server.focus.completeTrackedCard.mutate({ sessionId }),
     );
     const { cardContext } = time;
-    if (answer.unmergedBranch && cardContext) {
-      const { projectSlug, cardId } = cardContext;
-      const { about } = aboutCard(projectSlug, cardId);
-      const complete = () => completeCard(projectSlug, cardId, { gate: async () => false });
-      tellUnmergedMove(answer, cardId, about, complete);
-    } else showToast("Card completed", "success");
+    if (!cardContext || !tellUnmerged(answer, cardContext)) showToast("Card completed", "success");
     if (cardContext) {
       void tellWhatStarts({ slug: cardContext.projectSlug, taskId: cardContext.cardId });
     }
@@ -70,6 +66,12 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
     showToast(errorSentence(error), "error");
     return null;
   }
+}
+
+function tellUnmerged(work: UnmergedWork, { projectSlug, cardId }: FocusCardLink): boolean {
+  const { about } = aboutCard(projectSlug, cardId);
+  const complete = () => completeCard(projectSlug, cardId, { gate: async () => false });
+  return tellUnmergedMove(work, cardId, about, complete);
 }
 
 type TimeToLog = Omit<FocusTeamworkLogDialogProps, "onClose">;

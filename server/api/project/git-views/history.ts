@@ -1,8 +1,10 @@
+import { isBaseMerge } from "../../../agents/git/base-merge.js";
 import {
   type CommitLine,
   type FileChange,
   parseDiffStat,
   parseGitLogStat,
+  parseShortStat,
 } from "../../../agents/git/git-log.js";
 import { type HistoryResult, repoHistoryStats } from "../../../agents/git/history-stats.js";
 import { pickProjectRepo } from "../../../agents/git/multi-repo.js";
@@ -34,8 +36,26 @@ export async function projectLog(
     // The last word says that a branch is meant where a folder has the same name.
     const which = branch ? ["--end-of-options", await revisionOf(repoPath, branch), "--"] : [];
     const { stdout } = await gitRead(repoPath, [...args, ...which], { check: true });
-    return parseGitLogStat(stdout);
+    const commits = parseGitLogStat(stdout);
+    await countCardsWork(repoPath, commits);
+    return commits;
   });
+}
+
+/** Git has counted what the base brought to the cards that were completed, and nobody asks for that. */
+async function countCardsWork(repo: string, commits: readonly CommitLine[]): Promise<void> {
+  const merges = commits.filter(({ message }) => isBaseMerge(message));
+  if (merges.length === 0) return;
+  const sides = await gitRead(repo, ["rev-parse", ...merges.map(({ hash }) => `${hash}^2`)], { check: true });
+  const bases = sides.stdout.split("\n");
+  const input = merges.map(({ hash }, index) => `${hash} ${bases[index]}\n`).join("");
+  const args = ["diff-tree", "--stdin", "--shortstat", ...NO_PROGRAMS];
+  const { stdout } = await gitRead(repo, args, { check: true, input });
+  for (const merge of merges) {
+    const [, stat = ""] = stdout.split(`${merge.hash}\n`);
+    const { insertions, deletions } = parseShortStat(stat.split("\n", 1)[0] ?? "");
+    Object.assign(merge, { insertions, deletions });
+  }
 }
 
 export interface ProjectHistory {
@@ -69,9 +89,13 @@ export async function commitDiff(
 ): Promise<CommitDiff> {
   const { repoPath } = await requireProject(ctx, slug);
   return readGit(repoPath, NO_DIFF, async () => {
+    const subject = ["log", "-1", "--format=%s", ...PLAIN, "--end-of-options", commitHash, "--"];
+    const isOfCard = isBaseMerge((await gitRead(repoPath, subject, { check: true })).stdout);
+    const range = isOfCard ? [`${commitHash}^2`, commitHash] : [commitHash];
+    const command = isOfCard ? ["diff", "--no-color"] : ["show", ...PLAIN, MERGES, "--format="];
     const show = (...form: string[]) => [
-      ...["-c", "core.quotePath=false", "show", ...form, ...PLAIN, ...NO_PROGRAMS, MERGES, "--format="],
-      ...["--end-of-options", commitHash, "--"],
+      ...["-c", "core.quotePath=false", ...command, ...form, ...NO_PROGRAMS],
+      ...["--end-of-options", ...range, "--"],
     ];
     const patchArgs = show("--patch");
     const [stat, patch] = await Promise.all([

@@ -3,7 +3,7 @@ import { isInProgress, REVIEW_COLUMN, TRASH_COLUMN } from "../../../../common/re
 import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
 import { removeTaskMcpConfig } from "../../../agents/agent/task-mcp-config.js";
 import { moveWithSession, type WorkColumn } from "../../../agents/cards/move-with-session.js";
-import { approveCard } from "../../../agents/completion/approve-card.js";
+import { completeUnattended } from "../../../agents/completion/complete-unattended.js";
 import { attachAgent, deliverOwedPrompt, hasLivingAgent } from "../../../agents/session/adopt-session.js";
 import type { SessionPlace } from "../../../agents/session/card-session.js";
 import { stopCardEmulator } from "../../../agents/session/emulator.js";
@@ -143,7 +143,7 @@ async function complete(ctx: ServerContext, { slug, cardId, sessions }: SessionP
   // A refusal then leaves it to a person, instead of being tried again every few seconds.
   await sessions.endTurn(cardId);
   try {
-    await approveCard(ctx, slug, cardId);
+    await completeUnattended(ctx, slug, cardId);
   } catch (error) {
     logWarning("maintenance", `auto-complete deferred for ${cardId}: ${errorMessage(error)}`);
   }

@@ -1,4 +1,3 @@
-import { targetExists } from "../../../lib/file-there.js";
 import { inspectionEnvironment } from "../../../lib/git-environment.js";
 import { GIT_MISSING, saysNoGit } from "../../../lib/git-missing.js";
 import { runProcess } from "../../../lib/process/run-process.js";
@@ -39,8 +38,7 @@ export async function runScanGit(
     timeoutMs,
     maxBytes,
   });
-  if (code !== 0 && saysNoGit(stderr) && (await targetExists(folder)))
-    throw new RpcError("PRECONDITION_FAILED", GIT_MISSING);
+  if (code !== 0 && saysNoGit(stderr)) throw new RpcError("PRECONDITION_FAILED", GIT_MISSING);
   return { code, stdout, stderr };
 }
 
