@@ -8,6 +8,14 @@ export function linkAddress(value: unknown): string | undefined {
   return withScheme(value, ["http:", "https:", "mailto:", "tel:"]);
 }
 
+/** False for one that somebody has only begun to type, such as "https://exam". */
+export function isWholeAddress(text: string): boolean {
+  const address = webAddress(text.trim());
+  if (!address) return text.trim() === "";
+  const { hostname, port } = new URL(address);
+  return hostname.includes(".") || hostname === "localhost" || port !== "";
+}
+
 function withScheme(value: unknown, schemes: readonly string[]): string | undefined {
   if (typeof value !== "string" || !URL.canParse(value)) return undefined;
   return schemes.includes(new URL(value).protocol) ? value.trim() : undefined;

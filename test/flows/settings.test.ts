@@ -57,6 +57,35 @@ it("stores what is chosen and typed at once, for every window", async () => {
   expect(await second.getByLabel("Default browse start path").inputValue()).toBe(place.home);
 });
 
+/** Each gives the page that comes after it. */
+const pageEnds: Record<string, (page: Page, url: string) => Promise<Page>> = {
+  async reloaded(page) {
+    await page.reload();
+    return page;
+  },
+  async closed(page, url) {
+    const next = await openPage(url, { beside: page });
+    await page.close({ runBeforeUnload: true });
+    return next;
+  },
+};
+
+it.each(Object.entries(pageEnds))("stores what has the cursor when its page is %s", async (_, end) => {
+  const { url, stored } = await startWithProject();
+  const page = await openPage(url);
+  await openSettings(page, "Connections", "Cloudflare");
+  await page.getByLabel("Cloudflare Account ID").pressSequentially("0123");
+  const next = await end(page, url);
+  await expect.poll(async () => (await stored()).cloudflareAccountId).toBe("0123");
+
+  // Half an address is of no use to anybody, and waits in its field.
+  await openSettings(next, "Connections", "Cloudflare");
+  await next.getByLabel("Client review base URL").pressSequentially("https://rev");
+  const last = await end(next, url);
+  await openSettings(last, "Connections", "Cloudflare");
+  await expect.poll(() => last.getByLabel("Client review base URL").inputValue()).toBe("https://rev");
+});
+
 it("keeps drafts while it is open, and what was saved for good", async () => {
   const { url, stored } = await startWithProject();
   const page = await openPage(url);

@@ -115,11 +115,14 @@ const changes = {
 
 const cardTexts = z.object({ title: text, prompt: text, notes: text }).optional();
 
+/** Pages of before an update give a single one. */
+const sentTexts = z.union([z.string().transform((only) => [only]), z.array(z.string())]).optional();
+
 export const cardUpdate = card.extend({
   updates: z.object(changes),
   notesBase: text,
   began: cardTexts,
-  sent: cardTexts,
+  sent: z.object({ title: sentTexts, prompt: sentTexts, notes: sentTexts }).optional(),
 });
 
 export const primaryAssignee = card.extend({ userId: z.number().nullable(), name: z.string().nullable() });

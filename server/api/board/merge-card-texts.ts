@@ -9,8 +9,8 @@ import type { PageChanges } from "../../store/board/card-fields.js";
 export interface TextOrigins {
   /** What each text was when its editing began. */
   began: CardTexts;
-  /** What was sent before, if no answer came: it may have arrived, and what was typed goes on from it. */
-  sent: CardTexts;
+  /** What was sent before, and got no answer: one of them may have arrived, and what was typed goes on from it. */
+  sent: { [Name in keyof CardTexts]?: readonly string[] | undefined };
 }
 
 type CardFields = Omit<PageChanges, "columnId">;
@@ -41,10 +41,11 @@ export async function mergeCardTexts(
     const text = typed[name];
     if (text === undefined) continue;
     const stored = card[name] ?? "";
-    const before = sent[name];
-    const hasArrived =
-      before?.trim() && (isContinued(before, stored) || hasNewLines(before, began[name] ?? "", stored));
-    const versions = { typed: text, began: (hasArrived ? before : began[name]) ?? "", stored };
+    const before = began[name] ?? "";
+    const arrived = sent[name]?.findLast(
+      (earlier) => earlier.trim() && (isContinued(earlier, stored) || hasNewLines(earlier, before, stored)),
+    );
+    const versions = { typed: text, began: arrived ?? before, stored };
     const both = unlessBoth(versions) ?? (name === "title" ? null : await mergeNotes(versions));
     if (both === null) clashes.push(name);
     else merged[name] = both;

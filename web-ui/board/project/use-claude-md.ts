@@ -72,8 +72,11 @@ export function useClaudeMd(slug: string) {
         }
       }),
     save: () => {
-      const began = draft.began.text ?? "";
-      draft.save(() => write.mutateAsync({ slug, content: text, began })).catch(() => {});
+      draft
+        .save((_changes, _from, { value, began }) =>
+          write.mutateAsync({ slug, content: value.text ?? "", began: began.text ?? "" }),
+        )
+        .catch(() => {});
     },
   };
 

@@ -153,8 +153,8 @@ function EditedNote({ slug, id, draft, start, onEnd, onDelete }: EditedNoteProps
   const save = async (typed: string) => {
     setSaving(true);
     try {
-      await draft.save(async (_, { text: began = typed }) => {
-        await server.scratch.notes.update.mutate({ slug, id, text: typed, began });
+      await draft.save(async ({ text: sent = typed }, { text: began = typed }) => {
+        await server.scratch.notes.update.mutate({ slug, id, text: sent, began });
         await refresh(undefined, { slug });
       });
       // Who writes on meanwhile is not done yet.

@@ -1,5 +1,5 @@
-import { isSame } from "../../kit/forms/draft-entry.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
+import { isSame } from "../../kit/forms/typed-fields.js";
 import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { forgetRewriting } from "../../shell/rewriting.js";

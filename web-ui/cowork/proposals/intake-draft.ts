@@ -1,9 +1,10 @@
 import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
 import { type Proposal, readProposal } from "../../../common/cowork/plans/proposal.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { isSame, only, without } from "../../kit/forms/draft-entry.js";
 import { Drawer } from "../../kit/forms/drawer.js";
 import { watchPageEnd } from "../../kit/forms/page-end.js";
+import { isSame, only, without } from "../../kit/forms/typed-fields.js";
+import { TypedSender } from "../../kit/forms/typed-sender.js";
 import { refusalCause } from "../../kit/refusal-cause.js";
 import { type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast, takeBackToast } from "../../kit/toast-store.js";
@@ -35,12 +36,19 @@ export interface IntakeState {
 }
 
 type SaveRequest = RpcInputs["coworker"]["saveProposalDraft"];
+type Content = SaveRequest["content"];
+
+/** For the next page. */
+interface LeftRequest extends SaveRequest {
+  unsure: readonly Partial<Content>[];
+}
 
 /** What a page before this one could not store. */
 interface LeftIntake {
   form: IntakeForm;
   stored: IntakeForm | null;
   intakeKey: string;
+  unsure: readonly Partial<Content>[];
 }
 
 /**
@@ -51,6 +59,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
   /** By which the server knows two first saves as those of one proposal. */
   readonly intakeKey: string;
   private stored: IntakeForm | null;
+  private readonly sender = new TypedSender<Content>();
   private timer: ReturnType<typeof setTimeout> | undefined;
   private line: Promise<boolean> = Promise.resolve(true);
   private isOpen = false;
@@ -60,6 +69,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
     super({ form: left?.form ?? stored, itemId, saving: "idle", problem: null, theirs: {} });
     this.stored = left?.stored ?? stored;
     this.intakeKey = left?.intakeKey ?? crypto.randomUUID();
+    if (left?.stored) this.sender.resume(left.unsure, proposalOf(left.stored));
   }
 
   get isUnsaved(): boolean {
@@ -112,7 +122,10 @@ export class IntakeDraft extends KeptState<IntakeState> {
   /** The page closes at this moment, and no answer will reach it. */
   sendLastWords(): void {
     const form = this.sendable;
-    if (form) sendLastWords("coworker", "saveProposalDraft", this.requestOf(form));
+    if (!form) return;
+    const { began, ...request } = this.requestOf(form);
+    const from = began && { began: this.sender.beganBy(request.content, began) };
+    sendLastWords("coworker", "saveProposalDraft", { ...request, ...from });
   }
 
   /** The user's own words take the place of what somebody else made of them. */
@@ -134,9 +147,10 @@ export class IntakeDraft extends KeptState<IntakeState> {
   }
 
   /** For the next page; null when all is stored. */
-  get left(): { request: SaveRequest; hasFailed: boolean } | null {
+  get left(): { value: LeftRequest; hasFailed: boolean } | null {
     const { form, saving } = this.get();
-    return form && this.isUnsaved ? { request: this.requestOf(form), hasFailed: saving === "idle" } : null;
+    if (!form || !this.isUnsaved) return null;
+    return { value: { ...this.requestOf(form), unsure: this.sender.unsure }, hasFailed: saving === "idle" };
   }
 
   /** What can be stored now, without what waits for the user to choose. */
@@ -156,7 +170,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
     const form = this.sendable;
     try {
       if (form) {
-        const { itemId } = await server.coworker.saveProposalDraft.mutate(this.requestOf(form));
+        const { itemId } = await this.send(this.requestOf(form));
         this.stored = form;
         takeBackToast(this.noticeKey);
         this.change({ itemId, saving: this.isUnsaved ? "saving" : "saved" });
@@ -176,6 +190,18 @@ export class IntakeDraft extends KeptState<IntakeState> {
 
   private get noticeKey(): string {
     return `proposal ${this.intakeKey}`;
+  }
+
+  private async send({ content, began, ...item }: SaveRequest): Promise<{ itemId: string }> {
+    const save = server.coworker.saveProposalDraft.mutate;
+    if (!began) return save({ ...item, content });
+    const { itemId } = item;
+    const now =
+      itemId && this.sender.unsure.length > 0
+        ? await server.coworker.getProposalDraft.query({ itemId }).catch(() => null)
+        : null;
+    const origin = { began, stored: now?.content ?? null };
+    return this.sender.send(content, origin, (typed, from) => save({ ...item, content: typed, began: from }));
   }
 
   private tellUnstored(): void {
@@ -213,9 +239,9 @@ const drafts = new Set<IntakeDraft>();
 const drawer = new Drawer("proposals", () =>
   [...drafts]
     .flatMap(({ left }) => left ?? [])
-    .map(({ request, hasFailed }) => ({
-      name: request.intakeKey ?? "",
-      value: request,
+    .map(({ value, hasFailed }) => ({
+      name: value.intakeKey ?? "",
+      value,
       // What is on its way has mostly arrived when another tab looks.
       isOfTab: !hasFailed,
     })),
@@ -236,11 +262,11 @@ export function intakeDraft(item: Pick<CoworkItem, "id" | "links"> | undefined):
 
 function takeLeft(isMeant: (itemId: unknown, intakeKey: unknown) => boolean): IntakeDraft | null {
   for (const { name, value } of drawer.look()) {
-    const { itemId, content, began } = Object(value);
+    const { itemId, content, began, unsure = [] } = Object(value);
     const [typed, stored] = [readProposal(content), readProposal(began)];
     if (!typed || !isMeant(itemId, name)) continue;
     drawer.take(name);
-    const left = { form: formOf(typed), stored: stored && formOf(stored), intakeKey: name };
+    const left = { form: formOf(typed), stored: stored && formOf(stored), intakeKey: name, unsure };
     return new IntakeDraft(typeof itemId === "string" ? itemId : null, left);
   }
   return null;

@@ -20,7 +20,7 @@ export function keptText(sessionId: string, field: string, { sendLast, ...rules 
     registerTypedText(sessionId, {
       leave: () => text.leave(),
       store: () => text.store(),
-      sendLastWords: () => text.unsent !== null && sendLast(text.unsent, text.began),
+      sendLastWords: () => text.sendLast(sendLast),
     }),
   );
 }

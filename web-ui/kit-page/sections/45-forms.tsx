@@ -2,9 +2,11 @@ import { useCallback, useState } from "react";
 import { builtinCardDefaults, type CompleteCardDefaults } from "../../../common/card-defaults.js";
 import { Button } from "../../kit/button.js";
 import { CardDefaultsFields } from "../../kit/forms/card-defaults-fields.js";
+import { parseKeywords } from "../../kit/forms/doc-keywords.js";
 import { DocKeywordsEditor } from "../../kit/forms/doc-keywords-editor.js";
 import { DraftKind, DraftScope } from "../../kit/forms/drafts.js";
 import { SavedField } from "../../kit/forms/saved-field.js";
+import { SavedTexts } from "../../kit/forms/saved-texts.js";
 import { SkillsPicker } from "../../kit/forms/skills-picker.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { DraftContext, useDraft } from "../../kit/forms/use-draft.js";
@@ -63,6 +65,8 @@ async function answer(text: string): Promise<void> {
   if (text === "wrong") throw new Error("No such folder: wrong");
 }
 
+const texts = new SavedTexts("kit-texts");
+
 export default function Forms() {
   const [folder, setFolder] = useState("/home/ada/projects");
   const [paths, setPaths] = useState("Login → dashboard\nCreate invoice");
@@ -79,18 +83,21 @@ export default function Forms() {
         <SavedField
           label="Folder"
           hint='Saved when you leave it; "wrong" is refused.'
+          text={texts.textOf("folder")}
           stored={folder}
           onSave={save}
         />
         <SavedField
           label="Critical paths (one per line)"
           isMultiline
+          text={texts.textOf("paths")}
           stored={paths}
           onSave={async (text) => setPaths(text)}
         />
         <DocKeywordsEditor
           keywords={keywords}
-          onSave={async (list) => setKeywords(list)}
+          text={texts.textOf("keywords")}
+          onSave={async (list) => setKeywords(parseKeywords(list))}
           onSuggest={async () => [...proposals]}
         />
       </div>

@@ -6,9 +6,10 @@ import { Field } from "../field.js";
 import { Input } from "../input.js";
 import { Spinner } from "../loading.js";
 import { TickBox } from "../tick-box.js";
-import { applyProposals, type KeywordProposal, parseKeywords, summarizeProposals } from "./doc-keywords.js";
+import { applyProposals, type KeywordProposal, summarizeProposals } from "./doc-keywords.js";
 import { useSavedChoice } from "./saved-choice.js";
 import { useSavedText } from "./saved-field.js";
+import type { SavedText, SavedTextRules } from "./saved-text.js";
 
 /** From here on the dependencies get a search. */
 const MIN_SEARCHED = 6;
@@ -16,8 +17,10 @@ const MIN_SEARCHED = 6;
 export interface DocKeywordsEditorProps {
   keywords: readonly string[];
   label?: string;
-  /** Resolves when `keywords` are the new ones. `began`: those from which the change began. */
-  onSave: (keywords: string[], began: string[]) => Promise<unknown>;
+  /** From a `SavedTexts`, by name. */
+  text: SavedText;
+  /** Gets them as they are typed. Resolves when `keywords` are the new ones. `began`: those from which the change began. */
+  onSave: SavedTextRules["save"];
   /** Compares the keywords with what the project depends on. */
   onSuggest: () => Promise<KeywordProposal[]>;
 }
@@ -25,9 +28,7 @@ export interface DocKeywordsEditorProps {
 /** The libraries whose documentation the agent looks up. Saved when the field is left. */
 export function DocKeywordsEditor(props: DocKeywordsEditorProps) {
   const { keywords, label = "Documentation keywords (project-wide)", onSave, onSuggest } = props;
-  const text = useSavedText(keywords.join(", "), (typed, began) =>
-    onSave(parseKeywords(typed), parseKeywords(began)),
-  );
+  const text = useSavedText(keywords.join(", "), onSave, props.text);
   const [proposals, setProposals] = useState<KeywordProposal[] | null>(null);
   const action = useSavedChoice(async (work: () => Promise<KeywordProposal[] | null>) =>
     setProposals(await work()),
@@ -35,10 +36,8 @@ export function DocKeywordsEditor(props: DocKeywordsEditorProps) {
   const suggest = () => action.choose(async () => ((await text.send()) ? onSuggest() : null));
   const apply = (list: string[]) =>
     action.choose(async () => {
-      await onSave(
-        list,
-        (proposals ?? []).flatMap(({ current }) => current ?? []),
-      );
+      const began = (proposals ?? []).flatMap(({ current }) => current ?? []);
+      await onSave(list.join(", "), began.join(", "));
       return null;
     });
   return (

@@ -3,6 +3,8 @@ import { isObject } from "../../../common/json.js";
 import { Listeners } from "../listeners.js";
 import { refusalCause } from "../refusal-cause.js";
 import { queryClient } from "../rpc.js";
+import { changedNames, isSame, namesOf, only, without } from "./typed-fields.js";
+import { TypedSender } from "./typed-sender.js";
 
 /** The touched fields of a form, and what each of them held when its editing began. */
 export interface Edits<Fields> {
@@ -10,6 +12,11 @@ export interface Edits<Fields> {
   began: Partial<Fields>;
   /** Those that the server refused, since they were changed elsewhere as well. */
   refused: readonly string[];
+}
+
+/** What a page leaves of them for the next one. `unsure`: saves that may have arrived, though no answer has said so. */
+export interface LeftEdits<Fields> extends Pick<Edits<Fields>, "typed" | "began"> {
+  unsure?: readonly Partial<Fields>[];
 }
 
 /**
@@ -39,6 +46,7 @@ export class DraftEntry<Fields extends object> {
   private formsShown = 0;
   /** What the data says. Null until the form has shown it. */
   private stored: Fields | null = null;
+  private sender = new TypedSender<Fields>();
   private readonly listeners = new Listeners();
 
   edits: Edits<Fields> = NO_EDITS;
@@ -50,14 +58,32 @@ export class DraftEntry<Fields extends object> {
   }
 
   get isUnsaved(): boolean {
-    return changedNames(this.edits.typed, this.stored).length > 0 && this.isUsed(this.shown);
+    return this.changedFrom(this.stored).length > 0 && this.isUsed(this.shown);
+  }
+
+  /** The old value counts as typed while a save may put another one in its place. */
+  changedFrom(stored: Fields | null): (keyof Fields)[] {
+    const { typed } = this.edits;
+    const coming: Partial<Fields> = this.sender.unsure.at(-1) ?? {};
+    const isOther = (name: keyof Fields) => Object.hasOwn(coming, name) && !isSame(typed[name], coming[name]);
+    const changed = changedNames(typed, stored);
+    return namesOf(typed).filter((name) => changed.includes(name) || isOther(name));
   }
 
   /** For the next page; null when there is nothing. */
-  get left(): Pick<Edits<Fields>, "typed" | "began"> | null {
+  get left(): LeftEdits<Fields> | null {
     const { typed, began } = this.edits;
-    const names = changedNames(typed, this.stored);
-    return names.length > 0 ? { typed: only(typed, names), began: only(began, names) } : null;
+    const { unsure } = this.sender;
+    const names = this.changedFrom(this.stored);
+    if (names.length === 0) return null;
+    return { typed: only(typed, names), began: only(began, names), ...(unsure.length > 0 && { unsure }) };
+  }
+
+  /** Takes over what a page before this one has left. */
+  resume(left: unknown): void {
+    if (!isObject(left)) return;
+    this.edits = editsOf(left);
+    if (Array.isArray(left.unsure)) this.sender.resume(left.unsure.map(Object), this.edits.began);
   }
 
   get isShown(): boolean {
@@ -81,11 +107,12 @@ export class DraftEntry<Fields extends object> {
 
   change(part: Partial<Fields>): void {
     const { stored } = this;
+    const coming: Partial<Fields> = { ...stored, ...this.sender.unsure.at(-1) };
     const [typed, began] = [{ ...this.edits.typed }, { ...this.edits.began }];
     for (const name of namesOf(part)) {
       if (stored && !Object.hasOwn(typed, name)) began[name] = stored[name];
       typed[name] = part[name];
-      if (!stored || !isSame(part[name], stored[name])) continue;
+      if (!stored || !isSame(part[name], stored[name]) || !isSame(part[name], coming[name])) continue;
       delete typed[name];
       delete began[name];
     }
@@ -96,6 +123,7 @@ export class DraftEntry<Fields extends object> {
   discard(names: readonly (keyof Fields)[] = namesOf(this.edits.typed)): void {
     if (names.length === 0) return;
     const { typed, began, refused } = this.edits;
+    if (names.length === namesOf(typed).length) this.sender = new TypedSender();
     this.replace({ typed: without(typed, names), began: without(began, names), refused });
   }
 
@@ -139,8 +167,10 @@ export class DraftEntry<Fields extends object> {
     const sent = this.edits;
     let isWhole: boolean;
     try {
-      isWhole = (await send(sent.typed, sent.began)) !== false;
+      isWhole =
+        (await this.sender.send(sent.typed, { began: sent.began, stored: this.stored }, send)) !== false;
     } catch (error) {
+      this.dropUnchanged();
       const names = refusalCause(error, CHANGED_ELSEWHERE)?.fields;
       if (Array.isArray(names)) {
         this.replace({ ...this.edits, refused: refusedFields(names, sent.typed) });
@@ -162,6 +192,14 @@ export class DraftEntry<Fields extends object> {
     });
   }
 
+  /** What was put back to the old value while a save was on its way is as it was, once that has been refused. */
+  private dropUnchanged(): void {
+    const changed = this.changedFrom(this.stored);
+    const { typed, began } = this.edits;
+    if (this.stored)
+      this.replace({ ...this.edits, typed: only(typed, changed), began: only(began, changed) });
+  }
+
   private replace(edits: Edits<Fields>): void {
     this.edits = edits;
     this.listeners.tell();
@@ -180,42 +218,7 @@ function refusedFields(names: readonly unknown[], typed: object): string[] {
 const NO_EDITS = { typed: Object({}), began: Object({}), refused: [] };
 
 /** Edits as a page before this one left them. */
-export function editsOf<Fields>(left: unknown, none: Edits<Fields> = NO_EDITS): Edits<Fields> {
-  if (!isObject(left)) return none;
+export function editsOf<Fields>(left: unknown): Edits<Fields> {
+  if (!isObject(left)) return NO_EDITS;
   return { typed: Object(left.typed), began: Object(left.began), refused: [] };
-}
-
-/** What was typed and is stored all the same, as by another tab, is no change. */
-export function changedNames<Fields extends object>(
-  typed: Partial<Fields>,
-  stored: Partial<Fields> | null,
-): (keyof Fields)[] {
-  return namesOf(typed).filter((name) => !stored || !isSame(typed[name], stored[name]));
-}
-
-export function isSame(one: unknown, other: unknown): boolean {
-  return one === other || JSON.stringify(one) === JSON.stringify(other);
-}
-
-export function namesOf<Fields extends object>(part: Partial<Fields>): (keyof Fields)[] {
-  return Object.keys(part).filter((name): name is Extract<keyof Fields, string> => name in part);
-}
-
-export function only<Fields extends object>(
-  part: Partial<Fields>,
-  names: readonly (keyof Fields)[],
-): Partial<Fields> {
-  const picked: Partial<Fields> = {};
-  for (const name of names) if (Object.hasOwn(part, name)) picked[name] = part[name];
-  return picked;
-}
-
-export function without<Fields extends object>(
-  part: Partial<Fields>,
-  names: readonly (keyof Fields)[],
-): Partial<Fields> {
-  return only(
-    part,
-    namesOf(part).filter((name) => !names.includes(name)),
-  );
 }

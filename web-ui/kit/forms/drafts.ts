@@ -26,7 +26,7 @@ export class DraftKind<Fields extends object> {
     this.entries.set(object, entry);
     // Also for a form that was open before: another tab may have closed since.
     if (!entry.isShown && !entry.isTyped) {
-      entry.edits = editsOf(drawer.take(this.keyOf(object)), entry.edits);
+      entry.resume(drawer.take(this.keyOf(object)));
       entry.isUntried ||= entry.isTyped;
     }
     return entry;

@@ -1,9 +1,9 @@
-import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from "react";
+import { useEffect, useLayoutEffect, useSyncExternalStore } from "react";
 import { Field, type FieldProps } from "../field.js";
 import { Input, Textarea } from "../input.js";
 import { showToast } from "../toast-store.js";
 import { ClashNote } from "./clash-note.js";
-import { SavedText, type SavedTextRules } from "./saved-text.js";
+import type { SavedText, SavedTextRules } from "./saved-text.js";
 
 export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> {
   stored: string;
@@ -14,8 +14,8 @@ export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> 
   placeholder?: string;
   disabled?: boolean;
   type?: "text" | "url" | "email";
-  /** Kept by the caller, so that what is not stored is there again when the field is. */
-  text?: SavedText;
+  /** From a `SavedTexts`, by name: what is not stored is there again with the field, after a reload too. */
+  text: SavedText;
 }
 
 /** A text that is saved when its field is left, or with Enter. Shows the server's sentence when it is refused. */
@@ -48,10 +48,7 @@ export function SavedField(props: SavedFieldProps) {
   );
 }
 
-/** Without `kept`, the text goes with the component. */
-export function useSavedText(stored: string, save: SavedTextRules["save"], kept?: SavedText) {
-  const [own] = useState(() => new SavedText());
-  const text = kept ?? own;
+export function useSavedText(stored: string, save: SavedTextRules["save"], text: SavedText) {
   const read = () => text.state;
   const { draft, error, isSaving, isClash } = useSyncExternalStore(text.subscribe, read, read);
   // Only when it changes: a drawing between the answer of a save and the new value still has the old one.

@@ -204,10 +204,14 @@ describe("a text that is kept longer than its field", () => {
     field.open();
     expect([shown(), field.state.error, field.unsent]).toEqual(["taken", "That name is taken.", "taken"]);
     const second = field.store();
-    expect(field.unsent).toBeNull();
     await calls[1]?.answer();
     await second;
-    expect([sent(), shown(), field.state.error]).toEqual([["taken", "taken"], "taken", null]);
+    expect([sent(), shown(), field.state.error, field.unsent]).toEqual([
+      ["taken", "taken"],
+      "taken",
+      null,
+      null,
+    ]);
     await field.store();
     expect(calls).toHaveLength(2);
   });

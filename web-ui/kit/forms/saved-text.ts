@@ -3,6 +3,7 @@ import { errorSentence } from "../error-sentence.js";
 import { Listeners } from "../listeners.js";
 import { refusalCause } from "../refusal-cause.js";
 import { queryClient } from "../rpc.js";
+import { TypedSender } from "./typed-sender.js";
 
 export interface SavedTextRules {
   /** The text is trimmed. Resolves when `stored` has the new value. `began`: what was stored when the typing began. */
@@ -25,6 +26,8 @@ export interface LeftText {
   error: string | null;
   isClash: boolean;
   began: string;
+  /** Saves that may have arrived, though no answer has said so. */
+  unsure?: readonly { text?: string }[];
 }
 
 /** Thrown by a save that the user has thought better of: the field then shows again what is stored. */
@@ -45,12 +48,15 @@ export class SavedText {
   began = "";
   /** Typed on an earlier page, perhaps days ago, and to be saved without a look at what it began from. */
   private isOld = false;
+  /** A project's keywords can show on a card and in the settings in front of it. */
+  private fieldsShown = 0;
   private isGone = false;
   /** How many wait for it, and tell a failure themselves. */
   private waiting = 0;
   /** What was sent last, and how it went. */
   private sent: { text: string; result: "open" | "stored" | "refused" } | null = null;
   private answer: Promise<string | null> | null = null;
+  private sender = new TypedSender<{ text: string }>();
   private readonly listeners = new Listeners();
 
   /**
@@ -83,47 +89,68 @@ export class SavedText {
 
   /** Sends what was typed last: a field that is taken away while it has the focus is never left. */
   close(): void {
-    this.isGone = true;
+    this.fieldsShown = Math.max(0, this.fieldsShown - 1);
+    this.isGone = this.fieldsShown === 0;
     this.hasFocus = false;
     if (!this.isRefused) void this.send();
   }
 
   /** What the page before this one left is sent now, unless that would take the place of what came later. */
   open(): void {
+    this.fieldsShown += 1;
     this.isGone = false;
     const isOld = this.isOld && !this.isRefused;
     this.isOld = false;
     const [typed, stored] = [this.state.draft?.trim(), this.stored.trim()];
-    if (isOld && typed !== stored && this.began.trim() !== stored) {
+    const known = [this.began, ...this.sender.unsure.map(({ text }) => text)];
+    if (isOld && typed !== stored && !known.some((text) => text?.trim() === stored)) {
       this.sent = { text: this.state.draft ?? "", result: "refused" };
       this.refuse(CHANGED_ELSEWHERE_SENTENCE, true);
     }
     if (!this.hasFocus && !this.isRefused) void this.send();
   }
 
+  /** What is stored once the save under way is through. Null where a lost answer leaves that open. */
+  private get coming(): string | null {
+    const text = this.sender.unsure.at(-1)?.text;
+    if (text === undefined) return this.stored.trim();
+    return this.sent?.result === "open" ? text.trim() : null;
+  }
+
   private get isRefused(): boolean {
     return this.sent?.result === "refused" && this.sent.text.trim() === this.state.draft?.trim();
   }
 
-  /** What has been typed and is neither stored nor on its way; null when there is nothing. */
+  /** What has been typed and is not stored; null when there is nothing. A page that closes takes its requests along. */
   get unsent(): string | null {
     const { draft } = this.state;
     if (draft === null || !this.isTyped || !this.isComplete(draft)) return null;
-    const isSent = this.sent?.text === draft || draft.trim() === this.stored.trim();
-    return isSent && !this.isRefused ? null : draft.trim();
+    const { text, result } = this.sent ?? {};
+    const isStored = result === "stored" ? text === draft : result !== "open" && draft.trim() === this.coming;
+    return isStored && !this.isRefused ? null : draft.trim();
   }
 
   /** What is not stored, for the next page. */
   get left(): LeftText | null {
     const { draft, error, isClash } = this.state;
-    const isTyped = this.isTyped && draft?.trim() !== this.stored.trim();
+    const { unsure } = this.sender;
+    const isTyped = this.isTyped && (draft?.trim() !== this.stored.trim() || unsure.length > 0);
     return draft !== null && (isTyped || error !== null)
-      ? { draft, error, isClash, began: this.began }
+      ? { draft, error, isClash, began: this.began, ...(unsure.length > 0 && { unsure }) }
       : null;
   }
 
+  /** For a page that closes, and so gets no answer any more. */
+  sendLast(send: (text: string, began: string) => void): void {
+    const { unsent: text } = this;
+    if (text === null) return;
+    const { text: began = this.began } = this.sender.beganBy({ text }, { text: this.began });
+    send(text, began);
+  }
+
   /** Goes on with what the page before this one left. `isMerged`: its save goes by what the text began from. */
-  resume({ began, ...state }: LeftText, isMerged = false): void {
+  resume({ began, unsure, ...state }: LeftText, isMerged = false): void {
+    if (unsure) this.sender.resume(unsure, { text: began });
     this.isOld = !isMerged;
     this.isTyped = true;
     this.began = began;
@@ -136,9 +163,8 @@ export class SavedText {
     const { draft } = this.state;
     if (draft === null || !this.isComplete(draft)) return this.answer;
     const { text, result } = this.sent ?? {};
-    const coming = result === "open" && text !== undefined ? text : this.stored;
     // The server may have put a stored text into another form.
-    const isStored = draft.trim() === coming.trim() || (result === "stored" && text === draft);
+    const isStored = draft.trim() === this.coming || (result === "stored" && text === draft);
     // The page may show a change as stored for as long as its answer takes, and the field may go meanwhile.
     if (!this.isTyped || (isStored && !this.isRefused)) {
       if (result !== "open") this.follow();
@@ -160,14 +186,15 @@ export class SavedText {
   }
 
   private async transmit(draft: string): Promise<string | null> {
-    // What is on its way will be there by then.
-    const began = this.sent?.result === "open" ? this.sent.text.trim() : this.began;
     const sent: NonNullable<typeof this.sent> = { text: draft, result: "open" };
     this.sent = sent;
     this.change({ error: null, isSaving: true, isClash: false });
     let reason: unknown = null;
     try {
-      await this.rules?.save(draft.trim(), began);
+      const save = ({ text = "" }, { text: began = "" }) =>
+        this.rules?.save(text, began) ?? Promise.resolve();
+      const origin = { began: { text: this.began }, stored: { text: this.stored } };
+      await this.sender.send({ text: draft.trim() }, origin, save);
       sent.result = "stored";
     } catch (failure) {
       sent.result = "refused";
@@ -204,6 +231,7 @@ export class SavedText {
   /** The field shows what is stored. */
   takeBack(): void {
     this.sent = null;
+    this.sender = new TypedSender();
     this.change({ draft: this.stored, isSaving: false, isClash: false });
     this.follow();
   }

@@ -1,7 +1,7 @@
 import { Button } from "../button.js";
 import { confirmDialog } from "../dialog-queue.js";
 import { ClashNote } from "./clash-note.js";
-import { namesOf } from "./draft-entry.js";
+import { namesOf } from "./typed-fields.js";
 import type { Draft } from "./use-draft.js";
 
 export interface UnsavedMarkProps<Fields extends object> {

@@ -1,6 +1,7 @@
 import { createContext, useContext, useLayoutEffect, useSyncExternalStore } from "react";
-import { changedNames, type DraftEntry, type DraftPlace, isSame, namesOf } from "./draft-entry.js";
+import type { DraftEntry, DraftPlace } from "./draft-entry.js";
 import type { DraftKind, DraftScope } from "./drafts.js";
+import { isSame, namesOf } from "./typed-fields.js";
 
 /** Given by a dialog that asks before it closes: `<DraftContext value={scope}>` with `useState(() => new DraftScope())`. */
 export const DraftContext = createContext<DraftScope | null>(null);
@@ -13,12 +14,21 @@ export const DraftPlaceContext = createContext<DraftPlace | null>(null);
 
 const always = () => true;
 
+/** `whole` has all fields, as they are to be and as the editing began: for a server that takes no part of a record. */
+type SendWhole<Fields> = (
+  changes: Partial<Fields>,
+  began: Partial<Fields>,
+  whole: { value: Fields; began: Fields },
+) => Promise<unknown>;
+
 export interface Draft<Fields extends object>
-  extends Pick<DraftEntry<Fields>, "change" | "discard" | "insist" | "awaitAnswer" | "save"> {
+  extends Pick<DraftEntry<Fields>, "change" | "discard" | "insist" | "awaitAnswer"> {
   /** What the form shows: what was typed, over what the data says now. */
   value: Fields;
-  /** What the editing began from, all fields of it: for a server that takes a record only as a whole. */
+  /** What the editing began from, all fields of it. */
   began: Fields;
+  /** `send` may be called again with other words: what it stores is what it is given. */
+  save(send: SendWhole<Fields>): Promise<void>;
   isChanged: boolean;
   /** Fields that the server refused because somebody else changed them too, with what they hold by now. */
   clashes: Partial<Fields>;
@@ -77,13 +87,16 @@ export function useDraft<Fields extends object>(
   return {
     value: { ...stored, ...typed },
     began: { ...stored, ...began },
-    isChanged: changedNames(typed, stored).length > 0,
+    isChanged: entry.changedFrom(stored).length > 0,
     clashes,
     change: (part) => entry.change(part),
     discard: (names) => entry.discard(names),
     insist: (name) => entry.insist(name),
     awaitAnswer: () => entry.awaitAnswer(),
-    save: (send) => entry.save(send),
+    save: (send) =>
+      entry.save((changes, from) =>
+        send(changes, from, { value: { ...stored, ...changes }, began: { ...stored, ...from } }),
+      ),
   };
 }
 

@@ -54,8 +54,8 @@ function GlobalDefaults({ config }: Pick<ConfiguredPaneProps, "config">) {
   const form = useDraft(globalDrafts, "", mergeCardDefaults(null, config.cardDefaults));
   const storing = useMutation({
     mutationFn: () =>
-      form.save(() => {
-        const { value, began } = defaultsToSave(form, config.cardDefaults);
+      form.save((_changes, _from, whole) => {
+        const { value, began } = defaultsToSave(whole, config.cardDefaults);
         return saveConfig("cardDefaults", value, began);
       }),
     onSuccess: () => showToast("Global card defaults saved", "success"),

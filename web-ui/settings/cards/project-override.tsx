@@ -83,8 +83,8 @@ function OverrideForm({ project, global }: OverrideFormProps) {
 
   const save = async (slug: string) => {
     try {
-      await form.save(() => {
-        const { value, began } = defaultsToSave(form, stored);
+      await form.save((_changes, _from, whole) => {
+        const { value, began } = defaultsToSave(whole, stored);
         return change.mutateAsync({ slug, cardDefaults: value, began: { cardDefaults: began } });
       });
       showToast("Project card defaults saved", "success");

@@ -44,13 +44,15 @@ function OpenDialog(props: TemplateDialogProps & { drafts: DraftScope }) {
     if (await props.drafts.confirmLeave()) onClose();
   };
   const save = async () => {
-    const input = templateInput(draft.value);
-    if (!input) {
+    if (!templateInput(draft.value)) {
       showToast("Name and prompt are required", "error");
       return;
     }
     const isSaved = await draft
-      .save(() => onSave(input, draft.began))
+      .save(async (_changes, _from, { value, began }) => {
+        const input = templateInput(value);
+        if (input) await onSave(input, began);
+      })
       .then(
         () => true,
         () => false,

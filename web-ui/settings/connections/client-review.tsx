@@ -1,9 +1,11 @@
+import { isWholeAddress } from "../../../common/web-address.js";
 import { SavedField } from "../../kit/forms/saved-field.js";
+import { textSetting } from "../../shell/saved-settings.js";
 import type { ConfiguredPaneProps } from "../dialog/panes.js";
 import { SettingsSection } from "../dialog/settings-section.js";
 import { OrgManagedNotice, OrgManagedValues, useConnection } from "./org-managed.js";
 
-export default function ClientReviewPane({ config, save }: ConfiguredPaneProps) {
+export default function ClientReviewPane({ config }: ConfiguredPaneProps) {
   const connection = useConnection("cloudflare");
   return (
     <SettingsSection title="Client review" hint="Where client review links point.">
@@ -18,8 +20,7 @@ export default function ClientReviewPane({ config, save }: ConfiguredPaneProps) 
           type="url"
           placeholder="https://review.example.com"
           hint="Base URL for client review links (Annotate). Left blank, the default review Worker on Cloudflare Workers is used."
-          stored={config.reviewBaseUrl ?? ""}
-          onSave={(url) => save("reviewBaseUrl", url || undefined)}
+          {...textSetting(config, "reviewBaseUrl", { isWhole: isWholeAddress })}
         />
       )}
     </SettingsSection>

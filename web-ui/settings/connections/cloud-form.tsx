@@ -8,6 +8,7 @@ import { optionsOf, Select } from "../../kit/select.js";
 import { StatusDot } from "../../kit/status-dot.js";
 import { keychainReadError, tokenStorageNote } from "../../shell/machine-texts.js";
 import { changeConfig } from "../../shell/save-config.js";
+import { settingTexts } from "../../shell/saved-settings.js";
 import type { ConfigView } from "../dialog/panes.js";
 import { SavedSwitch } from "../dialog/saved-switch.js";
 import { SetupInstructions } from "./setup-instructions.js";
@@ -52,6 +53,7 @@ export function CloudForm({ config }: { config: ConfigView }) {
         type="url"
         placeholder="https://voxbury.your-team.workers.dev"
         disabled={!enabled}
+        text={settingTexts.textOf("cloud/workersUrl")}
         stored={workersUrl}
         onSave={saveAddress}
       />

@@ -1,9 +1,10 @@
 import { SavedField } from "../../kit/forms/saved-field.js";
+import { textSetting } from "../../shell/saved-settings.js";
 import type { ConfiguredPaneProps } from "../dialog/panes.js";
 import { SettingsSection } from "../dialog/settings-section.js";
 import { MintRefusedNotice, OrgManagedNotice, OrgManagedValues, useConnection } from "./org-managed.js";
 
-export default function CloudflarePane({ config, save }: ConfiguredPaneProps) {
+export default function CloudflarePane({ config }: ConfiguredPaneProps) {
   const connection = useConnection("cloudflare");
   return (
     <SettingsSection title="Cloudflare" hint="The account in which your organization publishes.">
@@ -18,8 +19,7 @@ export default function CloudflarePane({ config, save }: ConfiguredPaneProps) {
           label="Cloudflare Account ID"
           placeholder="0123456789abcdef0123456789abcdef"
           hint="A note for this machine. Publishing goes by your organization's settings and doesn't use it. Find it in the Cloudflare dashboard: Workers & Pages → Account ID."
-          stored={config.cloudflareAccountId ?? ""}
-          onSave={(id) => save("cloudflareAccountId", id || undefined)}
+          {...textSetting(config, "cloudflareAccountId")}
         />
       )}
     </SettingsSection>

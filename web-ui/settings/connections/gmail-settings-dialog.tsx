@@ -1,9 +1,12 @@
+import { Field } from "../../kit/field.js";
 import { SavedField } from "../../kit/forms/saved-field.js";
 import { SecretField } from "../../kit/forms/secret-field.js";
+import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { ReadState } from "../../shell/read-state.js";
 import { saveConfig } from "../../shell/save-config.js";
+import { textSetting } from "../../shell/saved-settings.js";
 import { GmailConnection } from "./gmail-connection.js";
 import { OrgManagedNotice, useConnection } from "./org-managed.js";
 
@@ -23,7 +26,7 @@ export function GmailSettingsDialog({ onClose }: { onClose: () => void }) {
 
 function OAuthClient() {
   const cache = rpc.useUtils();
-  const config = rpc.config.get.useQuery();
+  const settings = rpc.config.get.useQuery();
   const organization = useConnection("google");
   const clientId = organization?.source === "organization" ? organization.values.clientId : undefined;
   const save = async (key: ClientKey, value: string) => {
@@ -32,8 +35,8 @@ function OAuthClient() {
     await cache.google.status.invalidate();
   };
   return (
-    <ReadState query={config}>
-      {({ googleOAuthClientId = "", googleOAuthClientSecret }) => (
+    <ReadState query={settings}>
+      {(config) => (
         <>
           {organization && clientId ? (
             <>
@@ -42,12 +45,9 @@ function OAuthClient() {
                 paste that same application's secret below. Stored only on this machine.
               </p>
               <OrgManagedNotice stale={organization.stale} supersedes={organization.supersedes} />
-              <SavedField
-                label="Google OAuth Client ID"
-                disabled
-                stored={clientId}
-                onSave={() => Promise.resolve()}
-              />
+              <Field label="Google OAuth Client ID">
+                <Input disabled value={clientId} />
+              </Field>
             </>
           ) : (
             <>
@@ -58,7 +58,7 @@ function OAuthClient() {
               <SavedField
                 label="Google OAuth Client ID"
                 placeholder="Paste the OAuth client ID"
-                stored={googleOAuthClientId}
+                {...textSetting(config, "googleOAuthClientId")}
                 onSave={(id) => save("googleOAuthClientId", id)}
               />
             </>
@@ -66,7 +66,7 @@ function OAuthClient() {
           <SecretField
             label="Google OAuth Client Secret"
             placeholder="Paste the OAuth client secret"
-            isHeld={!!googleOAuthClientSecret}
+            isHeld={!!config.googleOAuthClientSecret}
             onSave={(secret) => save("googleOAuthClientSecret", secret)}
             onRemove={() => save("googleOAuthClientSecret", "")}
           />

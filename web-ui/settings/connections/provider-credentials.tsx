@@ -1,6 +1,7 @@
 import { SavedField } from "../../kit/forms/saved-field.js";
 import { SecretField } from "../../kit/forms/secret-field.js";
 import { changeConfig } from "../../shell/save-config.js";
+import { settingTexts } from "../../shell/saved-settings.js";
 import type { ConfiguredPaneProps } from "../dialog/panes.js";
 import { SettingsSection } from "../dialog/settings-section.js";
 import { type ProviderChange, withProvider } from "./change-provider.js";
@@ -35,6 +36,7 @@ export default function ProviderCredentials({ config }: ConfiguredPaneProps) {
         type="url"
         hint="Base URL for an OpenAI-compatible endpoint (e.g. Ollama, Azure, LiteLLM)."
         placeholder="http://localhost:11434/v1"
+        text={settingTexts.textOf("models/customBaseUrl")}
         stored={providers?.custom?.baseUrl ?? ""}
         onSave={(value) => changeProvider({ provider: "custom", field: "baseUrl", value })}
       />

@@ -1,8 +1,10 @@
+import { isWholeAddress } from "../../../common/web-address.js";
 import { SavedField } from "../../kit/forms/saved-field.js";
 import { SecretField } from "../../kit/forms/secret-field.js";
 import { rpc } from "../../kit/rpc.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { ReadState } from "../../shell/read-state.js";
+import { textSetting } from "../../shell/saved-settings.js";
 import type { ConfiguredPaneProps } from "../dialog/panes.js";
 import { SettingsRow, SettingsSection } from "../dialog/settings-section.js";
 import { OrgManagedNotice, OrgManagedValues, useConnection } from "./org-managed.js";
@@ -33,8 +35,7 @@ export default function StudioPane({ config, save }: ConfiguredPaneProps) {
           type="url"
           placeholder="https://studio.example.com"
           hint="Base URL of the hosted Fennick asset service. Leave blank to disable studio asset generation."
-          stored={config.studioBaseUrl ?? ""}
-          onSave={(url) => save("studioBaseUrl", url || undefined)}
+          {...textSetting(config, "studioBaseUrl", { isWhole: isWholeAddress })}
         />
         <SecretField
           label="Fennick token"

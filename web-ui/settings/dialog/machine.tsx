@@ -3,6 +3,7 @@ import { Field } from "../../kit/field.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { Icon } from "../../kit/icon.js";
 import { optionsOf, Select } from "../../kit/select.js";
+import { textSetting } from "../../shell/saved-settings.js";
 import { FolderField } from "../machine/folder-field.js";
 import type { ConfiguredPaneProps } from "./panes.js";
 import { SavedSwitch } from "./saved-switch.js";
@@ -44,15 +45,13 @@ export default function MachinePane({ config, save, isSaving }: ConfiguredPanePr
           label="Default browse start path"
           hint={`Filesystem path the "Add a project" folder browser opens at. Leave blank to start in your home directory.`}
           placeholder="/Users/you/Sites/localhost"
-          stored={config.projectBrowseStartPath ?? ""}
-          onSave={(path) => save("projectBrowseStartPath", path || undefined)}
+          {...textSetting(config, "projectBrowseStartPath")}
         />
         <FolderField
           label="Claude base directory (global default)"
           hint="Spawned Claude sessions inherit this folder's CLAUDE.md / .claude config (loaded via --add-dir). A per-project override takes precedence."
           placeholder="/Users/you/claude-base"
-          stored={config.claudeBaseDir ?? ""}
-          onSave={(path) => save("claudeBaseDir", path || undefined)}
+          {...textSetting(config, "claudeBaseDir")}
         />
       </SettingsSection>
       <SettingsSection

@@ -2,6 +2,7 @@ import { skipToken } from "@tanstack/react-query";
 import { useState } from "react";
 import { Field, type FieldProps } from "../../kit/field.js";
 import { useSavedText } from "../../kit/forms/saved-field.js";
+import type { SavedText, SavedTextRules } from "../../kit/forms/saved-text.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { Input } from "../../kit/input.js";
@@ -11,14 +12,16 @@ import { FolderChooserDialog } from "./folder-chooser-dialog.js";
 export interface FolderFieldProps extends Pick<FieldProps, "label" | "isLabelHidden" | "hint"> {
   placeholder?: string;
   stored: string;
+  /** From a `SavedTexts`, by name. */
+  text: SavedText;
   /** Gets the trimmed path, and only a changed one. Resolves when `stored` has the new value. */
-  onSave: (path: string) => Promise<unknown>;
+  onSave: SavedTextRules["save"];
 }
 
 /** A folder of this machine, typed or chosen. It is saved when the field is left, with Enter, or when chosen. */
 export function FolderField(props: FolderFieldProps) {
-  const { placeholder, stored, onSave, ...field } = props;
-  const { control, error, send } = useSavedText(stored, onSave);
+  const { placeholder, stored, text, onSave, ...field } = props;
+  const { control, error, send } = useSavedText(stored, onSave, text);
   const [isChoosing, setChoosing] = useState(false);
   const isShowingStored = control.value.trim() === stored;
   // A stored path may be wrong, or may have become wrong since.

@@ -75,9 +75,8 @@ function SeveralRepositories({ projectId, shape }: SeveralRepositoriesProps) {
   const draft = useDraft(refsDrafts, projectId, { ...unset, ...shape.defaults });
   const saving = useMutation({
     mutationFn: () =>
-      draft.save(async () => {
-        const repoBaseRefs = draft.value;
-        await server.project.setRepoBaseRefs.mutate({ slug: projectId, repoBaseRefs, began: draft.began });
+      draft.save(async (_changes, _from, { value: repoBaseRefs, began }) => {
+        await server.project.setRepoBaseRefs.mutate({ slug: projectId, repoBaseRefs, began });
         await cache.project.repoShape.invalidate();
       }),
     onSuccess: () => showToast("Saved. New cards on this project start from these branches.", "success"),

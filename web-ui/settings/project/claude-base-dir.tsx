@@ -1,9 +1,11 @@
+import { projectText } from "../../shell/saved-settings.js";
 import { FolderField } from "../machine/folder-field.js";
 import type { ProjectGroupProps } from "./groups.js";
 import { useProjectChange } from "./project-changes.js";
 
 export default function ClaudeBaseDir({ project }: ProjectGroupProps) {
-  const change = useProjectChange(project);
+  const save = useProjectChange(project);
+  const changeOf = (path: string) => ({ claudeBaseDir: path || null });
   return (
     <FolderField
       label="Claude base dir"
@@ -11,7 +13,7 @@ export default function ClaudeBaseDir({ project }: ProjectGroupProps) {
       hint="Spawned sessions load this folder's CLAUDE.md / .claude config. Leave blank to inherit the global default."
       placeholder="(inherit global)"
       stored={project.claudeBaseDir ?? ""}
-      onSave={(path) => change({ claudeBaseDir: path || null })}
+      {...projectText(project.id, "claudeBaseDir", { changeOf, save })}
     />
   );
 }

@@ -1,9 +1,10 @@
 import { SavedField } from "../../kit/forms/saved-field.js";
+import { projectText } from "../../shell/saved-settings.js";
 import type { ProjectGroupProps } from "./groups.js";
-import { projectTexts, useProjectChange } from "./project-changes.js";
+import { useProjectChange } from "./project-changes.js";
 
 export default function ClientDomains({ project }: ProjectGroupProps) {
-  const change = useProjectChange(project);
+  const save = useProjectChange(project);
   const { clientDomains = [], clientEmails = [] } = project;
   return (
     <SavedField
@@ -12,8 +13,7 @@ export default function ClientDomains({ project }: ProjectGroupProps) {
       placeholder="client.example, ann@mail.example"
       hint="Domains and addresses of this project's clients. Their mails are sorted here, and answers to them may use what the team knows of the project. Of a mail provider such as gmail.com, add the address."
       stored={[...clientDomains, ...clientEmails].join(", ")}
-      text={projectTexts.textOf(`${project.id}/clients`, { isMerged: true })}
-      onSave={(text, began) => change({ ...clientsOf(text), began: clientsOf(began) })}
+      {...projectText(project.id, "clients", { changeOf: clientsOf, save })}
     />
   );
 }

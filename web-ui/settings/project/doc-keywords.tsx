@@ -1,5 +1,6 @@
 import { DocKeywordsEditor } from "../../kit/forms/doc-keywords-editor.js";
 import { server } from "../../kit/rpc.js";
+import { projectKeywords } from "../../shell/saved-settings.js";
 import type { ProjectGroupProps } from "./groups.js";
 import { useProjectChange } from "./project-changes.js";
 
@@ -9,7 +10,7 @@ export default function DocKeywords({ project }: ProjectGroupProps) {
     <DocKeywordsEditor
       label="Keywords"
       keywords={project.context7Keywords ?? []}
-      onSave={(context7Keywords, began) => change({ context7Keywords, began: { context7Keywords: began } })}
+      {...projectKeywords(project.id, change)}
       onSuggest={() => server.project.suggestDocKeywords.query({ slug: project.id })}
     />
   );

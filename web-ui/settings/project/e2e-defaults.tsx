@@ -1,9 +1,13 @@
+import { isWholeAddress } from "../../../common/web-address.js";
 import { SavedField } from "../../kit/forms/saved-field.js";
+import { projectText } from "../../shell/saved-settings.js";
 import type { ProjectGroupProps } from "./groups.js";
-import { projectTexts, useProjectChange } from "./project-changes.js";
+import { useProjectChange } from "./project-changes.js";
 
 export default function E2eDefaults({ project }: ProjectGroupProps) {
-  const change = useProjectChange(project);
+  const save = useProjectChange(project);
+  const urlOf = (url: string) => ({ e2eProductionUrl: url || null });
+  const pathsOf = (paths: string) => ({ e2eCriticalPaths: paths || null });
   return (
     <div className="flex flex-col gap-4">
       <SavedField
@@ -11,17 +15,14 @@ export default function E2eDefaults({ project }: ProjectGroupProps) {
         type="url"
         placeholder="https://app.example.com"
         stored={project.e2eProductionUrl ?? ""}
-        onSave={(url) => change({ e2eProductionUrl: url || null })}
+        {...projectText(project.id, "productionUrl", { changeOf: urlOf, save, isWhole: isWholeAddress })}
       />
       <SavedField
         label="Critical paths (one per line)"
         isMultiline
         placeholder={"Login → dashboard\nCreate invoice\nRun payroll"}
         stored={project.e2eCriticalPaths ?? ""}
-        text={projectTexts.textOf(`${project.id}/paths`, { isMerged: true })}
-        onSave={(paths, began) =>
-          change({ e2eCriticalPaths: paths || null, began: { e2eCriticalPaths: began } })
-        }
+        {...projectText(project.id, "paths", { changeOf: pathsOf, save })}
       />
       <p className="text-label text-faint">
         {

@@ -8,8 +8,9 @@ import { Input } from "../../kit/input.js";
 import { emptyListText } from "../../kit/read-failure.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
+import type { ProjectChange } from "../../shell/saved-settings.js";
 import type { ProjectGroupProps } from "./groups.js";
-import { type ProjectChange, useProjectChange } from "./project-changes.js";
+import { useProjectChange } from "./project-changes.js";
 import { TeamworkGroup, withStored } from "./teamwork-group.js";
 
 const DEFAULT_DUE_DAYS = 14;

@@ -30,8 +30,7 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
   const draft = useDraft(drafts, "", names);
   const naming = useMutation({
     mutationFn: () =>
-      draft.save(async () => {
-        const { value, began } = draft;
+      draft.save(async (_changes, _from, { value, began }) => {
         await server.board.updateClientAliases.mutate({ aliases: changedNames(value, began), began });
         await clients.refetch();
       }),

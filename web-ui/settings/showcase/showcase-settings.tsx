@@ -3,6 +3,7 @@ import { Button } from "../../kit/button.js";
 import { SavedField } from "../../kit/forms/saved-field.js";
 import { rpc } from "../../kit/rpc.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
+import { settingTexts } from "../../shell/saved-settings.js";
 import { OrgManagedNotice, OrgManagedValues, useConnection } from "../connections/org-managed.js";
 import type { ConfiguredPaneProps } from "../dialog/panes.js";
 import { SavedSwitch } from "../dialog/saved-switch.js";
@@ -52,6 +53,7 @@ export default function ShowcaseSettings({ config }: ConfiguredPaneProps) {
         label="Showcase Pages project"
         hint={[address && `The showcase is at ${address}.`, UNUSED_NAME].filter(Boolean).join(" ")}
         placeholder="designs"
+        text={settingTexts.textOf("showcase/pagesProject")}
         stored={showcase.pagesProject}
         onSave={(pagesProject) => saveShowcase({ pagesProject })}
       />
@@ -59,6 +61,7 @@ export default function ShowcaseSettings({ config }: ConfiguredPaneProps) {
         label="Page title"
         hint="Shown at the top of the rendered showcase page."
         placeholder="Preview Showcase"
+        text={settingTexts.textOf("showcase/title")}
         stored={showcase.title}
         onSave={(title) => saveShowcase({ title })}
       />

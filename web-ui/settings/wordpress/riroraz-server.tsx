@@ -1,18 +1,20 @@
 import { SavedField } from "../../kit/forms/saved-field.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { pageCache } from "../../shell/page-cache.js";
+import { textSetting } from "../../shell/saved-settings.js";
 import type { ConfiguredPaneProps } from "../dialog/panes.js";
 
 /** Where the connector to WordPress sites lies on this machine. */
-export default function RirorazServerField({ config, save }: ConfiguredPaneProps) {
+export default function RirorazServerField({ config }: ConfiguredPaneProps) {
+  const path = textSetting(config, "rirorazServerPath");
   return (
     <SavedField
       label="riroraz server"
       hint="The riroraz MCP server's entry file. WordPress deploy sessions start it from here."
       placeholder="~/work/kelvaro/riroraz/mcp-server/dist/index.js"
-      stored={config.rirorazServerPath ?? ""}
-      onSave={async (path) => {
-        await save("rirorazServerPath", path || undefined);
+      {...path}
+      onSave={async (typed) => {
+        await path.onSave(typed);
         void lookAgain();
       }}
     />

@@ -36,9 +36,8 @@ function OpenDialog({ site, onClose, scope }: SiteEditorDialogProps & { scope: D
     if (isSaving || !isComplete(fields)) return;
     setSaving(true);
     try {
-      await draft.save(async () => {
-        const began = site ? recordOf(draft.began, site) : undefined;
-        const record = { ...recordOf(fields, site), began };
+      await draft.save(async (_changes, _from, { value, began }) => {
+        const record = { ...recordOf(value, site), began: site ? recordOf(began, site) : undefined };
         const { rirorazSynced } = await server.sites.upsert.mutate(record, longCall);
         if (!rirorazSynced)
           showToast("The site is saved, but riroraz' configuration could not be written.", "warn");

@@ -139,7 +139,7 @@ it("tells the server what a text began from, also after others have changed it, 
   read();
   edits.type("prompt", "Fix it now, please");
   const update = { updates: { prompt: "Fix it now, please" }, began: { prompt: "Fix it" } };
-  expect(edits.unsaved()).toMatchObject([{ ...update, sent: { prompt: "Fix it now" } }]);
+  expect(edits.unsaved()).toMatchObject([{ ...update, sent: { prompt: ["Fix it now"] } }]);
 });
 
 it("keeps a text that others have changed too, until the user chooses", async () => {

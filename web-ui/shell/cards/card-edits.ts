@@ -6,7 +6,7 @@ import { type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { KeptState } from "../kept-state.js";
 import { pageCache } from "../page-cache.js";
-import { followStored, isUnsaved, settleDraft, type TextDraft, typeInto } from "./text-draft.js";
+import { followStored, isUnsaved, settleDraft, type TextDraft, typeInto, withSent } from "./text-draft.js";
 
 export type CardRecord = NonNullable<RpcOutputs["board"]["getCard"]>;
 type CardUpdate = RpcInputs["board"]["updateCard"];
@@ -128,7 +128,7 @@ export class CardEdits extends KeptState<EditsState> {
 
   /** The same for the next page, should the server not take it. */
   left(): { slug: string; cardId: string; title?: string | undefined; texts: EditsState["texts"] } | null {
-    const texts = this.unsavedTexts().map(([field, draft]) => [field, { ...draft, sent: draft.text }]);
+    const texts = this.unsavedTexts().map(([field, draft]) => [field, withSent(draft, draft.text)]);
     return texts.length > 0
       ? {
           slug: this.slug,
@@ -186,7 +186,7 @@ export class CardEdits extends KeptState<EditsState> {
     }
     const { text } = draft;
     const hadFailed = this.get().failures[field] !== undefined;
-    this.keep(field, { ...draft, sent: text });
+    this.keep(field, withSent(draft, text));
     try {
       const card = await this.update(this.updateOf(field, draft));
       const current = this.get().texts[field];

@@ -7,12 +7,17 @@ export interface TextDraft {
   saved: string;
   /** The stored text that it goes by: what others make of that is brought together with it. */
   base: string;
-  /** What was sent last. It may have arrived although no answer came. */
-  sent?: string;
+  /** What was sent since it was last stored. One of these may have arrived although no answer came. */
+  sent?: readonly string[];
 }
 
-export function isUnsaved({ text, saved }: TextDraft): boolean {
-  return text !== saved;
+/** Typed back to the old text, it is a change to what may have arrived. */
+export function isUnsaved({ text, saved, sent = [] }: TextDraft): boolean {
+  return text !== saved || sent.some((earlier) => earlier !== text);
+}
+
+export function withSent(draft: TextDraft, text: string): TextDraft {
+  return { ...draft, sent: [...new Set([...(draft.sent ?? []), text])] };
 }
 
 export function typeInto(draft: TextDraft | undefined, stored: string, text: string): TextDraft {
@@ -39,8 +44,10 @@ export function followStored(
 ): TextDraft | undefined {
   const { text, saved, base, sent } = draft;
   if (stored === base) return text === stored && sent === undefined ? undefined : draft;
-  const isArrived = stored === sent || (takesAdditions && sent !== undefined && hasAddition(sent, stored));
-  if (isArrived && sent !== undefined) return followStored(settleDraft(draft, sent, stored), stored, false);
+  const arrived = sent?.findLast(
+    (earlier) => stored === earlier || (takesAdditions && hasAddition(earlier, stored)),
+  );
+  if (arrived !== undefined) return followStored(settleDraft(draft, arrived, stored), stored, false);
   const next = takesAdditions ? withAddition(text, base, stored) : text;
   if (next !== text) return { text: next, saved: withAddition(saved, base, stored), base: stored };
   return isUnsaved(draft) && text !== stored ? draft : undefined;
@@ -60,5 +67,6 @@ function withAddition(text: string, begunFrom: string, stored: string): string {
 export function readDraft(value: unknown): TextDraft | undefined {
   const { text, saved, base, sent } = Object(value);
   if (typeof text !== "string" || typeof saved !== "string" || typeof base !== "string") return undefined;
-  return { text, saved, base, ...(typeof sent === "string" && { sent }) };
+  const earlier = [sent].flat().filter((each) => typeof each === "string");
+  return { text, saved, base, ...(earlier.length > 0 && { sent: earlier }) };
 }

@@ -2,6 +2,7 @@ import { DocKeywordsEditor } from "../../kit/forms/doc-keywords-editor.js";
 import { readFailureText } from "../../kit/read-failure.js";
 import { type RpcOutputs, server } from "../../kit/rpc.js";
 import { pageCache } from "../page-cache.js";
+import { type ProjectChange, projectKeywords } from "../saved-settings.js";
 import { CheckList } from "./check-list.js";
 
 /*
@@ -68,14 +69,14 @@ export function McpServerList({
 
 /** Of the project: they hold for all its cards. */
 export function ProjectKeywords({ slug, keywords = [] }: { slug: string; keywords?: string[] }) {
+  const save = async (change: ProjectChange) => {
+    await server.project.updateMeta.mutate({ slug, ...change });
+    await pageCache.project.get.invalidate();
+  };
   return (
     <DocKeywordsEditor
       keywords={keywords}
-      onSave={async (context7Keywords, began) => {
-        const change = { context7Keywords, began: { context7Keywords: began } };
-        await server.project.updateMeta.mutate({ slug, ...change });
-        await pageCache.project.get.invalidate();
-      }}
+      {...projectKeywords(slug, save)}
       onSuggest={() => server.project.suggestDocKeywords.query({ slug })}
     />
   );

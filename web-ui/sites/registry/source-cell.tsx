@@ -90,7 +90,10 @@ function save(id: string, draft: Draft<TypedSource>): Promise<unknown> {
     const trimmed = ({ repo, repoPath }: TypedSource) => ({ repo: repo.trim(), repoPath: repoPath.trim() });
     try {
       // Both together: a path means something in its repository alone.
-      if (draft.isChanged) await draft.save(() => changeSite(id, trimmed(draft.value), trimmed(draft.began)));
+      if (draft.isChanged)
+        await draft.save((_changes, _from, { value, began }) =>
+          changeSite(id, trimmed(value), trimmed(began)),
+        );
       opened.change({ [id]: undefined });
     } catch (error) {
       showToast(errorSentence(error), "error");

@@ -104,8 +104,8 @@ function ItemField({ place, text, draftName, onClose }: ItemFieldProps) {
   const save = async () => {
     if (!draft.isChanged) return onClose();
     try {
-      await draft.save(async (_, began) => {
-        const input = { ...place, patch: { text: typed }, began };
+      await draft.save(async (patch, began) => {
+        const input = { ...place, patch: { text: patch.text?.trim() ?? typed }, began };
         keepSession(await server.focus.updateChecklistItem.mutate(input));
       });
       // Who writes on is not done yet.

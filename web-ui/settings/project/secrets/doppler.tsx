@@ -56,17 +56,17 @@ function DopplerLink({ projectId, stored }: DopplerLinkProps) {
     return work();
   });
   const save = () =>
-    draft.save(() => {
+    draft.save((_changes, _from, whole) => {
       const linkOf = ({ project, config }: DopplerDraft) => ({
         project: project.trim(),
         config: config.trim(),
       });
-      const serviceToken = value.serviceToken.trim();
+      const serviceToken = whole.value.serviceToken.trim();
       return changeSecrets(
         server.secrets.updateDoppler.mutate({
           slug: projectId,
-          ...linkOf(value),
-          began: linkOf(draft.began),
+          ...linkOf(whole.value),
+          began: linkOf(whole.began),
           ...(serviceToken && { serviceToken }),
         }),
       );

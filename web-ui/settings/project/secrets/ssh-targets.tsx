@@ -44,12 +44,12 @@ function SshTargets({ projectId, stored }: SshTargetsProps) {
   const change = (next: SshRow[]) => draft.change({ rows: next });
   const [isShowingGaps, showGaps] = useState(false);
   const saving = useSavedChoice(() =>
-    draft.save(async () => {
-      const entries = sshEntriesOf(rows);
-      const began = sshEntriesOf(draft.began.rows);
-      await changeSecrets(server.secrets.updateSsh.mutate({ slug: projectId, entries, began }));
+    draft.save(async (_changes, _from, { value, began }) => {
+      const entries = sshEntriesOf(value.rows);
+      const change = { slug: projectId, entries, began: sshEntriesOf(began.rows) };
+      await changeSecrets(server.secrets.updateSsh.mutate(change));
       // A row that lacks something was not sent, and must not vanish.
-      const isWhole = entries.length === rows.length;
+      const isWhole = entries.length === value.rows.length;
       showGaps(!isWhole);
       return isWhole;
     }),

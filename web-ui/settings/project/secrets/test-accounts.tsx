@@ -54,12 +54,12 @@ function TestAccounts({ projectId, stored }: TestAccountsProps) {
   };
   const action = useSavedChoice((work: () => Promise<void>) => work());
   const save = () =>
-    draft.save(async () => {
-      const fault = accountFault(rows);
+    draft.save(async (_changes, _from, whole) => {
+      const fault = accountFault(whole.value.rows);
       if (fault) throw new Error(fault);
-      const entries = rows.map(accountEntryOf);
+      const entries = whole.value.rows.map(accountEntryOf);
       // The server compares accounts without their passwords.
-      const began = draft.began.rows.map((row) => accountEntryOf({ ...row, password: "" }));
+      const began = whole.began.rows.map((row) => accountEntryOf({ ...row, password: "" }));
       await changeSecrets(server.secrets.updateTestAccounts.mutate({ slug: projectId, entries, began }));
     });
   return (

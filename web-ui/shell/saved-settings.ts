@@ -1,0 +1,57 @@
+import { parseKeywords } from "../kit/forms/doc-keywords.js";
+import { SavedTexts, type SavedTextsRules } from "../kit/forms/saved-texts.js";
+import type { RpcInputs } from "../kit/rpc.js";
+import { sendLastWords } from "./last-words.js";
+import { type StoredConfig, saveConfig } from "./save-config.js";
+
+type WholeRule = Pick<SavedTextsRules, "isWhole">;
+
+/** By setting. A text that is a part of one is named "cloud/workersUrl", and waits for its field after a reload. */
+export const settingTexts = new SavedTexts("settings");
+
+type TextSetting =
+  | "claudeBaseDir"
+  | "cloudflareAccountId"
+  | "googleOAuthClientId"
+  | "projectBrowseStartPath"
+  | "reviewBaseUrl"
+  | "rirorazServerPath"
+  | "studioBaseUrl";
+
+/** What a field needs for a setting that is a text. Left blank, the setting goes. */
+export function textSetting(config: StoredConfig, key: TextSetting, rules: WholeRule = {}) {
+  const sendLast = (text: string) => sendLastWords("config", "set", { key, value: text || undefined });
+  return {
+    text: settingTexts.textOf(key, { ...rules, sendLast }),
+    stored: config[key] ?? "",
+    onSave: (text: string) => saveConfig(key, text || undefined),
+  };
+}
+
+export type ProjectChange = Omit<RpcInputs["project"]["updateMeta"], "slug">;
+
+interface ProjectTextRules extends WholeRule {
+  /** What becomes of the text in the project's record. */
+  changeOf: (text: string) => ProjectChange;
+  save: (change: ProjectChange) => Promise<unknown>;
+}
+
+/** By project and field. */
+const projectTexts = new SavedTexts("project-settings");
+
+/** The same for a text of a project's record. */
+export function projectText(project: string, name: string, { changeOf, save, ...rules }: ProjectTextRules) {
+  const change = (text: string, began: string) => ({ ...changeOf(text), began: changeOf(began) });
+  const sendLast = (text: string, began: string) =>
+    sendLastWords("project", "updateMeta", { slug: project, ...change(text, began) });
+  return {
+    text: projectTexts.textOf(`${project}/${name}`, { ...rules, isMerged: true, sendLast }),
+    onSave: (text: string, began: string) => save(change(text, began)),
+  };
+}
+
+/** The project's keywords stand in its settings and on its cards. */
+export function projectKeywords(project: string, save: ProjectTextRules["save"]) {
+  const changeOf = (text: string) => ({ context7Keywords: parseKeywords(text) });
+  return projectText(project, "keywords", { changeOf, save });
+}
