@@ -32,3 +32,15 @@ export function parseJson(text: string): unknown {
     return undefined;
   }
 }
+
+/** Whether two values are the same once they have travelled: neither the order of fields nor those without a value count. */
+export function isSameJson(one: unknown, other: unknown): boolean {
+  if (one === other) return true;
+  if (Array.isArray(one) && Array.isArray(other)) {
+    return one.length === other.length && one.every((value, at) => isSameJson(value, other[at]));
+  }
+  if (!isObject(one) || !isObject(other)) return false;
+  return Object.keys({ ...one, ...other }).every((key) =>
+    isSameJson(ownValue(one, key), ownValue(other, key)),
+  );
+}

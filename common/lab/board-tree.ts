@@ -9,9 +9,9 @@ export type Boards = Readonly<Record<string, BlueprintBoard>>;
 
 export const ROOT_BOARD = "root";
 
-/** The keys of the boards that can be opened from the top one, which is always among them. */
-export function reachableBoards(boards: Boards): Set<string> {
-  const reached = new Set([ROOT_BOARD]);
+/** The keys of the boards that can be opened from one, which is always among them. */
+export function reachableBoards(boards: Boards, from = ROOT_BOARD): Set<string> {
+  const reached = new Set([from]);
   // A set goes on to what is added meanwhile.
   for (const key of reached) for (const inner of innerBoardsOf(boards, key)) reached.add(inner);
   return reached;

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { BENT_TOO_FAR, NAMELESS } from "../lab/check-board.js";
 import {
   BLUEPRINT_NAME_MAX,
   BLUEPRINT_NOTE_MAX,
@@ -45,7 +46,7 @@ export const blueprintNodeSchema = z.object({
   /** A word for what a node of the type "custom" is. */
   customType: z.string().optional(),
   customTypeId: z.string().optional(),
-  name: z.string().min(1, "A node needs a name."),
+  name: z.string().min(1, NAMELESS),
   description: z.string().default(""),
   x: z.number(),
   y: z.number(),
@@ -56,8 +57,8 @@ export const blueprintNodeSchema = z.object({
 export type BlueprintNode = z.infer<typeof blueprintNodeSchema>;
 
 const edgeEnd = z.object({ nodeId: z.string(), handle: z.enum(NODE_SIDES) });
-const TOO_FAR = "A connection can't be bent that far.";
-const bendOffset = z.number().min(-MAX_BEND, TOO_FAR).max(MAX_BEND, TOO_FAR);
+
+const bendOffset = z.number().min(-MAX_BEND, BENT_TOO_FAR).max(MAX_BEND, BENT_TOO_FAR);
 
 export const blueprintEdgeSchema = z.object({
   id: z.string(),

@@ -5,7 +5,6 @@ import { RpcError } from "../lib/rpc-error.js";
 import { typedFolder } from "../lib/typed-folder.js";
 import type { StoreContext } from "../store/context.js";
 import { UnreadableFileError } from "../store/json-file.js";
-import { getBlueprintPath } from "../store/paths.js";
 import type { BlueprintStore } from "./store/blueprint-store.js";
 
 export interface LabContext extends StoreContext {
@@ -19,12 +18,10 @@ export async function withBlueprint<T>(
   task: (store: BlueprintStore, blueprint: Blueprint) => Promise<T>,
 ): Promise<T> {
   const store = await ctx.getBlueprintStore();
-  const blueprint = await store.get(blueprintId);
-  return asRequestError(() => {
-    if (blueprint) return task(store, blueprint);
-    // Whoever draws on it must not take it for deleted.
-    if (store.isUnreadable(blueprintId)) throw new UnreadableFileError(getBlueprintPath(blueprintId));
-    throw new RpcError("NOT_FOUND", "Blueprint not found");
+  return asRequestError(async () => {
+    const blueprint = await store.read(blueprintId);
+    if (!blueprint) throw new RpcError("NOT_FOUND", "Blueprint not found");
+    return task(store, blueprint);
   });
 }
 

@@ -67,10 +67,17 @@ export const blueprintRouter = router({
   ),
 
   saveBoard: procedure
-    .input(board.extend({ board: blueprintBoardSchema, expectedUpdatedAt: text.optional() }))
+    .input(
+      board.extend({
+        board: blueprintBoardSchema,
+        expectedUpdatedAt: text.optional(),
+        /** The board as the page last had it from the server. */
+        began: blueprintBoardSchema.optional(),
+      }),
+    )
     .mutation(({ ctx, input }) =>
       withBlueprint(ctx, input, (store, { id }) =>
-        store.saveBoard(id, input.boardKey, input.board, input.expectedUpdatedAt),
+        store.saveBoard(id, input.boardKey, input.board, input.expectedUpdatedAt, input.began),
       ),
     ),
   undo: procedure

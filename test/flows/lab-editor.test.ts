@@ -6,8 +6,6 @@ import { nodeOf } from "../../server/lab/blueprint.fixture.js";
 import { runProgram, startServer } from "../bench/index.js";
 import { type Labs, openLabScreen, openLabs } from "./lab-page.js";
 
-const CHANGED_ELSEWHERE = /^This blueprint changed in another window\./;
-
 const node = (page: Page, name: string) => page.locator(".react-flow__node").filter({ hasText: name });
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const nameField = (page: Page) => page.getByRole("textbox", { name: "Name", exact: true });
@@ -17,6 +15,7 @@ const isSaved = (page: Page) => page.getByText("Saved", { exact: true }).waitFor
 async function drag(page: Page, type: string, x: number, y: number): Promise<void> {
   const tile = page.locator(`[data-blueprint-palette-item="${type}"]`);
   await tile.dragTo(page.locator(".react-flow__pane"), { targetPosition: { x, y } });
+  await expect.poll(() => nameField(page).evaluate((field) => field === document.activeElement)).toBe(true);
 }
 
 async function move(page: Page, name: string, dx: number, dy = 0): Promise<void> {
@@ -52,6 +51,11 @@ it("draws a system from nothing, and loses no key when the page is reloaded", as
   await page.locator(".react-flow").waitFor();
 
   await drag(page, "frontend", 120, 300);
+  const place = await page.locator(".react-flow__node").boundingBox();
+  await page.keyboard.type("My Web");
+  await node(page, "My Web").waitFor();
+  // Neither the first node nor the view leaps.
+  expect(await page.locator(".react-flow__node").boundingBox()).toMatchObject({ x: place?.x, y: place?.y });
   await nameField(page).fill("Web");
   await drag(page, "database", 400, 120);
   await nameField(page).fill("Orders");
@@ -112,44 +116,43 @@ it("takes back what was moved a moment ago, without a second save", async () => 
   await expect.poll(height).toBe(0);
 });
 
-it("minds no change of its own, and overwrites none of another window", async () => {
+it("draws in two windows and with an agent, and loses nothing of anybody", async () => {
   const labs = await sharedLabs();
   const { blueprintId } = await labs.addLab("Mine");
+  await labs.blueprint.setWriteMode.mutate({ blueprintId, writeMode: "direct" });
   const page = await openLabScreen(labs);
   await openLab(page, "Mine");
-  await page.getByTitle("Rename blueprint").click();
-  await page.keyboard.type("Store");
-  await page.keyboard.press("Enter");
-  await page.getByTitle("Change linked folder").click();
-  await page.getByRole("textbox", { name: "Linked folder" }).fill(labs.place.home);
-  await page.keyboard.press("Enter");
-  await page.getByTitle("Change linked folder").getByText(/home$/).waitFor();
-  await button(page, "Create custom").click();
-  await page.keyboard.type("Bus");
-  await page.keyboard.press("Enter");
-  await page.getByText("Bus", { exact: true }).waitFor();
-  await button(page, "Build").click();
-  await page.getByText("This folder is not in a Git repository.").waitFor();
-  await page.keyboard.press("Escape");
-  await button(page, "Sync to project").click();
-  await page.getByText(/^Synced: store\.md/).waitFor();
-  await move(page, "Web", 0, 96);
-  await isSaved(page);
-  expect(await page.getByText(CHANGED_ELSEWHERE).count()).toBe(0);
-
   const other = await openLabScreen(labs, { beside: page });
-  await openLab(other, "Store");
-  await move(other, "Orders", 0, 96);
-  await isSaved(other);
+  await openLab(other, "Mine");
+  const words = ["blueprint", "propose", "--blueprint", blueprintId, "--add"];
+  for (const step of [1, 2, 3]) {
+    await move(page, "Web", 0, 48);
+    await move(other, "Orders", 0, 48);
+    expect((await runProgram(labs.place, [...words, `cache:Cache ${step}`])).code).toBe(0);
+  }
+  for (const window of [page, other]) {
+    await node(window, "Cache 3").waitFor();
+    await expect.poll(() => window.locator(".react-flow__node").count()).toBe(5);
+    expect(await window.getByText(/another window|elsewhere/).count()).toBe(0);
+  }
   const { boards } = await labs.blueprint.get.query({ blueprintId });
-  await page.bringToFront();
-  await page.getByTitle("Rename blueprint").click();
-  await page.keyboard.type("Shop");
-  await page.keyboard.press("Enter");
-  await page.getByTitle("Rename blueprint").getByText("Shop").waitFor();
-  await move(page, "Web", 0, 96);
-  await page.getByText(CHANGED_ELSEWHERE).waitFor();
-  expect((await labs.blueprint.get.query({ blueprintId })).boards).toEqual(boards);
+  const [web, orders] = boards.root?.nodes ?? [];
+  expect([web?.y, orders?.y]).toEqual([96, 96]);
+
+  // Inside a part that the other window deletes.
+  await node(page, "Orders").dblclick();
+  await page.getByRole("navigation").getByText("Orders").waitFor();
+  await drag(page, "table", 300, 200);
+  await page.keyboard.type("Invoices");
+  await node(other, "Orders").getByText("Internals").waitFor();
+  await node(other, "Orders").click();
+  await other.keyboard.press("Delete");
+  await button(other, "Delete").click();
+  await page.keyboard.type(" 2027");
+  await expect
+    .poll(async () => (await labs.blueprint.get.query({ blueprintId })).boards[orders?.id ?? ""]?.nodes)
+    .toMatchObject([{ name: "Invoices 2027" }]);
+  await node(other, "Orders").getByText("Internals").waitFor();
 });
 
 it("saves what was drawn while the server was away, wherever the user is by then", async () => {
@@ -172,7 +175,6 @@ it("saves what was drawn while the server was away, wherever the user is by then
     return boards.root?.nodes.map(({ y }) => y > 0);
   };
   await expect.poll(places, { timeout: 30_000 }).toEqual([true, true]);
-  expect(await page.getByText(CHANGED_ELSEWHERE).count()).toBe(0);
 });
 
 it("shows what an agent proposes, and adds it beside an edit made meanwhile", async () => {
@@ -187,6 +189,12 @@ it("shows what an agent proposes, and adds it beside an edit made meanwhile", as
   await button(page, "Accept").click();
   await node(page, "Billing").waitFor();
   await page.getByText("Applied 1 change — Ctrl+Z undoes it.").waitFor();
+  // It stands below everything else.
+  await expect
+    .poll(() =>
+      node(page, "Billing").evaluate((element) => element.getBoundingClientRect().bottom < innerHeight),
+    )
+    .toBe(true);
   const { boards } = await labs.blueprint.get.query({ blueprintId });
   expect(boards.root?.nodes).toMatchObject([{ y: expect.any(Number) }, {}, { name: "Billing" }]);
   expect(boards.root?.nodes[0]?.y).toBeGreaterThan(0);
@@ -274,10 +282,10 @@ it("has types of the user's own, and refuses nothing for what is gone already", 
   await remove();
   await page.getByText("Custom type is in use by a node and cannot be deleted").waitFor();
 
+  // Between two names there is none.
   await nameField(page).fill("");
-  await button(page, "Build").click();
-  await page.getByText("A node needs a name.").first().waitFor();
-  expect(await page.getByRole("dialog").count()).toBe(0);
+  await page.keyboard.press("Tab");
+  expect(await nameField(page).inputValue()).toBe("Mail Room");
   await button(page, "Delete node").click();
   await remove();
   await expect.poll(() => tile.count()).toBe(0);
@@ -359,8 +367,18 @@ it("is worked by keyboard alone", async () => {
   await page.locator(".react-flow").waitFor();
   await focusOn("Add Service");
   await press("Enter");
+  await page.keyboard.type("Mail");
+  // Back to the palette, for the next one.
+  await press("Enter", "Enter");
   await page.keyboard.type("Billing");
-  await press("Escape", "Control+d");
+  await focusOn(/^Choose a component/);
+  await press("Enter");
+  await page.keyboard.type("Mail");
+  await press("Enter");
+  await page.getByRole("textbox", { name: "Edge label" }).fill("sends");
+  await page.locator(".react-flow__edge").waitFor({ state: "attached" });
+  await node(page, "Billing").click();
+  await press("Control+d");
   await node(page, "Billing copy").waitFor();
   await focusOn("Open internals");
   await press("Enter");

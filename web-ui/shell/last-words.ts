@@ -14,10 +14,14 @@ export function sendLastWords<Router extends keyof RpcInputs, Name extends keyof
   router: Router,
   name: Name,
   input: RpcInputs[Router][Name],
+  /** Goes in its place where it is too long to outlive the page. */
+  shorter = input,
 ): void {
-  const body = JSON.stringify(input);
-  const bytes = new TextEncoder().encode(body).length;
-  const keepalive = outlivingBytes + bytes < MAX_OUTLIVING_BYTES;
+  const isTooLong = (text: string) => outlivingBytes + bytesOf(text) >= MAX_OUTLIVING_BYTES;
+  const whole = JSON.stringify(input);
+  const body = isTooLong(whole) ? JSON.stringify(shorter) : whole;
+  const bytes = bytesOf(body);
+  const keepalive = !isTooLong(body);
   if (keepalive) outlivingBytes += bytes;
   const headers = { "content-type": "application/json" };
   fetch(`/trpc/${String(router)}.${String(name)}`, { method: "POST", headers, body, keepalive })
@@ -26,3 +30,5 @@ export function sendLastWords<Router extends keyof RpcInputs, Name extends keyof
       if (keepalive) outlivingBytes -= bytes;
     });
 }
+
+const bytesOf = (text: string) => new TextEncoder().encode(text).length;

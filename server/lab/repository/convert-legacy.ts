@@ -1,6 +1,7 @@
 import { readdir, rename } from "node:fs/promises";
 import { join } from "node:path";
 import { isObject } from "../../../common/json.js";
+import { assertBoardFits } from "../../../common/lab/check-board.js";
 import { BLUEPRINTS_SUBDIR } from "../../../common/lab/files.js";
 import { uniqueBlueprintSlug } from "../../../common/lab/slug.js";
 import { type Blueprint, blueprintSchema } from "../../../common/records/blueprint.js";
@@ -8,7 +9,6 @@ import { realPathOf } from "../../agents/git/refs.js";
 import { entryExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { findRepository } from "../../store/trust/git-scan/git-folders.js";
-import { assertBoardFits } from "../boards/check-board.js";
 import type { BlueprintStore } from "../store/blueprint-store.js";
 import { makeBlueprintsDir } from "./blueprints-folder.js";
 import { blueprintNames } from "./layout.js";

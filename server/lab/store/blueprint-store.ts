@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { readdir, rm } from "node:fs/promises";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { pruneBoards, ROOT_BOARD } from "../../../common/lab/board-tree.js";
+import { ownValue } from "../../../common/json.js";
+import { pruneBoards, ROOT_BOARD, reachableBoards } from "../../../common/lab/board-tree.js";
+import { assertBoardFits } from "../../../common/lab/check-board.js";
 import { MAX_BLUEPRINTS, MAX_PENDING_PROPOSALS, MAX_STACK_CHARACTERS } from "../../../common/lab/limits.js";
 import { uniqueBlueprintSlug } from "../../../common/lab/slug.js";
 import {
@@ -23,7 +25,6 @@ import { UNCHANGED, updateJsonFile, writeJsonFile } from "../../store/json-file.
 import { getBlueprintImageTmpDir, getBlueprintPath, getBlueprintsDir } from "../../store/paths.js";
 import { frozen, StateCache } from "../../store/state-cache.js";
 import type { ProposalOutcome } from "../boards/apply-proposal.js";
-import { assertBoardFits } from "../boards/check-board.js";
 import {
   type CustomTypeInput,
   takeProposal,
@@ -33,6 +34,7 @@ import {
   withProposal,
 } from "./edits.js";
 import { commitBoard, stepHistory, withBoards } from "./history.js";
+import { withDrawn } from "./join-drawn.js";
 import { checkStored, isCurrent, nextStamp, outlineOf, type StoredBlueprint } from "./stored-blueprint.js";
 
 /** Somebody else has changed the blueprint since the caller read it. */
@@ -63,6 +65,8 @@ const isBlueprintId = (id: string) => blueprintIdSchema.safeParse(id).success;
 export class BlueprintStore {
   private readonly chains = new KeyedQueue();
   private readonly caches = new Map<string, StateCache<Blueprint>>();
+  /** When each board was last changed by this server. */
+  private readonly boardChanges = new Map<string, Map<string, string>>();
   /** Those that are there but could not be read the last time. The log has named them. */
   private readonly unreadable = new Set<string>();
 
@@ -97,7 +101,12 @@ export class BlueprintStore {
     );
   }
 
-  async get(id: string): Promise<Blueprint | null> {
+  get(id: string): Promise<Blueprint | null> {
+    return this.read(id).catch(() => null);
+  }
+
+  /** Fails for one that is there but can't be read: whoever draws on it must not take it for deleted. */
+  async read(id: string): Promise<Blueprint | null> {
     if (!isBlueprintId(id)) return null;
     try {
       const blueprint = await this.cacheOf(id).read();
@@ -106,13 +115,8 @@ export class BlueprintStore {
     } catch (error) {
       if (!this.unreadable.has(id)) logWarning("labs", errorMessage(error));
       this.unreadable.add(id);
-      return null;
+      throw error;
     }
-  }
-
-  /** Why `get` has just found nothing. */
-  isUnreadable(id: string): boolean {
-    return this.unreadable.has(id);
   }
 
   /** What changed last comes first. One that can't be read is left out. */
@@ -174,18 +178,40 @@ export class BlueprintStore {
       await rm(getBlueprintPath(id), { force: true });
       await rm(getBlueprintImageTmpDir(id), { recursive: true, force: true });
       this.caches.delete(id);
+      this.boardChanges.delete(id);
     });
   }
 
-  /** With the stamp of the record that the board was drawn on, nobody else's work is overwritten. */
-  saveBoard(id: string, key: string, board: BlueprintBoard, expectedUpdatedAt?: string): Promise<Blueprint> {
+  /**
+   * With `began`, the board as its author last had it, the server adds what they have drawn since. Without it the stamp
+   * of the record that the board was drawn on decides, so that nobody else's work is overwritten.
+   */
+  saveBoard(
+    id: string,
+    key: string,
+    board: BlueprintBoard,
+    expectedUpdatedAt?: string,
+    began?: BlueprintBoard,
+  ): Promise<Blueprint> {
     return this.change(id, (blueprint, now) => {
+      if (began) {
+        const since = expectedUpdatedAt ?? now;
+        return withDrawn(blueprint, key, { began, board }, now, (nodeId) =>
+          this.isDrawnInside(blueprint, nodeId, since),
+        );
+      }
       if (expectedUpdatedAt !== undefined && !isCurrent(blueprint, expectedUpdatedAt)) {
         throw new StaleBlueprintError(expectedUpdatedAt, blueprint.updatedAt);
       }
       assertBoardFits(blueprint.boards, key, board);
       return commitBoard(blueprint, key, board, now);
     });
+  }
+
+  private isDrawnInside({ id, boards }: StoredBlueprint, nodeId: string, since: string): boolean {
+    const changes = this.boardChanges.get(id);
+    if (!changes || !Object.hasOwn(boards, nodeId)) return false;
+    return [...reachableBoards(boards, nodeId)].some((key) => (changes.get(key) ?? "") > since);
   }
 
   async undoBoard(id: string, key: string): Promise<{ blueprint: Blueprint; undone: boolean }> {
@@ -305,8 +331,10 @@ export class BlueprintStore {
         // With a long history the file takes its time to read, and as long to write.
         await nextTurn();
         const current = checkStored(stored, path);
-        const changed = await edit(current, nextStamp(current));
+        const now = nextStamp(current);
+        const changed = await edit(current, now);
         blueprint = changed ?? current;
+        if (changed) this.noteChanges(current, changed, now);
         return changed ?? UNCHANGED;
       });
       if (!blueprint) throw notFound(id);
@@ -314,6 +342,16 @@ export class BlueprintStore {
       this.cacheOf(id).keep({ value, signature });
       return value;
     });
+  }
+
+  private noteChanges(
+    { id, boards: before }: StoredBlueprint,
+    { boards }: StoredBlueprint,
+    now: string,
+  ): void {
+    const changes = this.boardChanges.get(id) ?? new Map<string, string>();
+    for (const key of Object.keys(boards)) if (ownValue(before, key) !== boards[key]) changes.set(key, now);
+    this.boardChanges.set(id, changes);
   }
 
   private cacheOf(id: string): StateCache<Blueprint> {

@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { ownValue } from "../../../common/json.js";
+import { assertBoardFits } from "../../../common/lab/check-board.js";
 import { MAX_BOARDS, MAX_CUSTOM_TYPES } from "../../../common/lab/limits.js";
 import type { BlueprintProposal, CustomNodeType } from "../../../common/records/blueprint.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { applyProposal, type ProposalOutcome } from "../boards/apply-proposal.js";
-import { assertBoardFits } from "../boards/check-board.js";
 import { duplicateBlueprintNode } from "../boards/duplicate-node.js";
 import { commitBoard } from "./history.js";
 import type { StoredBlueprint } from "./stored-blueprint.js";

@@ -35,8 +35,8 @@ export type { BoardSelection };
 export interface BoardCanvasHandle {
   /** Where a new node stands in the middle of what is visible, in canvas pixels. */
   centre(): Point;
-  /** Shows the whole board. */
-  fit(): void;
+  /** Shows the whole board, or these nodes, no larger than now. */
+  fit(nodeIds?: readonly string[]): void;
 }
 
 export interface BoardCanvasProps {
@@ -47,7 +47,7 @@ export interface BoardCanvasProps {
   selected?: BoardSelection;
   onSelect?: (selection: BoardSelection) => void;
   /** After each edit that the user makes on the canvas: once the mouse button is up, or a key was pressed. */
-  onChange?: (board: BlueprintBoard) => void;
+  onChange?: DrawingOwner["onChange"];
   onOpenNode?: (nodeId: string) => void;
   /** The id is that of one of the user's own types. */
   onDropType?: (type: BlueprintNodeType, position: Point, customTypeId?: string) => void;
@@ -58,6 +58,7 @@ const GRID: SnapGrid = [16, 16];
 const EMPTY_BOARD: BlueprintBoard = { nodes: [], edges: [] };
 const NOTHING: BoardSelection = { nodes: [], edges: [] };
 const ignore = () => {};
+const refuse = () => false;
 
 /** A board that the user works on. */
 export function BoardCanvas(props: BoardCanvasProps) {
@@ -67,7 +68,7 @@ export function BoardCanvas(props: BoardCanvasProps) {
 
 function OpenCanvas(props: BoardCanvasProps) {
   const { blueprint, boardKey, readOnly = false, selected = NOTHING } = props;
-  const { onSelect = ignore, onChange = ignore, onOpenNode = ignore } = props;
+  const { onSelect = ignore, onChange = refuse, onOpenNode = ignore } = props;
   const { boards, customTypes } = blueprint;
   const board = ownValue(boards, boardKey) ?? EMPTY_BOARD;
   const stored = useMemo(() => toCanvasElements(board, boards, customTypes), [board, boards, customTypes]);
@@ -82,6 +83,8 @@ function OpenCanvas(props: BoardCanvasProps) {
     [drawnEdges],
   );
 
+  // The first node of an empty board stays where it was put.
+  const [hasNodes] = useState(board.nodes.length > 0);
   const element = useRef<HTMLDivElement>(null);
   const [flow, setFlow] = useState<ReactFlowInstance<CanvasNode, CanvasEdge> | null>(null);
   useImperativeHandle(props.ref, () => ({
@@ -90,7 +93,10 @@ function OpenCanvas(props: BoardCanvasProps) {
       const middle = flow?.screenToFlowPosition({ x: x + width / 2, y: y + height / 2 });
       return freePlaceAt(middle ?? { x: 0, y: 0 }, drawing.get().nodes);
     },
-    fit: () => void flow?.fitView(canvasSettings.fitViewOptions),
+    fit: (nodeIds) => {
+      const options = { nodes: nodeIds?.map((id) => ({ id })), maxZoom: flow?.getZoom() };
+      void flow?.fitView(nodeIds ? options : canvasSettings.fitViewOptions);
+    },
   }));
 
   const isAnySelected = selected.nodes.length + selected.edges.length > 0;
@@ -122,6 +128,7 @@ function OpenCanvas(props: BoardCanvasProps) {
     <BendContext value={drawing}>
       <ReactFlow<CanvasNode, CanvasEdge>
         {...canvasSettings}
+        fitView={hasNodes}
         ref={element}
         id={useId()}
         style={useTextColors()}

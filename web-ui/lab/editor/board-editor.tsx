@@ -7,7 +7,9 @@ import {
   useRef,
   useState,
 } from "react";
+import { joinBoards } from "../../../common/lab/join-boards.js";
 import type { Blueprint } from "../../../common/records/blueprint.js";
+import { useKeptFocus } from "../../kit/kept-focus.js";
 import { ownEvent } from "../../kit/own-events.js";
 import { isEditableTarget } from "../../shell/shortcuts.js";
 import { BoardCanvas, type BoardCanvasHandle } from "../canvas/board-canvas.js";
@@ -37,11 +39,16 @@ interface BoardEditorProps {
 
 /** One board: what can be put on it, the canvas, and what is known about its parts. Another board gets a new editor. */
 export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: BoardEditorProps) {
-  const editor = useBoardEditor(lab, blueprint, boardKey);
+  const canvas = useRef<BoardCanvasHandle>(null);
+  const [accepted, setAccepted] = useState<readonly string[]>([]);
+  const editor = useBoardEditor(lab, blueprint, boardKey, setAccepted);
   const { board, selection, selected, isHeld } = editor;
   const root = useRef<HTMLDivElement>(null);
-  const canvas = useRef<BoardCanvasHandle>(null);
+  const details = useRef<HTMLElement>(null);
+  useKeptFocus(details);
   const [newNodeId, setNewNodeId] = useState<string | null>(null);
+  /** What the last node was made with. */
+  const maker = useRef<Element | null>(null);
   const drawn = useMemo(
     () => ({ ...blueprint, boards: { ...blueprint.boards, [boardKey]: board } }),
     [blueprint, boardKey, board],
@@ -75,6 +82,10 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
     if (document.activeElement === document.body) root.current?.focus({ preventScroll: true });
   }, [board]);
 
+  useEffect(() => {
+    if (accepted.length > 0) canvas.current?.fit(accepted);
+  }, [accepted]);
+
   const leaveField = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || !isEditableTarget(event.target) || event.nativeEvent.isComposing) return;
     event.preventDefault();
@@ -84,6 +95,7 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
   };
   const addInTheMiddle = (item: PaletteType) => {
     const place = canvas.current?.centre();
+    maker.current = document.activeElement;
     if (place) setNewNodeId(editor.add(item, place));
   };
   return (
@@ -109,13 +121,19 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
               setNewNodeId(null);
               editor.select(next);
             }}
-            onChange={(next) => editor.edit(() => next)}
+            onChange={(next, began) => editor.edit((now) => joinBoards(began, next, now))}
             onOpenNode={onOpenBoard}
             onDropType={(type, place, customTypeId) => {
               const customType = blueprint.customTypes.find(({ id }) => id === customTypeId);
-              editor.add(customType ? { type: "custom", customType } : { type }, place);
+              maker.current = null;
+              setNewNodeId(editor.add(customType ? { type: "custom", customType } : { type }, place));
             }}
           />
+          {board.nodes.length === 0 && (
+            <p className="pointer-events-none absolute inset-0 grid place-items-center text-muted">
+              Drag a part here, or click it.
+            </p>
+          )}
           <BoardToolbar
             undoSteps={editor.undoSteps}
             redoSteps={editor.redoSteps}
@@ -126,15 +144,19 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
         </div>
       </div>
       <aside
+        ref={details}
+        tabIndex={-1}
         aria-label="Details"
         onKeyDown={ownEvent<KeyboardEvent>(leaveField)}
-        className="h-2/5 shrink-0 overflow-y-auto border-t border-hairline bg-surface-1 @4xl:h-auto @4xl:w-72 @4xl:border-t-0 @4xl:border-l"
+        className="h-2/5 shrink-0 overflow-y-auto border-t outline-none border-hairline bg-surface-1 @4xl:h-auto @4xl:w-72 @4xl:border-t-0 @4xl:border-l"
       >
         <Inspector
           board={board}
           selected={selected}
           newNodeId={newNodeId}
           onEdit={editor.edit}
+          onNamed={() => maker.current instanceof HTMLElement && maker.current.focus()}
+          onConnect={editor.connect}
           onOpenNode={onOpenBoard}
           onDuplicateNode={(id) => void editor.duplicate(id)}
           onDeleteNode={editor.removeNode}

@@ -12,6 +12,8 @@ export interface InspectorProps {
   /** A node that was made with the keyboard. */
   newNodeId: string | null;
   onEdit: (edit: (board: BlueprintBoard) => BlueprintBoard) => void;
+  onNamed: () => void;
+  onConnect: (from: string, to: string) => void;
   onOpenNode: (id: string) => void;
   onDuplicateNode: (id: string) => void;
   onDeleteNode: (node: BlueprintNode) => void;
@@ -36,6 +38,9 @@ export function Inspector(props: InspectorProps) {
           node={node}
           isNew={node.id === newNodeId}
           onEdit={(edit) => onEdit((now) => editNode(now, node.id, edit))}
+          onNamed={props.onNamed}
+          others={board.nodes.filter((other) => other !== node)}
+          onConnect={(to) => props.onConnect(node.id, to)}
           onOpen={() => props.onOpenNode(node.id)}
           onDuplicate={() => props.onDuplicateNode(node.id)}
           onDelete={() => props.onDeleteNode(node)}

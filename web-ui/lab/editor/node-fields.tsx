@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { BLUEPRINT_NODE_TYPES, isNodeType, NODE_TYPES } from "../../../common/lab/node-types.js";
 import type { BlueprintNode } from "../../../common/records/blueprint.js";
 import { Button } from "../../kit/button.js";
@@ -16,21 +17,36 @@ export interface NodeFieldsProps {
   /** It was just made with the keyboard, and its name comes next. */
   isNew: boolean;
   onEdit: (edit: (node: BlueprintNode) => BlueprintNode) => void;
+  /** Its name is typed, and the next node can be made. */
+  onNamed: () => void;
+  /** The other nodes of the board. */
+  others: readonly BlueprintNode[];
+  onConnect: (nodeId: string) => void;
   onOpen: () => void;
   onDuplicate: () => void;
   onDelete: () => void;
 }
 
-export function NodeFields({ node, isNew, onEdit, onOpen, onDuplicate, onDelete }: NodeFieldsProps) {
+export function NodeFields(props: NodeFieldsProps) {
+  const { node, isNew, others, onEdit, onNamed, onConnect, onOpen, onDuplicate, onDelete } = props;
   const set = (fields: Partial<BlueprintNode>) => onEdit((current) => ({ ...current, ...fields }));
+  // Between the old name and the new one there is none, which no node can have.
+  const [isNameless, setNameless] = useState(false);
   return (
     <>
       <Field label="Name">
         <Input
           autoFocus={isNew}
-          value={node.name}
+          value={isNameless ? "" : node.name}
           onFocus={(event) => isNew && event.target.select()}
-          onChange={(event) => set({ name: event.target.value })}
+          onChange={({ target: { value } }) => {
+            setNameless(value === "");
+            if (value) set({ name: value });
+          }}
+          onBlur={() => setNameless(false)}
+          onKeyDown={(event) => {
+            if (event.key === "Enter" && isNew && !event.nativeEvent.isComposing) onNamed();
+          }}
         />
       </Field>
       <Field label="Type">
@@ -64,6 +80,16 @@ export function NodeFields({ node, isNew, onEdit, onOpen, onDuplicate, onDelete 
         chosen={node.textAlign ?? "left"}
         onChoose={(textAlign) => set({ textAlign })}
       />
+      {others.length > 0 && (
+        <Field label="Connect to…">
+          <Select value="" onChange={({ target: { value } }) => value && onConnect(value)}>
+            {optionsOf([
+              { value: "", label: "Choose a component" },
+              ...others.map(({ id, name }) => ({ value: id, label: name })),
+            ])}
+          </Select>
+        </Field>
+      )}
       <div className="flex flex-col items-start gap-1.5">
         {node.w !== undefined && (
           <Button type="button" variant="ghost" size="sm" onClick={() => onEdit(withoutSize)}>

@@ -15,7 +15,7 @@ interface PaletteProps {
   /** The group that suits the open board. */
   domain: BlueprintDomain;
   customTypes: readonly CustomNodeType[];
-  /** With the keyboard; the mouse drags. */
+  /** By a key or a click. What is dragged is told by the canvas. */
   onAdd: (type: PaletteType) => void;
 }
 

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { ownValue } from "../../../common/json.js";
 import { type Boards, ROOT_BOARD } from "../../../common/lab/board-tree.js";
 import type {
@@ -10,11 +10,11 @@ import type {
 import { counted } from "../../kit/counted.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
 import type { BoardSelection } from "../canvas/board-canvas.js";
-import { newNode, type PaletteType, withoutEdge, withoutNode } from "../model/board-edits.js";
+import { newEdge, newNode, type PaletteType, withoutEdge, withoutNode } from "../model/board-edits.js";
 import { boardName } from "../model/board-path.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 import type { Selected } from "./inspector.js";
@@ -22,12 +22,25 @@ import type { Selected } from "./inspector.js";
 const NOTHING: BoardSelection = { nodes: [], edges: [] };
 
 /** What can be done to one board. Edits show at once; what the server does itself is loaded when it has answered. */
-export function useBoardEditor(lab: OpenBlueprint, blueprint: Blueprint, boardKey: string) {
+export function useBoardEditor(
+  lab: OpenBlueprint,
+  blueprint: Blueprint,
+  boardKey: string,
+  /** Nodes that stand below everything else, where nobody looks. */
+  onAccepted: (nodeIds: string[]) => void,
+) {
   const board = useKeptState(lab, () => lab.boardOf(boardKey));
   const isHeld = useKeptState(lab, (state) => state.isHeld);
   const [selection, select] = useState(NOTHING);
   const [busyProposal, setBusyProposal] = useState<string | null>(null);
   useLayoutEffect(() => lab.openBoard(boardKey), [lab, boardKey]);
+  /** As a proposal has left it. Ctrl+Z takes that back for as long as nothing has followed. */
+  const accepted = useRef<BlueprintBoard | null>(null);
+  const notice = `accepted ${lab.id}`;
+  useEffect(() => {
+    if (accepted.current && board !== accepted.current) takeBackToast(notice);
+  }, [board, notice]);
+  useEffect(() => () => takeBackToast(notice), [notice]);
 
   const at = { blueprintId: lab.id, boardKey };
   const recordOf = (answer: { blueprint: Blueprint }) => answer.blueprint;
@@ -36,7 +49,7 @@ export function useBoardEditor(lab: OpenBlueprint, blueprint: Blueprint, boardKe
 
   const undo = async () => {
     const send = () => server.blueprint.undo.mutate(at);
-    if ((await lab.revise(send, recordOf, "Failed to undo"))?.undone) select(NOTHING);
+    if ((await lab.revise(send, recordOf, "Failed to undo", boardKey))?.undone) select(NOTHING);
   };
   const redo = async () => {
     const send = () => server.blueprint.redo.mutate(at);
@@ -49,7 +62,12 @@ export function useBoardEditor(lab: OpenBlueprint, blueprint: Blueprint, boardKe
     work: (input: { blueprintId: string; proposalId: string }) => Promise<unknown>,
   ) => {
     setBusyProposal(proposalId);
-    if ((await work({ blueprintId: lab.id, proposalId })) !== null) select(NOTHING);
+    const known = new Set(lab.boardOf(boardKey).nodes.map(({ id }) => id));
+    if ((await work({ blueprintId: lab.id, proposalId })) !== null) {
+      const nodes = lab.boardOf(boardKey).nodes.flatMap(({ id }) => (known.has(id) ? [] : id));
+      select({ nodes, edges: [] });
+      if (nodes.length > 0) onAccepted(nodes);
+    }
     setBusyProposal(null);
     void pageCache.blueprint.listAll.invalidate();
   };
@@ -75,11 +93,16 @@ export function useBoardEditor(lab: OpenBlueprint, blueprint: Blueprint, boardKe
     redoSteps: ownValue(blueprint.redo, boardKey)?.length ?? 0,
     undo: () => void undo(),
     redo: () => void redo(),
-    add: (item: PaletteType, place: { x: number; y: number }): string => {
+    /** Null for one too many. */
+    add: (item: PaletteType, place: { x: number; y: number }): string | null => {
       const node = newNode(item, place);
-      edit((now) => ({ ...now, nodes: [...now.nodes, node] }));
+      if (!edit((now) => ({ ...now, nodes: [...now.nodes, node] }))) return null;
       select({ nodes: [node.id], edges: [] });
       return node.id;
+    },
+    connect: (from: string, to: string) => {
+      const edge = newEdge(from, to);
+      if (edit((now) => ({ ...now, edges: [...now.edges, edge] }))) select({ nodes: [], edges: [edge.id] });
     },
     duplicate: async (nodeId: string) => {
       const send = () => server.blueprint.duplicateNode.mutate({ ...at, nodeId });
@@ -99,7 +122,8 @@ export function useBoardEditor(lab: OpenBlueprint, blueprint: Blueprint, boardKe
         const answer = await lab.revise(send, recordOf, "Failed to accept the proposal");
         // An undo takes back the last change of the board that is open.
         const other = target === boardKey ? null : placeOf(blueprint.boards, target);
-        if (answer) tellAccepted(answer, other);
+        if (answer) tellAccepted(answer, other, notice);
+        accepted.current = lab.boardOf(boardKey);
         return answer;
       }),
     reject: (id: string) =>
@@ -126,10 +150,11 @@ const placeOf = (boards: Boards, key: string) =>
 function tellAccepted(
   { applied, skipped }: { applied: string[]; skipped: string[] },
   elsewhere: string | null,
+  key: string,
 ): void {
   if (skipped.length === 0) {
     const rest = elsewhere === null ? " — Ctrl+Z undoes it." : ` on ${elsewhere}.`;
-    showToast(`Applied ${counted(applied.length, "change")}${rest}`, "success");
+    showToast(`Applied ${counted(applied.length, "change")}${rest}`, "success", { key });
   } else {
     showToast(`Applied ${applied.length}, skipped ${skipped.length}: ${skipped.join("; ")}`, "warn");
   }

@@ -14,7 +14,8 @@ export function useEditorKeys(commands: EditorCommands): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (!isForThePage(event) || isEditableTarget(event.target) || isInPopUp(event.target)) return;
     const command = commandOf(event);
-    if (!command) return;
+    // A long select is a button: there the key would delete what one is choosing a type for.
+    if (!command || (command === "remove" && isSelect(event.target))) return;
     event.preventDefault();
     commands[command]();
   });
@@ -27,6 +28,10 @@ export function useEditorKeys(commands: EditorCommands): void {
 /** A list or a small form over the page. */
 function isInPopUp(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest('[role="listbox"], [role="dialog"]') !== null;
+}
+
+function isSelect(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest('[role="combobox"]') !== null;
 }
 
 function commandOf(event: KeyboardEvent): keyof EditorCommands | null {

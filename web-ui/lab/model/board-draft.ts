@@ -1,5 +1,7 @@
-import { replaceEqualDeep } from "@tanstack/react-query";
-import { ownValue } from "../../../common/json.js";
+import { isSameJson, ownValue } from "../../../common/json.js";
+import { type Boards, reachableBoards } from "../../../common/lab/board-tree.js";
+import { boardProblem } from "../../../common/lab/check-board.js";
+import { joinBoards } from "../../../common/lab/join-boards.js";
 import type { Blueprint, BlueprintBoard } from "../../../common/records/blueprint.js";
 
 export const EMPTY_BOARD: BlueprintBoard = { nodes: [], edges: [] };
@@ -10,56 +12,62 @@ export interface BoardDraft {
   board: BlueprintBoard;
   isOpen: boolean;
   isUnsaved: boolean;
-  /** The server would refuse it again as it is. */
-  isRefused: boolean;
-  /** As this page last got or saved it. A board that was never stored has none. */
-  base: BlueprintBoard | undefined;
-  /** Of the newest record that held it so: with this stamp a save overwrites nobody else's work. */
-  stamp: string;
-  /** What went out without an answer so far. It may have arrived all the same. */
-  sent: readonly BlueprintBoard[];
+  /** Why the server would refuse it again as it is. */
+  refusal: string | null;
+  /** The record that it was made from. What is saved is the difference to the board in there. */
+  began: Blueprint;
+  /** What went out without an answer so far. Until there is one, the very same goes out again. */
+  sent: BlueprintBoard | null;
 }
 
 export function draftOf(record: Blueprint, key: string): BoardDraft {
-  const base = ownValue(record.boards, key);
-  return {
-    board: base ?? EMPTY_BOARD,
-    base,
-    stamp: record.updatedAt,
-    sent: [],
-    isOpen: false,
-    isUnsaved: false,
-    isRefused: false,
-  };
+  const board = ownValue(record.boards, key) ?? EMPTY_BOARD;
+  return { board, began: record, isOpen: false, isUnsaved: false, refusal: null, sent: null };
 }
 
-/**
- * A newer record renews the stamp of a board that it holds as this page knows it. Of a board that somebody else has
- * changed the old stamp stays, and with it the next save is refused.
- */
+/** As the server last had it. */
+export function baseOf({ began }: BoardDraft, key: string): BlueprintBoard {
+  return ownValue(began.boards, key) ?? EMPTY_BOARD;
+}
+
+/** Takes in what others have done. While a save is under way, that waits: nobody knows yet whether it holds the save. */
 export function followRecord(draft: BoardDraft, record: Blueprint, key: string): BoardDraft {
-  if (record.updatedAt <= draft.stamp) return draft;
+  if (draft.sent || record.updatedAt <= draft.began.updatedAt) return draft;
   const stored = ownValue(record.boards, key);
-  const stamp = record.updatedAt;
-  if (isSame(stored, draft.base)) return { ...draft, stamp };
-  if (!stored || !draft.sent.some((board) => isSame(board, stored))) return draft;
-  return { ...draft, base: stored, stamp, isUnsaved: draft.isUnsaved && !isSame(draft.board, stored) };
+  // Somebody has deleted the part that it belongs to. With the next save it comes back as it was.
+  if (!stored && draft.isUnsaved && ownValue(draft.began.boards, key)) return draft;
+  return joinedWith(draft, baseOf(draft, key), record, key);
 }
 
-/** The server has stored a board, and answered with the record that holds it. */
-export function settleSaved(
-  draft: BoardDraft,
-  saved: BlueprintBoard,
-  record: Blueprint,
-  key: string,
-): BoardDraft {
-  const isNews = record.updatedAt > draft.stamp;
-  return {
-    ...draft,
-    ...(isNews && { base: ownValue(record.boards, key), stamp: record.updatedAt }),
-    sent: [],
-    isUnsaved: draft.isUnsaved && draft.board !== saved,
-  };
+/** The server has stored what was sent, and answered with the record that holds it. */
+export function settleSaved(draft: BoardDraft, record: Blueprint, key: string): BoardDraft {
+  return joinedWith({ ...draft, sent: null }, draft.sent ?? draft.board, record, key);
+}
+
+function joinedWith(draft: BoardDraft, from: BlueprintBoard, record: Blueprint, key: string): BoardDraft {
+  const stored = ownValue(record.boards, key) ?? EMPTY_BOARD;
+  const isDrawnInside = (nodeId: string) => isChangedBelow(draft.began.boards, record.boards, nodeId);
+  const board = draft.isUnsaved ? joinBoards(from, draft.board, stored, isDrawnInside) : stored;
+  const isUnsaved = !isSameJson(board, stored);
+  // It may be too much only together with what others have drawn, and fit again once they take something away.
+  const refusal =
+    boardProblem(record.boards, key, board) ?? (isSameJson(board, draft.board) ? draft.refusal : null);
+  return { ...draft, board, began: record, isUnsaved, refusal: isUnsaved ? refusal : null };
+}
+
+/** This window's own drawing inside a part doesn't keep it from deleting the part. */
+export function knowingOwn(draft: BoardDraft, key: string, record: Blueprint): BoardDraft {
+  const stored = ownValue(record.boards, key);
+  if (!stored) return draft;
+  const boards = { ...draft.began.boards, [key]: stored };
+  return { ...draft, began: { ...draft.began, boards } };
+}
+
+function isChangedBelow(before: Boards, now: Boards, nodeId: string): boolean {
+  if (!Object.hasOwn(now, nodeId)) return false;
+  return [...reachableBoards(now, nodeId)].some(
+    (key) => !isSameJson(ownValue(before, key), ownValue(now, key)),
+  );
 }
 
 /** The record as it will be once everything is saved. */
@@ -68,16 +76,4 @@ export function withUnsaved(record: Blueprint, drafts: ReadonlyMap<string, Board
   if (unsaved.length === 0) return record;
   const boards = Object.fromEntries(unsaved.map(([key, { board }]) => [key, board]));
   return { ...record, boards: { ...record.boards, ...boards } };
-}
-
-/** Fields without a value don't travel, and count for nothing. */
-function isSame(one: BlueprintBoard | undefined, other: BlueprintBoard | undefined): boolean {
-  if (one === other) return true;
-  if (!one || !other) return false;
-  const known = asSent(one);
-  return replaceEqualDeep(known, asSent(other)) === known;
-}
-
-function asSent(board: BlueprintBoard): unknown {
-  return JSON.parse(JSON.stringify(board));
 }

@@ -1,11 +1,13 @@
 import { type EdgeChange, EdgeChangeset, type NodeChange, NodeChangeset } from "@xyflow/react";
 import { describe, expect, it } from "vitest";
+import { joinBoards } from "../../../common/lab/join-boards.js";
 import type { BlueprintBoard } from "../../../common/records/blueprint.js";
 import { boardOf, edgeOf, nodeOf } from "../../../server/lab/blueprint.fixture.js";
 import { BoardDrawing } from "./board-drawing.js";
 import { type CanvasEdge, type CanvasNode, toCanvasElements } from "./canvas-elements.js";
 import { type BoardSelection, freePlaceAt } from "./drawn-board.js";
 
+const TOO_FAR = 4_000;
 const NOTHING: BoardSelection = { nodes: [], edges: [] };
 
 /** A canvas, and a page that takes its changes as it should. */
@@ -16,9 +18,11 @@ function openDrawing(board: BlueprintBoard) {
     ...page,
     stored: toCanvasElements(page.board, { root: page.board }, []),
     onSelect: (selected: BoardSelection) => update({ selected }),
-    onChange: (next: BlueprintBoard) => {
+    onChange: (next: BlueprintBoard, began: BlueprintBoard) => {
       changes.push(next);
-      update({ board: next });
+      if (next.edges.some(({ bend }) => bend?.dx === TOO_FAR)) return false;
+      update({ board: joinBoards(began, next, page.board) });
+      return true;
     },
     onOpenNode: () => {},
   });
@@ -84,15 +88,32 @@ describe("a board on the canvas", () => {
     expect([drawing.dropConnection(), changes.length]).toEqual([false, 3]);
   });
 
-  it("keeps what is in the user's hand while nothing new comes", () => {
-    const { onNodes, node, update, page } = openDrawing(boardOf("a b"));
+  it("takes nothing out of the user's hand, and shows afterwards what others did meanwhile", () => {
+    const { drawing, onNodes, node, update, page } = openDrawing(boardOf("a b", "a-b"));
     onNodes(size(192, 64));
     onNodes(move("a", 50, true));
-    // As after each save.
-    update({ board: structuredClone(page.board) });
+    update({ board: boardOf("b c") });
     expect(node("a")?.position.x).toBe(50);
-    update({ board: boardOf("a b c") });
-    expect(node("a")).toMatchObject({ position: { x: 0 }, measured: { width: 192 } });
+    onNodes(move("a", 60, false));
+    expect(page.board.nodes.map(({ id, x }) => [id, x])).toEqual([
+      ["b", 0],
+      ["c", 0],
+      ["a", 60],
+    ]);
+    expect([node("a")?.measured, drawing.get().edges.length]).toEqual([{ width: 192, height: 64 }, 1]);
+
+    drawing.onBend("a-b", { dx: 8, dy: 0 });
+    update({ board: { ...page.board, nodes: [...page.board.nodes, nodeOf("d")] } });
+    drawing.onBend("a-b", { dx: 0, dy: 0 });
+    drawing.letGo();
+    expect(node("d")).toBeDefined();
+  });
+
+  it("draws the board as it was after a change that was turned away", () => {
+    const { drawing } = openDrawing(boardOf("a b", "a-b"));
+    drawing.onBend("a-b", { dx: TOO_FAR, dy: 0 });
+    drawing.letGo();
+    expect(drawing.get().edges[0]?.data?.bend).toBeNull();
   });
 
   it("draws again only what has changed", () => {

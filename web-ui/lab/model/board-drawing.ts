@@ -1,11 +1,13 @@
 import { replaceEqualDeep } from "@tanstack/react-query";
 import type { Connection, EdgeChangeset, NodeChange, NodeChangeset } from "@xyflow/react";
+import { MAX_BEND } from "../../../common/lab/limits.js";
 import type { BlueprintBoard } from "../../../common/records/blueprint.js";
 import { KeptState } from "../../shell/kept-state.js";
 import { type CanvasEdge, type CanvasElements, type CanvasNode, toStoredBoard } from "./canvas-elements.js";
 import {
   type BoardSelection,
   type DrawnBoard,
+  drawnAnew,
   followBoard,
   selectionOf,
   withSelection,
@@ -21,7 +23,8 @@ export interface DrawingOwner {
   /** The user may change nothing now. */
   isHeld: boolean;
   onSelect: (selection: BoardSelection) => void;
-  onChange: (board: BlueprintBoard) => void;
+  /** False when the board stays as it was. `began`: as it was when the user took something in their hand. */
+  onChange: (board: BlueprintBoard, began: BlueprintBoard) => boolean;
   onOpenNode: (nodeId: string) => void;
 }
 
@@ -32,10 +35,13 @@ export interface DrawingOwner {
 export class BoardDrawing extends KeptState<DrawnBoard> {
   private line: "none" | "drawn" | "dropped" = "none";
   private isSelectionKept = false;
+  /** What the canvas shows was made from this. What comes while something is in the user's hand waits. */
+  private began: BlueprintBoard;
 
   constructor(private owner: DrawingOwner) {
     const { stored, selected } = owner;
     super(withSelection({ ...stored, stored, isInHand: false }, selected));
+    this.began = owner.board;
   }
 
   follow(owner: DrawingOwner): void {
@@ -45,6 +51,7 @@ export class BoardDrawing extends KeptState<DrawnBoard> {
     const isChosenAnew = owner.selected !== this.owner.selected;
     const next = isChosenAnew ? withSelection(followed, owner.selected) : followed;
     this.owner = owner;
+    if (!next.isInHand) this.began = owner.board;
     if (next !== drawn) this.change(next);
   }
 
@@ -98,26 +105,30 @@ export class BoardDrawing extends KeptState<DrawnBoard> {
     this.letGo();
   };
 
-  readonly onBend = (id: string, bend: Bend): void => {
+  readonly onBend = (id: string, { dx, dy }: Bend): void => {
+    const bend = { dx: clampBend(dx), dy: clampBend(dy) };
     this.changeEdges((edges) =>
       edges.map((edge) => (edge.id === id && edge.data ? { ...edge, data: { ...edge.data, bend } } : edge)),
     );
   };
 
-  /** The board changes now, if it isn't just as before. */
+  /** The board changes now, if it isn't just as before. What came meanwhile shows, and what was turned away goes. */
   readonly letGo = (): void => {
     const { nodes, edges, isInHand } = this.get();
     if (!isInHand) return;
     this.change({ isInHand: false });
-    const { board, onChange } = this.owner;
-    const next = replaceEqualDeep(board, toStoredBoard(nodes, edges));
-    if (next !== board) onChange(next);
+    const { began, owner } = this;
+    const next = replaceEqualDeep(began, toStoredBoard(nodes, edges));
+    const isChanged = next !== began && owner.onChange(next, began);
+    if (!isChanged) this.change(drawnAnew(this.get(), owner.stored));
   };
 
   private changeEdges(change: (edges: CanvasEdge[]) => CanvasEdge[]): void {
     if (!this.owner.isHeld) this.change({ edges: change(this.get().edges), isInHand: true });
   }
 }
+
+const clampBend = (distance: number) => Math.min(Math.max(distance, -MAX_BEND), MAX_BEND);
 
 /** Not a choice, and not what the canvas has merely measured. */
 function isEditOf(change: NodeChange<CanvasNode>): boolean {

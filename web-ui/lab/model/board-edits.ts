@@ -37,6 +37,22 @@ export function withoutSize({ w: _width, h: _height, ...node }: BlueprintNode): 
   return node;
 }
 
+/** From the right side of a node to the left one of another, as agents connect them. */
+export function newEdge(from: string, to: string): BlueprintEdge {
+  return {
+    id: crypto.randomUUID(),
+    source: { nodeId: from, handle: "right" },
+    target: { nodeId: to, handle: "left" },
+    label: "",
+    arrow: "forward",
+    lineStyle: "solid",
+    shape: "curved",
+    bend: null,
+    color: null,
+    condition: "",
+  };
+}
+
 export function editNode(
   board: BlueprintBoard,
   id: string,

@@ -18,11 +18,12 @@ export interface BoardSelection {
 
 /** `isHeld`: the user may change nothing now. */
 export function followBoard(drawn: DrawnBoard, stored: CanvasElements, isHeld: boolean): DrawnBoard {
-  const isTakenAway = isHeld && drawn.isInHand;
-  if (stored === drawn.stored && !isTakenAway) return drawn;
-  // An answer that brings nothing new takes nothing out of the user's hand.
-  const isNews = replaceEqualDeep(drawn.stored, stored) !== drawn.stored;
-  if (drawn.isInHand && !isTakenAway && !isNews) return { ...drawn, stored };
+  // Nothing that others do takes something out of the user's hand.
+  if (drawn.isInHand ? !isHeld : stored === drawn.stored) return drawn;
+  return drawnAnew(drawn, stored);
+}
+
+export function drawnAnew(drawn: DrawnBoard, stored: CanvasElements): DrawnBoard {
   return { ...mergeElements(drawn, stored), stored, isInHand: false };
 }
 

@@ -7,15 +7,13 @@ import { server } from "../../kit/rpc.js";
 import { boardAt, listenToToasts, placesOn, serveLab } from "./lab-server.fixture.js";
 import type { OpenBlueprint } from "./open-blueprint.js";
 
-const CHANGED_ELSEWHERE =
-  "This blueprint changed in another window. Reload the page to pick up the latest — this change was not saved.";
-
 const itself = (record: Blueprint) => record;
 const undo = (window: OpenBlueprint, blueprintId: string) =>
   window.revise(
     () => server.blueprint.undo.mutate({ blueprintId, boardKey: "root" }),
     ({ blueprint }) => blueprint,
     "Failed to undo",
+    "root",
   );
 const rename = (window: OpenBlueprint, blueprintId: string, name: string) =>
   window.request(() => server.blueprint.rename.mutate({ blueprintId, name }), itself);
@@ -50,7 +48,7 @@ it("takes back what has only just been drawn, a step for each press", async () =
   expect(window.get().isHeld).toBe(true);
   window.changeBoard("root", boardAt({ lost: 1 }));
   await Promise.all(presses);
-  expect(line.calls).toEqual(["saveBoard", "undo", "undo"]);
+  expect(line.calls).toEqual(["saveBoard", "undo", "get", "undo"]);
   expect([placesOn(window.boardOf("root")), placesOn(await stored())]).toEqual([{ a: 1 }, { a: 1 }]);
   expect(window.get().isHeld).toBe(false);
 });
@@ -70,81 +68,121 @@ it("takes no change of its own for somebody else's", async () => {
   expect([await window.store(), toasts, placesOn(await stored())]).toEqual([true, [], { a: 2 }]);
 });
 
-it("overwrites nobody's work, and minds none on another board", async () => {
+it("shows what others do to an open board, and saves beside it what is drawn here", async () => {
   const { id, api, line, openWindow, stored } = await serveLab();
   const toasts = listenToToasts();
-  const mine = await openWindow();
+  const [mine, other] = [await openWindow(), await openWindow()];
+  mine.openBoard("root");
   mine.changeBoard("root", boardAt({ a: 1, b: 1 }));
   await mine.store();
-  const close = mine.openBoard("root");
-  const other = await openWindow();
-
-  other.changeBoard("a", boardAt({ inner: 1 }));
+  other.take(await api.get({ blueprintId: id }));
+  other.changeBoard("root", boardAt({ a: 1, b: 2, c: 1 }));
   await other.store();
-  await rename(mine, id, "Store");
-  mine.changeBoard("root", boardAt({ a: 2, b: 1 }));
-  expect([await mine.store(), toasts]).toEqual([true, []]);
 
-  // Also when the page reads of it while its own save is on the way.
+  mine.changeBoard("root", boardAt({ a: 2, b: 1 }));
+  // The page reads of it while its own save is on the way.
   line.leave = async () => {
     line.leave = async () => {};
-    await api.saveBoard({ blueprintId: id, boardKey: "a", board: boardAt({ inner: 2 }) });
     mine.take(await api.get({ blueprintId: id }));
+    expect(placesOn(mine.boardOf("root"))).toEqual({ a: 2, b: 1 });
   };
-  mine.changeBoard("root", boardAt({ a: 3, b: 1 }));
-  expect([await mine.store(), toasts]).toEqual([true, []]);
+  await mine.store();
+  const both = { a: 2, b: 2, c: 1 };
+  expect([placesOn(await stored()), placesOn(mine.boardOf("root"))]).toEqual([both, both]);
 
+  // With something unsaved, and with nothing.
+  mine.changeBoard("root", boardAt({ ...both, a: 3 }));
   other.take(await api.get({ blueprintId: id }));
-  other.changeBoard("root", boardAt({ a: 3, b: 3 }));
-  await other.store();
-  await rename(mine, id, "Shop");
-  for (const x of [4, 5]) {
-    mine.changeBoard("root", boardAt({ a: x, b: 1 }));
-    expect(await mine.store()).toBe(false);
+  for (const b of [4, 5]) {
+    other.changeBoard("root", boardAt({ ...both, b }));
+    await other.store();
+    mine.take(await api.get({ blueprintId: id }));
+    expect(placesOn(mine.boardOf("root"))).toEqual({ a: 3, b, c: 1 });
+    await mine.store();
+    other.take(await api.get({ blueprintId: id }));
+    both.a = 3;
   }
-  expect(toasts).toEqual([CHANGED_ELSEWHERE, CHANGED_ELSEWHERE]);
-  expect(placesOn(await stored())).toEqual({ a: 3, b: 3 });
-  expect(placesOn(mine.boardOf("root"))).toEqual({ a: 5, b: 1 });
-  // Opened again, the board is the latest.
-  close();
-  mine.openBoard("root");
-  mine.changeBoard("root", { ...mine.boardOf("root"), nodes: mine.boardOf("root").nodes.slice(1) });
-  expect([await mine.store(), placesOn(await stored())]).toEqual([true, { b: 3 }]);
+  expect(toasts).toEqual([]);
 });
 
-it("knows its own work again when the answer got lost", async () => {
+it("keeps what is drawn inside a part that another window deletes", async () => {
+  const { id, api, openWindow, stored } = await serveLab();
+  const [mine, other] = [await openWindow(), await openWindow()];
+  const follow = async () => {
+    for (const window of [mine, other]) window.take(await api.get({ blueprintId: id }));
+  };
+  mine.changeBoard("root", boardAt({ shop: 1, b: 1 }));
+  mine.changeBoard("shop", boardAt({ orders: 1 }));
+  mine.changeBoard("orders", boardAt({ table: 1 }));
+  await mine.store();
+  await follow();
+
+  // The part may lie further out than the board that is drawn on.
+  mine.openBoard("orders");
+  mine.changeBoard("orders", boardAt({ table: 2 }));
+  other.changeBoard("root", boardAt({ b: 1 }));
+  await other.store();
+  mine.take(await api.get({ blueprintId: id }));
+  expect([mine.isUnsaved("orders"), await mine.store()]).toEqual([true, true]);
+  expect([placesOn(await stored()), placesOn(await stored("orders"))]).toEqual([
+    { b: 1, shop: 1 },
+    { table: 2 },
+  ]);
+
+  // The drawing may have been there first, and the other window not know of it.
+  await follow();
+  other.changeBoard("root", boardAt({ shop: 1 }));
+  mine.changeBoard("b", boardAt({ first: 1 }));
+  await mine.store();
+  await other.store();
+  expect([placesOn(await stored()), placesOn(await stored("b"))]).toEqual([{ b: 1, shop: 1 }, { first: 1 }]);
+  // Who has seen it can delete it, and so can who has drawn it.
+  await follow();
+  other.changeBoard("root", boardAt({ shop: 1 }));
+  await other.store();
+  await follow();
+  mine.changeBoard("shop", boardAt({ orders: 2 }));
+  await mine.store();
+  mine.changeBoard("root", boardAt({}));
+  await mine.store();
+  expect(placesOn(await stored())).toEqual({});
+});
+
+it("shows a step that somebody else has just made before Ctrl+Z takes it back", async () => {
+  const { id, api, openWindow, stored } = await serveLab();
+  const toasts = listenToToasts();
+  const window = await openWindow();
+  window.openBoard("root");
+  window.changeBoard("root", boardAt({ shop: 1 }));
+  await window.store();
+  const addNodes = [{ ref: "cache", type: "cache" as const, name: "Redis" }];
+  await api.setWriteMode({ blueprintId: id, writeMode: "direct" });
+  await api.propose({ blueprintId: id, proposal: { boardKey: "root", addNodes } });
+  expect([await undo(window, id), window.boardOf("root").nodes.length]).toEqual([null, 2]);
+  expect(toasts).toEqual(["This board has just been changed elsewhere. Ctrl+Z takes that back."]);
+  await undo(window, id);
+  expect(placesOn(await stored())).toEqual({ shop: 1 });
+});
+
+it("stores once what was sent without an answer, and then what was drawn since", async () => {
   const { line, openWindow, stored, api, id } = await serveLab();
   const toasts = listenToToasts();
   const window = await openWindow();
   line.way = () => "lost";
   window.changeBoard("root", boardAt({ a: 1 }));
   expect(await window.store()).toBe(false);
-  expect(toasts.splice(0)).toEqual([
+  expect(toasts).toEqual([
     "Plenara's server does not answer. What you draw is saved as soon as it is there again.",
   ]);
-  expect(window.lastWords().isLost).toBe(true);
-  line.way = () => "open";
-  line.calls = [];
-  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"));
-  expect(line.calls).toEqual(["get"]);
-
-  // Also when it was stored only after the page had asked.
-  const { boards, updatedAt } = await api.get({ blueprintId: id });
-  line.way = (procedures) => (procedures === "saveBoard" ? "down" : "open");
+  const { undo } = await api.get({ blueprintId: id });
   window.changeBoard("root", boardAt({ a: 2 }));
-  expect(await window.store()).toBe(false);
   line.way = () => "open";
-  line.arrive = async () => {
-    line.arrive = async () => {};
-    await api.saveBoard({ blueprintId: id, boardKey: "root", board: boardAt({ a: 2 }) });
-  };
-  window.changeBoard("root", boardAt({ a: 3 }));
-  expect([await window.store(), placesOn(await stored())]).toEqual([true, { a: 3 }]);
-  expect([placesOn(boards.root), updatedAt < (window.get().record?.updatedAt ?? "")]).toEqual([
-    { a: 1 },
-    true,
+  await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"));
+  const record = await api.get({ blueprintId: id });
+  expect([placesOn(await stored()), record.undo.root?.length]).toEqual([
+    { a: 2 },
+    (undo.root?.length ?? 0) + 1,
   ]);
-  expect(toasts.filter((text) => text === CHANGED_ELSEWHERE)).toEqual([]);
 });
 
 it("keeps what was drawn while the server was away, boards inside boards", async () => {
@@ -171,20 +209,41 @@ it("keeps what was drawn while the server was away, boards inside boards", async
   expect(toasts).toHaveLength(1);
 });
 
-it("keeps a refused board until it is corrected, and lets nothing overtake it", async () => {
-  const { id, line, openWindow, stored } = await serveLab();
+it("turns away what could not be stored, and goes on with the rest", async () => {
+  const { openWindow, stored } = await serveLab();
   const toasts = listenToToasts();
   const window = await openWindow();
-  const [node] = boardAt({ a: 1 }).nodes;
   window.openBoard("root");
-  window.changeBoard("root", { nodes: [{ ...(node ?? expect.fail()), name: "" }], edges: [] });
-  await Promise.all([undo(window, id), undo(window, id)]);
-  expect([toasts.length, line.calls, window.get().indicator]).toEqual([1, ["saveBoard"], ""]);
-  expect(window.boardOf("root").nodes).toHaveLength(1);
-  // Closing the window would lose it.
-  expect(window.lastWords()).toEqual({ isLost: true });
-  window.changeBoard("root", boardAt({ a: 1 }));
-  expect([await window.store(), placesOn(await stored())]).toEqual([true, { a: 1 }]);
+  const full = boardAt(Object.fromEntries(Array.from({ length: 200 }, (_, at) => [`n${at}`, at])));
+  window.changeBoard("root", full);
+  const [first, ...others] = full.nodes;
+  const tooMany = { ...full, nodes: [...full.nodes, ...boardAt({ more: 1 }).nodes] };
+  const nameless = { ...full, nodes: [{ ...(first ?? expect.fail()), name: "" }, ...others] };
+  expect([tooMany, nameless].map((board) => window.changeBoard("root", board))).toEqual([false, false]);
+  expect(toasts).toEqual(["Board exceeds max nodes (200 max)", "A node needs a name."]);
+  window.changeBoard("root", { ...full, nodes: others });
+  expect([await window.store(), (await stored())?.nodes.length]).toEqual([true, 199]);
+});
+
+it("says why two windows together are not saved, and saves as soon as there is room", async () => {
+  const { id, api, openWindow, stored } = await serveLab();
+  const [mine, other] = [await openWindow(), await openWindow()];
+  const many = Object.fromEntries(Array.from({ length: 199 }, (_, at) => [`n${at}`, at]));
+  mine.changeBoard("root", boardAt(many));
+  await mine.store();
+  other.take(await api.get({ blueprintId: id }));
+  mine.openBoard("root");
+  mine.changeBoard("root", boardAt({ ...many, mine: 1 }));
+  other.changeBoard("root", boardAt({ ...many, other: 1 }));
+  await other.store();
+  expect(await mine.store()).toBe(false);
+  expect(mine.get()).toMatchObject({ indicator: "Not saved", refusal: "Board exceeds max nodes (200 max)" });
+  expect(mine.lastWords()).toEqual({ saves: [], isLost: true });
+  other.changeBoard("root", boardAt(many));
+  await other.store();
+  mine.take(await api.get({ blueprintId: id }));
+  await vi.waitFor(() => expect(mine.get().indicator).toBe("Saved"));
+  expect((await stored())?.nodes.some((node) => node.id === "mine")).toBe(true);
 });
 
 it("keeps an edit while the Lab's file can't be read or written, and then saves it", async () => {
@@ -230,29 +289,25 @@ it("loads what is there after an undo without an answer", async () => {
   expect(await answer).toBeNull();
   expect(placesOn(window.boardOf("root"))).toEqual({ a: 1 });
   window.changeBoard("root", boardAt({ a: 3 }));
-  expect([await window.store(), toasts.length]).toEqual([true, 1]);
+  expect([await window.store(), toasts]).toEqual([true, ["Plenara's server does not answer."]]);
 });
 
-it("sends the last edit from a page that closes, and tells when it can't", async () => {
-  const { id, line, openWindow, stored } = await serveLab();
+it("sends all that is unsaved from a page that closes, and tells when it can't", async () => {
+  const { openWindow, stored } = await serveLab();
   const window = await openWindow();
-  expect(window.lastWords()).toEqual({ isLost: false });
   window.changeBoard("root", boardAt({ a: 1 }));
+  await window.store();
+  window.changeBoard("root", boardAt({ a: 2, b: 1 }));
+  window.changeBoard("a", boardAt({ inner: 1 }));
+  expect(window.lastWords().isLost).toBe(false);
   window.sendLastWords();
-  await vi.waitFor(async () => expect(placesOn(await stored())).toEqual({ a: 1 }));
+  await vi.waitFor(async () => expect(placesOn(await stored("a"))).toEqual({ inner: 1 }));
+  expect(placesOn(await stored())).toEqual({ a: 2, b: 1 });
   // The browser may bring the page back.
-  window.changeBoard("root", boardAt({ a: 2 }));
-  expect([await window.store(), placesOn(await stored())]).toEqual([true, { a: 2 }]);
-
-  let answer = () => {};
-  line.arrive = () => new Promise((done) => (answer = done));
-  window.changeBoard("root", boardAt({ a: 3 }));
-  const saved = window.store();
-  await vi.waitFor(async () => expect(placesOn(await stored())).toEqual({ a: 3 }));
-  expect(window.lastWords()).toMatchObject({ isLost: false, save: { blueprintId: id } });
-  window.changeBoard("root", boardAt({ a: 4 }));
+  window.changeBoard("root", boardAt({ a: 3, b: 1 }));
+  expect([await window.store(), placesOn(await stored())]).toEqual([true, { a: 3, b: 1 }]);
+  // The server doesn't know the part yet that this belongs to.
+  window.changeBoard("root", boardAt({ a: 3, b: 1, c: 1 }));
+  window.changeBoard("c", boardAt({ inner: 1 }));
   expect(window.lastWords().isLost).toBe(true);
-  line.arrive = async () => {};
-  answer();
-  await saved;
 });

@@ -1,7 +1,8 @@
 import { replaceEqualDeep } from "@tanstack/react-query";
 import { TRPCClientError } from "@trpc/client";
-import { ownValue } from "../../../common/json.js";
+import { isSameJson, ownValue } from "../../../common/json.js";
 import { boardOrder, isReachable } from "../../../common/lab/board-tree.js";
+import { boardProblem } from "../../../common/lab/check-board.js";
 import type { Blueprint, BlueprintBoard } from "../../../common/records/blueprint.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { watchPageEnd } from "../../kit/forms/page-end.js";
@@ -12,9 +13,11 @@ import { KeptState } from "../../shell/kept-state.js";
 import { sendLastWords } from "../../shell/last-words.js";
 import {
   type BoardDraft,
+  baseOf,
   draftOf,
   EMPTY_BOARD,
   followRecord,
+  knowingOwn,
   settleSaved,
   withUnsaved,
 } from "./board-draft.js";
@@ -24,12 +27,16 @@ interface BoardSave {
   boardKey: string;
   board: BlueprintBoard;
   expectedUpdatedAt: string;
+  /** What the board is saved over. The server does to its own what was done between the two. */
+  began?: BlueprintBoard;
 }
 
 export interface OpenState {
   /** The newest that the page has had, with the boards that wait to be saved laid over it. */
   record?: Blueprint;
-  indicator: "" | "Saving…" | "Saved";
+  indicator: "" | "Saving…" | "Saved" | "Not saved";
+  /** Why something is not saved. */
+  refusal: string | null;
   /** The server changes the boards that are open: what is drawn meanwhile would be loaded over. */
   isHeld: boolean;
 }
@@ -40,29 +47,26 @@ const RETRY_MS = 1_000;
 /** The server has trouble of its own, such as a full disk. The board as it is can be saved later. */
 const FAILED = "INTERNAL_SERVER_ERROR";
 
-const CHANGED_ELSEWHERE =
-  "This blueprint changed in another window. Reload the page to pick up the latest — this change was not saved.";
+const JUST_CHANGED = "This board has just been changed elsewhere. Ctrl+Z takes that back.";
 
 /**
  * What the user draws in a Lab, until the server has it. It belongs to the Lab and not to a screen: an edit stays when
- * its save fails, and goes out when the server is there again, wherever the user is by then. All changes of this page
- * run in one line, so that none takes another for somebody else's.
+ * its save fails, and goes out when the server is there again, wherever the user is by then. What others do to an open
+ * board joins it at once. All changes of this page run in one line.
  */
 export class OpenBlueprint extends KeptState<OpenState> {
   /** As the server has it. */
   private newest: Blueprint | undefined;
   private readonly drafts = new Map<string, BoardDraft>();
   private line: Promise<unknown> = Promise.resolve();
-  private underWay = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
-  /** The server may hold a change whose answer got lost, so it is read before the next save. */
-  private isUnsure = false;
   private isSilenceTold = false;
+  private toldRefusal: string | null = null;
   private revisions = 0;
   private failedRevisions = 0;
 
   constructor(readonly id: string) {
-    super({ indicator: "", isHeld: false });
+    super({ indicator: "", refusal: null, isHeld: false });
   }
 
   /** What was read. Stamps only rise: a record older than the last one counts for nothing. */
@@ -70,14 +74,12 @@ export class OpenBlueprint extends KeptState<OpenState> {
     if (this.newest && record.updatedAt <= this.newest.updatedAt) return;
     // What is the same stays the same object, and is not drawn again.
     this.newest = replaceEqualDeep(this.newest, record);
-    for (const [key, draft] of this.drafts) this.keep(key, followRecord(draft, record, key));
-    this.show();
+    this.follow(this.newest);
   };
 
   async read(): Promise<Blueprint> {
     const record = await server.blueprint.get.query({ blueprintId: this.id });
     this.take(record);
-    this.isUnsure = false;
     return record;
   }
 
@@ -97,14 +99,27 @@ export class OpenBlueprint extends KeptState<OpenState> {
     };
   };
 
-  /** Saved 800 ms after the last call. */
-  changeBoard(key: string, board: BlueprintBoard): void {
+  isUnsaved(key: string): boolean {
+    return this.drafts.get(key)?.isUnsaved ?? false;
+  }
+
+  /**
+   * Saved 800 ms after the last call. False for an edit that the server would refuse: the board stays as it was, or
+   * nothing that follows could be saved. On a board that is too full already everything goes, also taking parts away.
+   */
+  changeBoard(key: string, board: BlueprintBoard): boolean {
     const { record, isHeld } = this.get();
-    if (!record || isHeld) return;
-    this.update(key, { board, isUnsaved: true, isRefused: false });
+    if (!record || isHeld) return false;
+    const problem = boardProblem(record.boards, key, board);
+    if (problem && !boardProblem(record.boards, key, this.boardOf(key))) {
+      showToast(problem, "error");
+      return false;
+    }
+    this.update(key, { board, isUnsaved: true, refusal: problem });
     this.dropBoardsWithout(record, key);
     this.show({ indicator: "Saving…" });
     this.saveAfter(SAVE_DELAY_MS);
+    return true;
   }
 
   /** To be awaited before anything that reads the stored boards. False: not saved, and the user has been told. */
@@ -121,27 +136,25 @@ export class OpenBlueprint extends KeptState<OpenState> {
     recordOf: (answer: Answer) => Blueprint | null,
   ): Promise<Answer> {
     return this.inLine(async () => {
-      try {
-        const answer = await send();
-        const record = recordOf(answer);
-        if (record) this.take(record);
-        else await this.read().catch(() => this.doubt());
-        return answer;
-      } catch (error) {
-        if (!isServerRefusal(error)) this.doubt();
-        throw error;
-      }
+      const answer = await send();
+      const record = recordOf(answer);
+      if (record) this.take(record);
+      else await this.read().catch(() => {});
+      return answer;
     });
   }
 
   /**
    * A change that the server makes to the boards, such as an undo, and that the open one follows. All edits are stored
    * before, and none is taken until the answer is there. Null when nothing came of it: the user has been told.
+   *
+   * `seen`: the board whose last step it takes back. One that isn't on the screen yet is shown first.
    */
   async revise<Answer>(
     send: () => Promise<Answer>,
     recordOf: (answer: Answer) => Blueprint,
     failureText: string,
+    seen?: string,
   ): Promise<Answer | null> {
     const { failedRevisions } = this;
     this.revisions += 1;
@@ -149,8 +162,10 @@ export class OpenBlueprint extends KeptState<OpenState> {
     return this.inLine(async () => {
       // What waited behind a failure would only fail again.
       if (failedRevisions !== this.failedRevisions) return null;
+      const isOwnStep = seen === undefined || this.isUnsaved(seen);
       const isStored = await this.sendUnsaved(true);
-      const answer = isStored ? await this.tryRevision(send, recordOf, failureText) : null;
+      const isNext = isStored && (isOwnStep || (await this.isOnScreen(seen)));
+      const answer = isNext ? await this.tryRevision(send, recordOf, failureText) : null;
       if (answer === null) this.failedRevisions += 1;
       return answer;
     }).finally(() => {
@@ -159,28 +174,33 @@ export class OpenBlueprint extends KeptState<OpenState> {
     });
   }
 
-  /**
-   * What a page that closes can still send: one board, since each save changes the stamp. `isLost`: there is more, such as
-   * a board that was refused, or its stamp or the server is still awaited.
-   */
-  lastWords(): { save?: BoardSave; isLost: boolean } {
+  /** What a page that closes can still send. `isLost`: the server refuses it, or takes nothing now. */
+  lastWords(): { saves: BoardSave[]; isLost: boolean } {
     const unsaved = this.unsavedBoards();
-    const key = unsaved.find((key) => !this.drafts.get(key)?.isRefused) ?? "";
-    const draft = this.drafts.get(key);
-    if (!draft) return { isLost: unsaved.length > 0 };
-    const { board, stamp, sent } = draft;
-    // A save that has only just been sent may not have left the page.
-    const isNext = this.underWay === 0 || sent.includes(board);
-    return { save: this.saveOf(key, board, stamp), isLost: unsaved.length > 1 || this.isUnsure || !isNext };
+    const saves = unsaved.filter((key) => !this.drafts.get(key)?.refusal && this.isPartStored(key));
+    return {
+      saves: saves.flatMap((key) => this.saveOf(key)),
+      isLost: saves.length < unsaved.length || this.isSilenceTold,
+    };
   }
 
   /** The page may come back as it was, and doesn't hear whether it arrived. */
   sendLastWords(): void {
-    const { save } = this.lastWords();
-    if (!save) return;
-    sendLastWords("blueprint", "saveBoard", save);
-    this.noteSent(save.boardKey, save.board);
-    this.doubt();
+    for (const { began, ...save } of this.lastWords().saves) {
+      // Where both boards are too much, the stamp decides.
+      sendLastWords("blueprint", "saveBoard", { ...save, began }, save);
+      const { sent } = this.drafts.get(save.boardKey) ?? {};
+      this.update(save.boardKey, { sent: sent ?? save.board });
+    }
+  }
+
+  /** Whether the last step of a board is one that the user sees. */
+  private async isOnScreen(key: string): Promise<boolean> {
+    const shown = ownValue(this.newest?.boards ?? {}, key);
+    await this.read().catch(() => {});
+    if (isSameJson(ownValue(this.newest?.boards ?? {}, key), shown)) return true;
+    showToast(JUST_CHANGED, "info");
+    return false;
   }
 
   private async tryRevision<Answer>(
@@ -191,7 +211,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
     try {
       const answer = await send();
       this.take(recordOf(answer));
-      this.loadOpenBoards();
+      this.change({ indicator: "" });
       return answer;
     } catch (error) {
       showToast(errorSentence(error, failureText), "error");
@@ -205,21 +225,12 @@ export class OpenBlueprint extends KeptState<OpenState> {
     for (;;) {
       try {
         await this.read();
-        return this.loadOpenBoards();
+        return;
       } catch (error) {
         if (isServerRefusal(error)) return;
         await new Promise((done) => setTimeout(done, RETRY_MS));
       }
     }
-  }
-
-  private loadOpenBoards(): void {
-    const { newest } = this;
-    if (!newest) return;
-    for (const [key, { isOpen }] of this.drafts) {
-      if (isOpen) this.drafts.set(key, { ...draftOf(newest, key), isOpen });
-    }
-    this.show({ indicator: "" });
   }
 
   private saveAfter(delayMs: number): void {
@@ -228,10 +239,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
   }
 
   private inLine<Result>(task: () => Promise<Result>): Promise<Result> {
-    this.underWay += 1;
-    const result = this.line.then(task).finally(() => {
-      this.underWay -= 1;
-    });
+    const result = this.line.then(task);
     this.line = result.catch(() => {});
     return result;
   }
@@ -239,17 +247,13 @@ export class OpenBlueprint extends KeptState<OpenState> {
   /** What the server has refused goes out again only when somebody asks for it. */
   private async sendUnsaved(isAsked: boolean): Promise<boolean> {
     clearTimeout(this.timer);
-    const due = this.unsavedBoards().filter((key) => isAsked || !this.drafts.get(key)?.isRefused);
+    const due = this.unsavedBoards().filter((key) => isAsked || !this.drafts.get(key)?.refusal);
     if (due.length === 0) return true;
     try {
-      if (this.isUnsure) await this.read();
       let isStored = true;
       for (const key of due) isStored = (await this.save(key)) && isStored;
       this.isSilenceTold = false;
-      const unsaved = [...this.drafts.values()].filter(({ isUnsaved }) => isUnsaved);
-      const isWaiting = unsaved.some(({ isRefused }) => !isRefused);
-      const isSaved = isStored && unsaved.length === 0;
-      this.change({ indicator: isWaiting ? "Saving…" : isSaved ? "Saved" : "" });
+      this.show();
       return isStored;
     } catch (error) {
       if (codeOf(error) === "NOT_FOUND") this.giveUpAll(error);
@@ -269,61 +273,55 @@ export class OpenBlueprint extends KeptState<OpenState> {
   private async save(key: string): Promise<boolean> {
     const draft = this.drafts.get(key);
     if (!draft?.isUnsaved) return true;
-    if (!isReachable(this.newest?.boards ?? {}, key)) {
-      // Its parent may have been refused, and wait as well.
-      if (!isReachable(this.get().record?.boards ?? {}, key)) this.giveUp(key);
-      return false;
-    }
-    const { board, stamp } = draft;
-    this.noteSent(key, board);
+    // Its parent was refused, and waits as well.
+    if (!this.isPartStored(key)) return false;
+    const board = draft.sent ?? draft.board;
+    this.update(key, { sent: board });
     try {
-      const record = await server.blueprint.saveBoard.mutate(this.saveOf(key, board, stamp));
-      this.take(record);
-      // A poll may have brought a newer one by now.
-      const { newest = record } = this;
-      const current = this.drafts.get(key);
-      if (current) this.keep(key, followRecord(settleSaved(current, board, record, key), newest, key));
-      this.show();
-      return true;
+      const [save] = this.saveOf(key);
+      if (save) this.settle(key, await server.blueprint.saveBoard.mutate({ ...save, board }));
+      // Drawn since the first try, which got no answer.
+      this.toldRefusal = null;
+      return board === draft.board || this.save(key);
     } catch (error) {
       if (!isServerRefusal(error)) throw error;
-      return this.handleRefusal(key, this.saveOf(key, board, stamp), error);
-    }
-  }
-
-  private async handleRefusal(key: string, refused: BoardSave, error: unknown): Promise<boolean> {
-    const code = codeOf(error);
-    if (code === "NOT_FOUND" || code === FAILED) throw error;
-    const unanswered = this.drafts.get(key)?.sent.filter((board) => board !== refused.board) ?? [];
-    this.update(key, { sent: unanswered });
-    if (code !== "CONFLICT") {
-      if (this.drafts.get(key)?.board === refused.board) this.update(key, { isRefused: true });
-      showToast(errorSentence(error, "Failed to save board"), "error");
+      const code = codeOf(error);
+      this.update(key, { sent: null });
+      if (code === "NOT_FOUND" || code === FAILED) throw error;
+      const refusal = errorSentence(error, "Failed to save board");
+      if (this.toldRefusal !== refusal) showToast(refusal, "error");
+      this.toldRefusal = refusal;
+      if (this.drafts.get(key)?.board === draft.board) this.update(key, { refusal });
+      await this.read().catch(() => {});
       return false;
     }
-    // It may be this page's own work that got ahead of it.
-    if (unanswered.length > 0) await this.read();
-    const draft = this.drafts.get(key);
-    // What was read meanwhile holds the board, or has renewed its stamp.
-    if (!draft?.isUnsaved || draft.stamp !== refused.expectedUpdatedAt) return this.save(key);
-    this.giveUp(key);
-    return false;
   }
 
-  private giveUp(key: string): void {
-    this.update(key, { isUnsaved: false, sent: [] });
+  private settle(key: string, record: Blueprint): void {
+    for (const [other, draft] of this.drafts) {
+      this.keep(other, other === key ? settleSaved(draft, record, key) : knowingOwn(draft, key, record));
+    }
+    this.take(record);
+    // A poll may have brought a newer one by now, which waited for this answer.
+    if (this.newest) this.follow(this.newest);
+  }
+
+  private follow(record: Blueprint): void {
+    for (const [key, draft] of this.drafts) {
+      const followed = followRecord(draft, record, key);
+      this.keep(key, followed);
+      if (draft.refusal && followed.isUnsaved && !followed.refusal) this.saveAfter(SAVE_DELAY_MS);
+    }
     this.show();
-    showToast(CHANGED_ELSEWHERE, "error");
   }
 
   private giveUpAll(error: unknown): void {
-    for (const key of this.drafts.keys()) this.update(key, { isUnsaved: false, sent: [] });
+    for (const key of this.drafts.keys()) this.update(key, SETTLED);
     this.show({ indicator: "" });
     showToast(errorSentence(error, "Failed to save board"), "error");
   }
 
   private tryLater(error: unknown, isAsked: boolean): void {
-    this.doubt();
     if (isAsked || !this.isSilenceTold) {
       const sentence = errorSentence(error);
       const text = isServerRefusal(error)
@@ -335,26 +333,26 @@ export class OpenBlueprint extends KeptState<OpenState> {
     this.saveAfter(RETRY_MS);
   }
 
-  private doubt(): void {
-    this.isUnsure = true;
-  }
-
   /** The user has removed the nodes that they detail. */
   private dropBoardsWithout(before: Blueprint, changed: string): void {
     const after = this.newest ? withUnsaved(this.newest, this.drafts) : before;
     for (const [key, { isUnsaved }] of this.drafts) {
       const isDropped = key !== changed && isReachable(before.boards, key) && !isReachable(after.boards, key);
-      if (isUnsaved && isDropped) this.update(key, { isUnsaved: false, sent: [] });
+      if (isUnsaved && isDropped) this.update(key, SETTLED);
     }
   }
 
-  private saveOf(key: string, board: BlueprintBoard, stamp: string): BoardSave {
-    return { blueprintId: this.id, boardKey: key, board, expectedUpdatedAt: stamp };
+  /** The server takes an inner board once it has the part that the board belongs to. */
+  private isPartStored(key: string): boolean {
+    return isReachable(this.drafts.get(key)?.began.boards ?? {}, key);
   }
 
-  private noteSent(key: string, board: BlueprintBoard): void {
-    const others = this.drafts.get(key)?.sent.filter((other) => other !== board) ?? [];
-    this.update(key, { sent: [...others, board] });
+  private saveOf(key: string): BoardSave[] {
+    const draft = this.drafts.get(key);
+    if (!draft) return [];
+    const { board, began } = draft;
+    const stamp = { expectedUpdatedAt: began.updatedAt, began: baseOf(draft, key) };
+    return [{ blueprintId: this.id, boardKey: key, board, ...stamp }];
   }
 
   private update(key: string, change: Partial<BoardDraft>): void {
@@ -362,16 +360,27 @@ export class OpenBlueprint extends KeptState<OpenState> {
     if (draft) this.keep(key, { ...draft, ...change });
   }
 
-  /** Only what is open or waits has a stamp of its own. */
+  /** Only what is open or waits has a state of its own. */
   private keep(key: string, draft: BoardDraft): void {
     if (draft.isOpen || draft.isUnsaved) this.drafts.set(key, draft);
     else this.drafts.delete(key);
   }
 
   private show(change: Partial<OpenState> = {}): void {
-    this.change({ ...change, record: this.newest && withUnsaved(this.newest, this.drafts) });
+    const unsaved = [...this.drafts.values()].filter(({ isUnsaved }) => isUnsaved);
+    const refusal = unsaved.find((draft) => draft.refusal)?.refusal ?? null;
+    const { indicator } = this.get();
+    const isDone = unsaved.length === 0 && (indicator === "Saving…" || indicator === "Not saved");
+    this.change({
+      indicator: refusal ? "Not saved" : isDone ? "Saved" : unsaved.length > 0 ? "Saving…" : indicator,
+      refusal,
+      ...change,
+      record: this.newest && withUnsaved(this.newest, this.drafts),
+    });
   }
 }
+
+const SETTLED: Partial<BoardDraft> = { isUnsaved: false, refusal: null, sent: null };
 
 function codeOf(error: unknown): unknown {
   return error instanceof TRPCClientError ? error.data?.code : undefined;

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import type { Blueprint, WriteMode } from "../../../common/records/blueprint.js";
 import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
 import { DropdownMenu } from "../../kit/dropdown-menu.js";
 import { Spinner } from "../../kit/loading.js";
 import { server } from "../../kit/rpc.js";
@@ -52,9 +53,17 @@ export function BlueprintBar({ lab, blueprint, onBack, children }: BlueprintBarP
 /** Keeps its place while it says nothing. */
 export function SaveIndicator({ lab }: { lab: OpenBlueprint }) {
   const indicator = useKeptState(lab, (state) => state.indicator);
+  const refusal = useKeptState(lab, (state) => state.refusal);
   return (
-    <span role="status" className="min-w-14 px-1 text-center text-label text-muted">
-      {indicator}
+    <span
+      role="status"
+      title={refusal ?? undefined}
+      className={classNames(
+        "max-w-72 min-w-14 truncate px-1 text-center text-label",
+        refusal ? "text-blocked" : "text-muted",
+      )}
+    >
+      {refusal ? `${indicator}: ${refusal}` : indicator}
     </span>
   );
 }

@@ -1,6 +1,4 @@
 import { useEffect, useRef, useState } from "react";
-import { parentBoardOf, ROOT_BOARD } from "../../../common/lab/board-tree.js";
-import type { Blueprint } from "../../../common/records/blueprint.js";
 import { Button } from "../../kit/button.js";
 import { DropdownMenu } from "../../kit/dropdown-menu.js";
 import { Failure } from "../../kit/failure.js";
@@ -16,6 +14,7 @@ import { ImagesFailedDialog, SyncNotices } from "./sync-notices.js";
 import { useBlueprint } from "./use-blueprint.js";
 import { useBuild } from "./use-build.js";
 import { useExport } from "./use-export.js";
+import { useOpenBoard } from "./use-open-board.js";
 import { useSync } from "./use-sync.js";
 
 interface BlueprintPageProps {
@@ -26,7 +25,7 @@ interface BlueprintPageProps {
 /** One Lab. Another one gets a new page. */
 export function BlueprintPage({ id, onBack }: BlueprintPageProps) {
   const { lab, blueprint, failure } = useBlueprint(id);
-  const [wantedBoard, openBoard] = useState(ROOT_BOARD);
+  const { boardKey, openBoard } = useOpenBoard(lab, blueprint);
   const [isPresenting, setPresenting] = useState(false);
   const build = useBuild(lab);
   const exporting = useExport(lab);
@@ -47,7 +46,6 @@ export function BlueprintPage({ id, onBack }: BlueprintPageProps) {
     if (document.activeElement === document.body) element.current?.focus();
   }, []);
 
-  const boardKey = blueprint ? openableBoard(blueprint, wantedBoard) : ROOT_BOARD;
   const isEmpty = !blueprint || Object.values(blueprint.boards).every(({ nodes }) => nodes.length === 0);
   return (
     <div ref={element} tabIndex={-1} className="@container flex min-h-0 flex-1 flex-col outline-none">
@@ -143,9 +141,4 @@ export function BlueprintPage({ id, onBack }: BlueprintPageProps) {
       )}
     </div>
   );
-}
-
-/** The node that a board details can be deleted, also in another window. */
-function openableBoard({ boards }: Blueprint, key: string): string {
-  return parentBoardOf(boards, key) === null ? ROOT_BOARD : key;
 }

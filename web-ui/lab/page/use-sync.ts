@@ -37,6 +37,12 @@ export function useSync(lab: OpenBlueprint) {
       setFailure(result.ok ? null : result.reason);
       setWarnings(result.ok ? (result.warnings ?? []) : []);
       if (result.ok) showToast(syncedMessage(result.wrote), "success");
+      if (isShown()) return;
+      // The lines about it went with the page.
+      const about = { about: lab.get().record?.name, sticky: true };
+      if (!result.ok) showToast(result.reason, "error", about);
+      else if (result.warnings?.length)
+        showToast(`Synced with warnings: ${result.warnings.join("; ")}`, "warn", about);
     } catch (error) {
       showToast(errorSentence(error), "error");
     }

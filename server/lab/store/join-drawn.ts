@@ -1,0 +1,111 @@
+import { isSameJson, ownValue } from "../../../common/json.js";
+import {
+  type Boards,
+  isReachable,
+  parentBoardOf,
+  pruneBoards,
+  reachableBoards,
+} from "../../../common/lab/board-tree.js";
+import { assertBoardFits } from "../../../common/lab/check-board.js";
+import { joinBoards } from "../../../common/lab/join-boards.js";
+import { type BlueprintBoard, boardSnapshotSchema } from "../../../common/records/blueprint.js";
+import { commitBoard } from "./history.js";
+import type { StoredBlueprint, StoredHistory } from "./stored-blueprint.js";
+
+/** A board as somebody drew it, and what it was when they began. */
+export interface DrawnOn {
+  began: BlueprintBoard;
+  board: BlueprintBoard;
+}
+
+const EMPTY_BOARD: BlueprintBoard = { nodes: [], edges: [] };
+
+/**
+ * Does to a board what was drawn since it was read, whatever others have done to it meanwhile. Null when that is all
+ * there already, as after an answer that got lost.
+ */
+export function withDrawn(
+  blueprint: StoredBlueprint,
+  key: string,
+  { began, board }: DrawnOn,
+  at: string,
+  isDrawnInside: (nodeId: string) => boolean,
+): StoredBlueprint | null {
+  const whole = isReachable(blueprint.boards, key) ? blueprint : withPartOf(blueprint, key, at);
+  const stored = ownValue(whole.boards, key);
+  const joined = joinBoards(began, board, stored ?? began, isDrawnInside);
+  if (whole === blueprint && isSameJson(joined, stored)) return null;
+  const isStored = (id: string) => stored?.nodes.some((node) => node.id === id);
+  const back = began.nodes.flatMap(({ id }) => (isStored(id) ? [] : id));
+  return commitWithInner(whole, key, joined, innerOfDeleted(whole, key, back), at);
+}
+
+/** The inner boards come first: undone, the part goes, and they with it. */
+function commitWithInner(
+  blueprint: StoredBlueprint,
+  key: string,
+  board: BlueprintBoard,
+  inner: Boards,
+  at: string,
+): StoredBlueprint {
+  const { boards } = blueprint;
+  const { [key]: _, ...others } = pruneBoards({ ...inner, ...boards, [key]: board });
+  const withInner = { ...blueprint, boards: { ...others, ...boards } };
+  assertBoardFits(withInner.boards, key, board);
+  return commitBoard(withInner, key, board, at);
+}
+
+/** Brings back the part that a board belongs to, with all that is inside: who draws in there goes on with it. */
+function withPartOf(blueprint: StoredBlueprint, key: string, at: string): StoredBlueprint {
+  const { boards, undo } = blueprint;
+  for (const parent of reachableBoards(boards)) {
+    for (const { board, pruned } of stepsOf(undo, parent)) {
+      const before = { ...pruned, [parent]: board };
+      const node = board.nodes.find(({ id }) => id === topOf(before, parent, key));
+      if (!node) continue;
+      const now = ownValue(boards, parent) ?? EMPTY_BOARD;
+      const isThere = (id: string) => id === node.id || now.nodes.some((other) => other.id === id);
+      const edges = board.edges.filter(
+        ({ source, target }) =>
+          [source.nodeId, target.nodeId].includes(node.id) &&
+          isThere(source.nodeId) &&
+          isThere(target.nodeId),
+      );
+      const next = { nodes: [...now.nodes, node], edges: [...now.edges, ...edges] };
+      return commitWithInner(blueprint, parent, next, pruned, at);
+    }
+  }
+  throw new Error("The part that this board belongs to was deleted, and can't be brought back.");
+}
+
+/** The node of a board that holds another board, however deep; null for a board that lies elsewhere. */
+function topOf(boards: Boards, parent: string, key: string): string | null {
+  let at = key;
+  for (let steps = Object.keys(boards).length; steps > 0; steps -= 1) {
+    const above = parentBoardOf(boards, at);
+    if (above === parent) return at;
+    if (above === null) return null;
+    at = above;
+  }
+  return null;
+}
+
+/** What was inside of parts that somebody has deleted: some stay, since another one has changed them. */
+function innerOfDeleted({ boards, undo }: StoredBlueprint, key: string, ids: readonly string[]): Boards {
+  const missing = new Set(ids.filter((id) => !Object.hasOwn(boards, id)));
+  let inner: Boards = {};
+  for (const { board, pruned } of missing.size > 0 ? stepsOf(undo, key) : []) {
+    const held = board.nodes.filter(({ id }) => missing.delete(id));
+    if (held.length > 0) inner = { ...pruned, ...inner };
+    if (missing.size === 0) break;
+  }
+  return inner;
+}
+
+/** The last one first. */
+function* stepsOf(history: StoredHistory, key: string) {
+  for (const step of [...(ownValue(history, key) ?? [])].reverse()) {
+    const { data } = boardSnapshotSchema.safeParse(step);
+    if (data) yield data;
+  }
+}

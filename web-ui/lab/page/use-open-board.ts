@@ -1,0 +1,24 @@
+import { useEffect, useRef, useState } from "react";
+import { parentBoardOf, ROOT_BOARD } from "../../../common/lab/board-tree.js";
+import type { Blueprint } from "../../../common/records/blueprint.js";
+import { showToast } from "../../kit/toast-store.js";
+import { boardName } from "../model/board-path.js";
+import type { OpenBlueprint } from "../model/open-blueprint.js";
+
+/**
+ * Which board the user looks at. The part that it belongs to can be deleted in another window: whoever has drawn on it
+ * stays, since the part comes back with what they drew.
+ */
+export function useOpenBoard(lab: OpenBlueprint, blueprint: Blueprint | undefined) {
+  const [wanted, open] = useState(ROOT_BOARD);
+  const name = useRef("");
+  const isThere = wanted === ROOT_BOARD || !blueprint || parentBoardOf(blueprint.boards, wanted) !== null;
+  const isGone = !isThere && !lab.isUnsaved(wanted);
+  useEffect(() => {
+    if (blueprint && isThere) name.current = boardName(blueprint.boards, wanted);
+    if (!isGone) return;
+    showToast(`"${name.current}" was deleted in another window.`, "info");
+    open(ROOT_BOARD);
+  }, [blueprint, wanted, isThere, isGone]);
+  return { boardKey: isGone ? ROOT_BOARD : wanted, openBoard: open };
+}
