@@ -1,9 +1,11 @@
 import { resolve } from "node:path";
 import { installAgentHooks, settingsLocalPath } from "../../server/agents/agent/agent-hooks.js";
+import { hideSessionFiles } from "../../server/agents/git/exclude.js";
 import { print } from "../output.js";
 
 export async function installHooks(dir: string, options: { source: string; taskId: string }): Promise<void> {
   const workspace = resolve(dir);
   await installAgentHooks(workspace, options);
+  await hideSessionFiles(workspace);
   print(`Hooks installed in ${settingsLocalPath(workspace)}`);
 }

@@ -21,8 +21,9 @@ export function httpBoardApi({ url, slug, session }: { url: string; slug: string
     getColumns: () => ask("getColumns", { slug }),
     getCards: () => ask("getCards", { slug }),
     getCard: (cardId: string) => ask("getCard", { slug, cardId }),
-    createCards: (cards: NewCards, baseRef?: string) =>
-      change("agentCreateCards", { ...agent, cards, baseRef }),
+    /** They work in the repositories of the session's own card, when it has one. */
+    createCards: (cards: NewCards, baseRef?: string, ownCard?: string) =>
+      change("agentCreateCards", { ...agent, cards, baseRef, ownCard }),
     addNote: (cardId: string, text: string) => change("agentAddNote", { slug, cardId, text }),
     cardStatus: () => ask("agentCardStatus", agent),
     addDependency: (cardId: string, after: string) =>

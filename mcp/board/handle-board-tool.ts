@@ -69,9 +69,9 @@ async function columnTitles(api: BoardApi): Promise<(columnId: string) => string
   return (columnId) => columns.find(({ id }) => id === columnId)?.title ?? columnId;
 }
 
-async function createCards({ api, args }: Call): Promise<string> {
+async function createCards({ api, ownCard, args }: Call): Promise<string> {
   const baseRef = isText(args.baseRef, LIMITS.baseRef) ? args.baseRef.trim() : undefined;
-  const { created, refused } = await api.createCards(newCardsOf(args.cards), baseRef);
+  const { created, refused } = await api.createCards(newCardsOf(args.cards), baseRef, ownCard);
   const cards = counted(created.length, "card");
   const names = created.map(({ id, title }) => `${id} ${title}`).join(", ");
   const limit = `this session has made the most cards it may (${LIMITS.cardsPerSession})`;

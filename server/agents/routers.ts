@@ -71,7 +71,15 @@ export const sessionRouter = router({
     .input(z.object({ slug, feedbackCardId: id }))
     .query(({ ctx, input }) => prepareRevision(ctx, input)),
   start: procedure
-    .input(z.object({ slug, cardId: id, promptOverride: z.string().optional(), revision }))
+    .input(
+      z.object({
+        slug,
+        cardId: id,
+        promptOverride: z.string().optional(),
+        afresh: z.boolean().optional(),
+        revision,
+      }),
+    )
     .mutation(({ ctx, input }) => startSession(ctx, input)),
   stop: procedure.input(task).mutation(({ ctx, input }) => stopSession(ctx, input)),
   finish: procedure.input(task).mutation(({ ctx, input }) => finishCard(ctx, input.slug, input.taskId)),

@@ -98,11 +98,12 @@ it("gives an agent's cards the repositories in which they can work", async () =>
   await makeRepo({ at: join(folder, "web") });
   await open(folder);
   const own = await createCard(ctx, { slug, origin: "form", card: { ...card, repos: ["web"] } });
-  const make = async (session: string, baseRef?: string) => {
-    const { created } = await app.board.agentCreateCards({ slug, session, cards: [card], baseRef });
+  const make = async (session: string, baseRef?: string, ownCard?: string) => {
+    const { created } = await app.board.agentCreateCards({ slug, session, cards: [card], baseRef, ownCard });
     return (await ctx.getBoardManager(slug)).getCard(created[0]?.id ?? "");
   };
   expect(await make(own.id)).toMatchObject({ repos: ["web"] });
+  expect(await make("focus-1", undefined, own.id)).toMatchObject({ repos: ["web"] });
   expect(await make("focus-1", "v2")).toMatchObject({ repos: ["api", "web"], repoBaseRefs: { api: "v2" } });
   await expect(make(own.id, "v2")).rejects.toThrow("No branch or commit v2");
 });

@@ -22,8 +22,11 @@ export async function copyBundledSkillsToWorktree(
   designs: Pick<DesignServices, "copyLayoutHistory" | "rebuildLayoutHistory">,
 ): Promise<void> {
   try {
+    if (skillIds.length === 0) return;
+    // The folder around a card's repositories has nothing there, and is the card's alone.
+    const git = await lstat(join(worktree, ".git")).catch(() => null);
     // A checkout of the user's own has a folder there, and keeps its skills as they are.
-    if (skillIds.length === 0 || !(await lstat(join(worktree, ".git"))).isFile()) return;
+    if (git && !git.isFile()) return;
     const wanted = resolveSkillAliases(skillIds);
     const bundled = getBundledSkillsDir();
     const folders = await readdir(bundled);
@@ -31,7 +34,7 @@ export async function copyBundledSkillsToWorktree(
     const target = join(worktree, SKILLS);
     // The repository may hold a link here, and what it leads to is not ours to replace.
     if (!(await resolvesInside(worktree, target))) return;
-    const ofRepository = await skillsOfRepository(worktree);
+    const ofRepository = git ? await skillsOfRepository(worktree) : new Set<string>();
     for (const [index, folder] of folders.entries()) {
       const id = ids[index];
       if (!id || !wanted.includes(id) || ofRepository.has(folder)) continue;

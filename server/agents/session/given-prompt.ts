@@ -7,3 +7,9 @@ import { createHash } from "node:crypto";
 export function markOfPrompt(prompt: string): string {
   return `${prompt.length} ${createHash("sha256").update(prompt).digest("base64url").slice(0, 22)}`;
 }
+
+/** Whether a text that was put together for the agent ends with that prompt. */
+export function endsWithPrompt(text: string, mark: string): boolean {
+  const length = Number.parseInt(mark, 10);
+  return length > 0 && markOfPrompt(text.slice(-length)) === mark;
+}

@@ -1,5 +1,6 @@
-import { isInProgress } from "../../../common/records/columns.js";
-import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
+import type { Card } from "../../../common/records/board.js";
+import { DONE_COLUMN, isInProgress } from "../../../common/records/columns.js";
+import type { SessionState } from "../../../common/records/session.js";
 import { tokenFingerprint } from "../../store/cloud/token-outcome.js";
 import { getBrainToken } from "../../store/tokens/minted-tokens.js";
 import type { AgentsContext } from "../context.js";
@@ -9,7 +10,7 @@ import type { AgentCommand } from "./agent-command.js";
 import type { CardSession } from "./card-session.js";
 import { type AgentOrigin, followAgent } from "./follow-agent.js";
 import { markOfPrompt } from "./given-prompt.js";
-import { moveCardToInProgress } from "./move-card.js";
+import { restingState } from "./hook-events.js";
 import { deliverPrompts } from "./owed-prompt.js";
 import { watchAgentSessionId } from "./prompt-delivery.js";
 import { endIfStopped } from "./stopped-start.js";
@@ -20,51 +21,58 @@ export interface Launch {
   command: AgentCommand;
   /** What the agent is to be told, one text after another. */
   prompts: readonly string[];
+  /** It knows nothing of what earlier agents of the card did, and begins a record of its own. */
+  isNew: boolean;
+  /** The card's prompt is among the texts. */
+  hasPrompt: boolean;
   /** What somebody of the team wrote of that, besides the card. */
   said?: string | undefined;
   origin: AgentOrigin;
 }
 
-/** Starts the agent of a card that has a session record, and gives whether the card stands in In Progress. */
+/** Starts a card's agent. Nobody but `bringAgent` calls this. */
 export async function launchAgent(
   ctx: AgentsContext,
   session: CardSession,
-  { workspace, command, prompts, said, origin }: Launch,
-): Promise<boolean> {
-  const { slug, cardId, card, project, board, sessions } = session;
+  { workspace, command, prompts, isNew, hasPrompt, said, origin }: Launch,
+): Promise<void> {
+  const { slug, cardId, card, board, sessions } = session;
   const { agent, args, env, newSessionId } = command;
   await endIfStopped(ctx, session);
   await noteTypedTexts(prompts, { fresh: said, card: isWrittenByTeam(card) ? card : null });
   // All of it before the agent lives: after a crash in between, the next server finds the agent and its prompts.
-  const before = (await sessions.get(cardId))?.state ?? "idle";
+  const before = await sessions.get(cardId);
+  if (isNew || !before) await sessions.create(cardId, workspace, card.totalTimeMs ?? 0);
+  const state = prompts.length > 0 ? "running" : stateAtRest(card);
   await sessions.setLaunched(cardId, {
     claudeSessionId: newSessionId,
     tmuxSocket: tmuxSocket(cardId),
     brainTokenFingerprint: tokenFingerprint(getBrainToken()),
     mcpTransport: ctx.config.cloud?.mcpTransport ?? "http",
     prompts,
-    givenPrompt: markOfPrompt(card.prompt),
-    state: "running",
+    givenPrompt: hasPrompt ? markOfPrompt(card.prompt) : undefined,
+    state,
     workspacePath: workspace,
   });
   try {
     const options = { cwd: workspace, env, useTmux: true, folderScanned: true, card: cardId };
     await ctx.terminalManager.spawn(cardId, agent.bin, args, options);
   } catch (error) {
-    await sessions.setState(cardId, before).catch(() => undefined);
+    await (before ? sessions.restore(before) : sessions.remove(cardId)).catch(() => undefined);
     throw error;
   }
   followAgent(ctx, session, workspace, origin);
   if (agent.transcript) watchAgentSessionId(cardId, workspace, sessions);
 
   // Before anything is typed: what a quick agent reports of its turn must not be overwritten.
-  await sessions.setState(cardId, "running", { pid: ctx.terminalManager.getPid(cardId) ?? null });
+  await sessions.setState(cardId, state, { pid: ctx.terminalManager.getPid(cardId) ?? null });
   await endIfStopped(ctx, session);
-  const stays = isInProgress(card.columnId);
   // Its ticket may have gone back while nobody worked on the card.
-  if (stays) ctx.ticketSync.cardMoved(slug, board, cardId, card.columnId);
-  const isThere = stays || (await moveCardToInProgress(board, cardId));
-  invalidateActiveSessionCards(project.id);
+  if (isInProgress(card.columnId)) ctx.ticketSync.cardMoved(slug, board, cardId, card.columnId);
   void deliverPrompts(ctx, session);
-  return isThere;
+}
+
+/** An agent that is told nothing waits for its user. */
+function stateAtRest(card: Readonly<Card>): SessionState {
+  return card.columnId === DONE_COLUMN ? "review" : restingState(card);
 }

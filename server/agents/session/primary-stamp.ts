@@ -2,7 +2,6 @@ import { textOf } from "../../../common/json.js";
 import type { Card } from "../../../common/records/board.js";
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
 import { inBackground } from "../../lib/in-background.js";
-import { RpcError } from "../../lib/rpc-error.js";
 import { wait } from "../../lib/wait.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
@@ -11,6 +10,7 @@ import { tokenFingerprint } from "../../store/cloud/token-outcome.js";
 import type { CloudAccess } from "../../store/context.js";
 import type { AgentsContext } from "../context.js";
 import type { CardSession } from "./card-session.js";
+import { Refusal } from "./refusal.js";
 
 type PrimaryOwner = Pick<Card, "primaryAssigneeUserId" | "primaryAssigneeName">;
 type Person = { id: number; name: string };
@@ -35,11 +35,20 @@ export function decidePrimaryStamp(card: PrimaryOwner, person: Person | null): S
 export async function stampPrimary(
   ctx: Pick<AgentsContext, "teamwork" | "getCloudConfig">,
   session: CardSession,
-  before: "starting" | "resuming" = "starting",
 ): Promise<void> {
-  const isNamed =
-    teamworkFlags(session.project).assignees && (await stampTeamworkPerson(ctx, session, before));
-  if (!isNamed) await stampOwner(ctx, session);
+  await (await preparePrimary(ctx, session, "starting"))();
+}
+
+/** Fails where the card is somebody else's, and gives what writes the name. Until then nothing is changed. */
+export async function preparePrimary(
+  ctx: Pick<AgentsContext, "teamwork" | "getCloudConfig">,
+  session: CardSession,
+  before: "starting" | "resuming",
+): Promise<() => Promise<void>> {
+  const stamp = teamworkFlags(session.project).assignees
+    ? await findTeamworkStamp(ctx, session, before)
+    : null;
+  return stamp ?? (() => stampOwner(ctx, session));
 }
 
 /**
@@ -71,31 +80,31 @@ async function stampOwner(
   }
 }
 
-/** The same where Teamwork knows the people. False where it names nobody, as when it is not connected here. */
-async function stampTeamworkPerson(
+/** The same where Teamwork knows the people. Null where it names nobody, as when it is not connected here. */
+async function findTeamworkStamp(
   ctx: Pick<AgentsContext, "teamwork">,
   { card, cardId, board }: CardSession,
   before: "starting" | "resuming",
-): Promise<boolean> {
+): Promise<(() => Promise<void>) | null> {
   const decision = decidePrimaryStamp(card, await ctx.teamwork.me().catch(() => null));
   if (decision.kind === "mismatch") {
     const { existingName, existingUserId } = decision;
-    throw new RpcError("PRECONDITION_FAILED", `Primary is ${existingName}. Take over before ${before}.`, {
-      type: "PRIMARY_MISMATCH",
-      existingName,
-      existingUserId,
+    throw new Refusal(`Primary is ${existingName}. Take over before ${before}.`, {
+      cause: { type: "PRIMARY_MISMATCH", existingName, existingUserId },
     });
   }
-  if (decision.kind === "autoStamp") {
-    const { userId: primaryAssigneeUserId, name: primaryAssigneeName } = decision;
+  if (decision.kind === "proceed") {
+    return (card.primaryAssigneeUserId ?? null) === null ? null : async () => undefined;
+  }
+  const { userId: primaryAssigneeUserId, name: primaryAssigneeName } = decision;
+  return async () => {
     // A subject that is still there may be somebody else's.
     await board.updateCard(cardId, {
       primaryAssigneeUserId,
       primaryAssigneeName,
       primaryAssigneeSub: undefined,
     });
-  }
-  return decision.kind === "autoStamp" || (card.primaryAssigneeUserId ?? null) !== null;
+  };
 }
 
 /** Whether start-all may start a card for this person. It takes over nothing. */

@@ -1,17 +1,18 @@
-import { RpcError } from "../../lib/rpc-error.js";
 import { wait } from "../../lib/wait.js";
 import type { AgentsContext } from "../context.js";
 import { attachAgent, hasLivingAgent } from "./adopt-session.js";
 import type { CardSession } from "./card-session.js";
 import { bringReviewFiles } from "./context-files.js";
 import { isBackgroundWorkLive } from "./hooks/background-work.js";
+import { Refusal } from "./refusal.js";
 
 /** The threads of a client's review whose words an agent gets. There may be none with an id. */
 export interface Revision {
   threadIds: readonly string[];
 }
 
-const AT_WORK = "This design's agent is at work. Wait until it has finished, or pause it.";
+const atWork = (whose: "design" | "card") =>
+  `This ${whose}'s agent is at work. Wait until it has finished, or pause it.`;
 
 const QUIET_MS = 1_000;
 const LOOK_AGAIN_MS = 250;
@@ -22,13 +23,17 @@ const LOOKS = 12;
  * The words of clients go to an agent that asks before it acts, and a living one keeps the permissions that it was
  * started with. It has to make way, but not while it has anything to do.
  */
-export async function assertAgentIsFree(ctx: AgentsContext, session: CardSession): Promise<void> {
+export async function assertAgentIsFree(
+  ctx: AgentsContext,
+  session: CardSession,
+  whose: "design" | "card" = "design",
+): Promise<void> {
   if (!(await hasLivingAgent(ctx, session))) return;
   const { cardId, sessions } = session;
   const record = await sessions.get(cardId);
   const isOwedText = record?.awaitingFirstTurn || Boolean(record?.pendingPrompt?.length);
   if (isOwedText || isBackgroundWorkLive(record?.backgroundWork, Date.now()) || !(await isIdle(ctx, session)))
-    throw new RpcError("PRECONDITION_FAILED", AT_WORK);
+    throw new Refusal(atWork(whose));
 }
 
 async function isIdle(ctx: AgentsContext, session: CardSession): Promise<boolean> {

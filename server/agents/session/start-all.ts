@@ -2,7 +2,7 @@ import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { DEFAULT_TASK_LIMIT, isTaskLimit } from "../../../common/records/task-limit.js";
-import { errorMessage } from "../../lib/log.js";
+import { taskIdFromLabel } from "../../../common/worktree-label.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import {
   assertFolderTrusted,
@@ -10,22 +10,16 @@ import {
   isFolderTrusted,
 } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.js";
-import { assertNoFocusSession } from "../cards/focus-check.js";
-import { startTakenCard } from "../cards/take-card.js";
 import type { AgentsContext, TeamworkPerson } from "../context.js";
-import { cardWorktreeDir } from "../git/worktrees.js";
-import { adoptSession } from "./adopt-session.js";
-import { buildAgentCommand } from "./agent-command.js";
-import { findAgentProblem } from "./agent-problem.js";
-import { isCardStopped, withCard } from "./card-queue.js";
+import { bringAgent, type SharedStart } from "./bring-agent.js";
+import { withCard } from "./card-queue.js";
 import { assertWorkingFolder, type CardSession, type SessionPlace, sessionPlace } from "./card-session.js";
-import { type AccessLines, composeBatchPrompt, prepareAccessLines } from "./compose-prompt.js";
+import { prepareAccessLines } from "./compose-prompt.js";
 import { designToRevise } from "./feedback-on-design.js";
-import { launchAgent } from "./launch-agent.js";
-import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
-import { type BaseFetch, fetchEachBaseOnce, prepareWorkspace } from "./prepare-workspace.js";
-import { isAssignedTo, otherOwnerOf, stampPrimary } from "./primary-stamp.js";
-import { fetchTeamKnowledge, matchToScope, type TeamKnowledge } from "./project-cloud.js";
+import { fetchEachBaseOnce } from "./prepare-workspace.js";
+import { isAssignedTo } from "./primary-stamp.js";
+import { fetchTeamKnowledge } from "./project-cloud.js";
+import { reasonOf } from "./refusal.js";
 import { shownState } from "./shown-state.js";
 
 export interface StartAllResult {
@@ -36,13 +30,9 @@ export interface StartAllResult {
   notAllowedFolder?: string;
 }
 
-/** What the cards that start together share. */
-interface Batch {
+interface Batch extends SharedStart {
   person: TeamworkPerson | null;
   freeSlots: number;
-  knowledge: TeamKnowledge;
-  access: AccessLines;
-  fetchBase: BaseFetch;
 }
 
 interface Skip {
@@ -50,8 +40,6 @@ interface Skip {
   notAllowedFolder?: string;
   /** The project's own folder is in the way, and so it is for every later card. */
   isFinal?: true;
-  /** A colleague's agent works on it. */
-  isElsewhere?: true;
 }
 
 const UNKNOWN_PERSON = "Teamwork did not say whether it is assigned to you; start it by itself";
@@ -112,102 +100,45 @@ async function openBatch(
 /** Null for a card that is at work now. */
 async function startOne(
   ctx: AgentsContext,
-  place: SessionPlace,
+  { slug, project, cardId, board, sessions }: SessionPlace,
   batch: Batch,
 ): Promise<Skip | "gone" | null> {
-  const { cardId, project, board, sessions } = place;
   const card = await board.getCard(cardId);
   if (card?.columnId !== BACKLOG_COLUMN) return "gone";
-  const session: CardSession = { ...place, card };
-  if (await board.hasUnmetDependencies(cardId)) return { reason: "unmet dependencies" };
-  if (designToRevise(project, card))
-    return { reason: "a client's comment is applied by its design's own card; start it by itself" };
-  if (!isAssignedTo(card, batch.person))
-    return { reason: batch.person ? "not assigned to you" : UNKNOWN_PERSON };
-  if (batch.freeSlots === 0) return { reason: "concurrency limit reached" };
-  const problem = (await findAgentProblem(card)) ?? (await findFocusSession(ctx, cardId));
-  if (problem) return problem;
+  const skip = findSkip(project, card, batch);
+  if (skip) return (await board.hasUnmetDependencies(cardId)) ? { reason: "unmet dependencies" } : skip;
   if (!(await isFolderTrusted(project.repoPath, getAgentDescriptor(card.agent).trustScope))) {
     const reason = `${agentNameOf(card)} would run programs from the project's folder; review the folder first`;
     return { reason, notAllowedFolder: project.repoPath };
   }
-
   const hadSlot = (await sessions.get(cardId))?.state === "running";
   try {
-    if (await adoptSession(ctx, session)) {
-      if (!hadSlot) batch.freeSlots -= 1;
-      return null;
-    }
+    await bringAgent(ctx, { slug, cardId, kind: "start", shared: batch });
   } catch (error) {
-    if (error instanceof FolderNotTrustedError) return folderChanged(project);
-    return { reason: errorMessage(error) };
+    return error instanceof FolderNotTrustedError
+      ? folderSkip(project, card, error.folder)
+      : { reason: reasonOf(error) };
   }
-  return startTakenCard(
-    place,
-    async () => {
-      await stampPrimary(ctx, session);
-      return prepareAndStart(ctx, session, batch);
-    },
-    (skip) => skip === null || skip.isElsewhere === true,
-  );
+  if (!hadSlot) batch.freeSlots -= 1;
+  return null;
 }
 
-async function prepareAndStart(ctx: AgentsContext, session: CardSession, batch: Batch): Promise<Skip | null> {
-  const { cardId, card, project } = session;
-  const agent = agentNameOf(card);
-  let workspace: string;
-  try {
-    workspace = await prepareWorkspace(ctx, session, batch.fetchBase);
-  } catch (error) {
-    if (error instanceof FolderNotTrustedError) return folderChanged(project);
-    return { reason: errorMessage(error) };
-  }
-  if (card.tools && !(await isOwnWorktree(workspace, [await cardWorktreeDir(cardId)], project.repoPath))) {
-    return { reason: "A chip run has to start in a worktree of its own." };
-  }
-  try {
-    await prepareFolder(session, workspace, "session.startAll");
-  } catch (error) {
-    if (!(error instanceof FolderNotTrustedError)) throw error;
-    const reason = `its branch changes ${agent} settings; review the folder first`;
-    return { reason, notAllowedFolder: workspace };
-  }
-  // A colleague can have pressed the same in that very moment. The last name counts on both machines.
-  const now = card.primaryAssigneeName || !project.cloudSynced ? null : await session.board.getCard(cardId);
-  const owner = now && (await otherOwnerOf(ctx, now));
-  if (owner) return { reason: `${owner} has just started it`, isElsewhere: true };
-  try {
-    await start(ctx, session, workspace, batch);
-  } catch (error) {
-    if (!isCardStopped(cardId)) throw error;
-    return { reason: errorMessage(error) };
-  }
-  batch.freeSlots -= 1;
-  return null;
+/** What only concerns cards that somebody starts without looking at each. */
+function findSkip(project: Readonly<ProjectMeta>, card: Readonly<Card>, batch: Batch): Skip | null {
+  if (designToRevise(project, card))
+    return { reason: "a client's comment is applied by its design's own card; start it by itself" };
+  if (!isAssignedTo(card, batch.person))
+    return { reason: batch.person ? "not assigned to you" : UNKNOWN_PERSON };
+  return batch.freeSlots === 0 ? { reason: "concurrency limit reached" } : null;
+}
+
+/** The card's own branch can bring other settings than the project's folder, which holds up the others as well. */
+function folderSkip(project: Readonly<ProjectMeta>, card: Readonly<Card>, folder: string): Skip {
+  if (taskIdFromLabel(folder) !== card.id) return folderChanged(project);
+  const reason = `its branch changes ${agentNameOf(card)} settings; review the folder first`;
+  return { reason, notAllowedFolder: folder };
 }
 
 function agentNameOf({ agent }: Readonly<Card>): string {
   return getAgentDescriptor(agent).trustScope === "cursor" ? "Cursor" : "Claude";
-}
-
-async function findFocusSession(ctx: AgentsContext, cardId: string): Promise<Skip | null> {
-  return assertNoFocusSession(ctx, cardId).then(
-    () => null,
-    (error: unknown) => ({ reason: errorMessage(error) }),
-  );
-}
-
-async function start(
-  ctx: AgentsContext,
-  session: CardSession,
-  workspace: string,
-  { knowledge, access }: Batch,
-): Promise<void> {
-  const { cardId, card, sessions } = session;
-  await sessions.create(cardId, workspace, card.totalTimeMs ?? 0);
-  const command = await buildAgentCommand(ctx, session, workspace, { kind: "new" }, "start-all");
-  const { emulatorLine } = command;
-  const prompt = await composeBatchPrompt(ctx, session, { workspace, knowledge, access, emulatorLine });
-  await launchAgent(ctx, session, { workspace, command, prompts: [prompt], origin: "start-all" });
-  matchToScope(ctx, session);
 }

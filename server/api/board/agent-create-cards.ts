@@ -27,16 +27,17 @@ export interface AgentCreated {
 /** Puts an agent's cards into the board's first column. */
 export async function agentCreateCards(
   ctx: ServerContext,
-  input: { slug: string; session: string; cards: AgentCardInput[]; baseRef?: string },
+  input: { slug: string; session: string; cards: AgentCardInput[]; baseRef?: string; ownCard?: string },
 ): Promise<AgentCreated> {
-  const { session, cards, baseRef } = input;
+  // The session of a card goes by the card's id, and one of Focus by its own.
+  const { session, cards, baseRef, ownCard = session } = input;
   const slug = await slugOf(ctx, input.slug);
   const board = await ctx.getBoardManager(slug);
   const columnId = await columnForNewCard(board, "first");
   const project = await ctx.registry.get(slug).catch(() => null);
   const defaults = mergeCardDefaults(project?.cardDefaults, ctx.config.cardDefaults);
   const isolation: Isolation = defaults.isolation === "direct" ? "direct" : "worktree";
-  const place = { isolation, ...(project && (await placeOfCards(project, board, session, baseRef))) };
+  const place = { isolation, ...(project && (await placeOfCards(project, board, ownCard, baseRef))) };
 
   const granted = takeCardQuota(session, cards.length);
   const created: AgentCreated["created"] = [];
@@ -63,11 +64,11 @@ type Place = Pick<Card, "repos" | "repoBaseRefs"> & { baseRef?: string };
 async function placeOfCards(
   { repoPath }: ProjectMeta,
   board: ProjectBoard,
-  session: string,
+  ownCard: string,
   baseRef: string | undefined,
 ): Promise<Place> {
   const shape = await repoShape(repoPath);
-  const own = shape.kind === "multi" ? (await board.getCard(session))?.repos : undefined;
+  const own = shape.kind === "multi" ? (await board.getCard(ownCard))?.repos : undefined;
   const repos = shape.kind === "multi" ? (own?.length ? own : shape.repos) : undefined;
   if (!baseRef) return { repos };
   const folders = repos ? repos.map((repo) => join(repoPath, repo)) : [repoPath];

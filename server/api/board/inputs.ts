@@ -40,6 +40,7 @@ export const agentCreation = agentSession.extend({
     .min(1)
     .max(20),
   baseRef: trimmed(250).optional(),
+  ownCard: cardId.optional(),
 });
 export const agentDependency = agentCard.extend({ after: cardId });
 export const agentRunStart = agentCard.extend({ agent: trimmed(100).optional() });

@@ -124,6 +124,11 @@ export class SessionManager {
     return frozen(made);
   }
 
+  /** Puts back what a start has replaced that didn't get through. */
+  async restore(record: Readonly<SessionRecord>): Promise<void> {
+    await this.change((sessions) => ({ ...sessions, [record.taskId]: asStored({ ...record }) }));
+  }
+
   async remove(taskId: string): Promise<void> {
     await this.change((sessions) => {
       delete sessions[taskId];
@@ -196,6 +201,7 @@ export class SessionManager {
       pendingPrompt: prompts.length > 0 ? [...prompts] : undefined,
       promptEntered: undefined,
       awaitingFirstTurn: prompts.length > 0 || undefined,
+      interruptedAt: undefined,
       pid: null,
       exitCode: null,
     }));

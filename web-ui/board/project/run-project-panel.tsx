@@ -17,9 +17,16 @@ export interface RunProjectPanelProps {
   onClose: () => void;
 }
 
+/** Why there is nothing to choose. */
+const WITHOUT_BRANCHES: Partial<Record<string, string>> = {
+  multi: "This project has several repositories. Only one with a single repository can be run here.",
+  none: "This project's folder is no git repository, so it has no branch to run.",
+};
+
 /** Starts the project's dev server on any branch, and opens it. Closing the panel ends nothing. */
 export function RunProjectPanel({ slug, open, onClose }: RunProjectPanelProps) {
   const branches = rpc.project.branches.useQuery({ slug }, { enabled: open });
+  const shape = rpc.project.repoShape.useQuery({ slug }, { enabled: open }).data?.kind;
   const [picked, setPicked] = useState<string | null>(null);
   const { run, isActive, isBusy, start, stop } = useProjectRun(slug, open);
   const offered = branches.data?.branches ?? [];
@@ -67,7 +74,7 @@ export function RunProjectPanel({ slug, open, onClose }: RunProjectPanelProps) {
               ...(isRemote && { secondary: "remote" }),
             }))}
             placeholder="Pick a branch"
-            emptyLabel={emptyListText(branches, "No branches found")}
+            emptyLabel={emptyListText(branches, (shape && WITHOUT_BRANCHES[shape]) ?? "No branches found")}
             loading={branches.isPending}
             clearable={false}
             disabled={isActive || isBusy}

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import type { MenuItem } from "../../kit/dropdown-menu.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -9,6 +9,8 @@ import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { trashCards } from "../../shell/cards/move-card.js";
+import { startAfresh } from "../../shell/cards/resume-card.js";
+import { useIsStarting } from "../../shell/cards/start-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { TURN_INTO_SKILL_LABEL } from "../../shell/session-actions.js";
 import { useCanTurnIntoSkill, useTurnIntoSkill } from "../../shell/session-procedures.js";
@@ -36,12 +38,21 @@ export function useMoreItems(open: OpenCard, { onBack, onSelectTask, design }: M
     isWanted: mayHaveSkill,
   });
   const build = useTurnIntoSkill(slug, cardId);
+  const isStarting = useIsStarting(cardId);
   const items: MenuItem[] = [];
   if (mayHaveSkill && canTurnIntoSkill) {
     items.push({
       label: TURN_INTO_SKILL_LABEL,
       disabled: build.isStarting,
       onSelect: build.start,
+    });
+  }
+  if (canStartAfresh(open)) {
+    items.push({
+      label: "Start afresh",
+      disabled: isStarting,
+      title: "Begin this task anew, in a conversation that knows nothing of the earlier one",
+      onSelect: () => void startAfresh(slug, cardId),
     });
   }
   if (design) {
@@ -52,6 +63,12 @@ export function useMoreItems(open: OpenCard, { onBack, onSelectTask, design }: M
     });
   }
   return open.focus ? items : [...items, ...cardItems];
+}
+
+/** "Start Task" goes on with the conversation that there is. */
+function canStartAfresh({ session, columnId, focus, hasFolder }: OpenCard): boolean {
+  const isOver = columnId === DONE_COLUMN || columnId === TRASH_COLUMN;
+  return !!session?.claudeSessionId && !isOver && !focus && hasFolder;
 }
 
 function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string) => void): MenuItem[] {

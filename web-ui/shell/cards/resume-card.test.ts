@@ -48,7 +48,7 @@ it.each([
   expect(await resumeCard("shop", "c1", "Make it blue", revision)).toBe(true);
   user.end();
   expect(start).toHaveBeenCalledWith({
-    ...{ slug: "shop", cardId: "c1", promptOverride: "Make it blue", revision },
+    ...{ slug: "shop", cardId: "c1", promptOverride: "Make it blue", revision, afresh: true },
   });
   expect(user.texts()).toEqual([question]);
 });

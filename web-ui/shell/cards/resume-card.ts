@@ -35,7 +35,7 @@ export async function resumeCard(
     } catch (error) {
       if (isStartStopped(error)) return false;
       if (refusalCause(error, "NO_LOCAL_TRANSCRIPT")) {
-        return startAfresh({ slug, cardId: taskId, promptOverride: feedback, revision }, error);
+        return askToStartAfresh({ slug, cardId: taskId, promptOverride: feedback, revision }, error);
       }
       tellStartFailure(slug, taskId, errorSentence(error));
       return false;
@@ -49,10 +49,19 @@ export function useIsResuming(cardId: string): boolean {
   return useIsUnderWay(resumeName(cardId));
 }
 
-async function startAfresh(input: RpcInputs["session"]["start"], refusal: unknown): Promise<boolean> {
+/** Of its own accord, where there is a conversation to go on with. */
+export async function startAfresh(slug: string, cardId: string): Promise<boolean> {
+  const question =
+    "Claude begins this task anew, with the card's prompt and without knowing what was said before. The files that it " +
+    "has changed stay as they are.";
+  if (!(await confirmDialog(question, { title: "Start afresh", confirmLabel: "Start afresh" }))) return false;
+  return startCard({ slug, cardId, afresh: true });
+}
+
+async function askToStartAfresh(input: RpcInputs["session"]["start"], refusal: unknown): Promise<boolean> {
   const sentence = errorSentence(refusal);
   // Some agents keep no chat anywhere; their sentence says so.
   const question = sentence.includes("another machine") ? CHAT_ELSEWHERE : sentence;
   if (!(await confirmDialog(question, { title: "Start afresh", confirmLabel: "Start afresh" }))) return false;
-  return startCard(input);
+  return startCard({ ...input, afresh: true });
 }

@@ -1,0 +1,283 @@
+import { join } from "node:path";
+import { isInProgress } from "../../../common/records/columns.js";
+import type { SessionRecord } from "../../../common/records/session.js";
+import { entryExists } from "../../lib/file-there.js";
+import { assertPlainName } from "../../lib/plain-name.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
+import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
+import { getAgentDescriptor } from "../agent/agent-registry.js";
+import { takeCard } from "../cards/take-card.js";
+import type { AgentsContext } from "../context.js";
+import { cardWorktreeDir } from "../git/worktrees.js";
+import { hasLivingAgent } from "./adopt-session.js";
+import { buildAgentCommand } from "./agent-command.js";
+import { withCard } from "./card-queue.js";
+import { assertWorkingFolder, type CardSession, sessionPlace } from "./card-session.js";
+import { type Course, chooseCourse } from "./choose-course.js";
+import {
+  type AccessLines,
+  composeBatchPrompt,
+  composePrompts,
+  prepareAccessLines,
+} from "./compose-prompt.js";
+import { besidePrompt, bring, CONTINUE, type EarlierWork, findEarlierWork } from "./earlier-work.js";
+import { launchAgent } from "./launch-agent.js";
+import { assertMayCome } from "./may-come.js";
+import { reportColumnChange } from "./move-card.js";
+import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
+import { type BaseFetch, prepareWorkspace } from "./prepare-workspace.js";
+import { otherOwnerOf, preparePrimary } from "./primary-stamp.js";
+import { fetchTeamKnowledge, matchToScope, syncBrainAtStart, type TeamKnowledge } from "./project-cloud.js";
+import { Refusal } from "./refusal.js";
+import { assertAgentIsFree, makeWayForRevision, type Revision } from "./revision.js";
+import { speakToAgent } from "./speak-to-agent.js";
+
+/** What somebody wants of a card's agent. */
+export interface Wish {
+  /** A project's slug or id. */
+  slug: string;
+  cardId: string;
+  /**
+   * "start": it is to work on the card, and goes on with its conversation where there is one. "afresh": in a new one.
+   * "resume": it is to be there again. "restart": the same, after the computer or the server was off.
+   */
+  kind: "start" | "afresh" | "resume" | "restart";
+  /** Of a start in place of the card's prompt, and in a new conversation; else behind what the agent is still owed. */
+  words?: string | undefined;
+  /** They are the words of clients: a living agent then makes way for one that asks before it acts. */
+  revision?: Revision | undefined;
+  /** For one of several cards that start together. */
+  shared?: SharedStart;
+}
+
+/** What the cards that start together share. */
+export interface SharedStart {
+  knowledge: TeamKnowledge;
+  access: AccessLines;
+  fetchBase: BaseFetch;
+}
+
+/**
+ * The one way in which an agent comes to a card. Until all who have a say have said yes, nothing is changed; what is
+ * taken then is given back if the agent doesn't come after all. One that is there already is spoken to instead: two
+ * starts at one moment make one agent.
+ */
+export async function bringAgent(ctx: AgentsContext, wish: Wish): Promise<Readonly<SessionRecord>> {
+  assertPlainName(wish.cardId, "card id");
+  return withCard(wish.cardId, async () => {
+    const { session, isLiving } = await openCard(ctx, wish);
+    const makesWay = isLiving && (wish.revision !== undefined || wish.kind === "afresh");
+    if (makesWay) await assertAgentIsFree(ctx, session, wish.revision ? "design" : "card");
+    await assertMayCome(ctx, { session, wish, isLiving: isLiving && !makesWay });
+    const stamp = await preparePrimary(ctx, session, isStart(wish) ? "starting" : "resuming");
+    if (isLiving && !makesWay) {
+      await stamp();
+      await speakToAgent(ctx, session, wish);
+    } else await start(ctx, session, wish, stamp);
+    invalidateActiveSessionCards(session.project.id);
+    const record = await session.sessions.get(wish.cardId);
+    if (!record) throw new RpcError("NOT_FOUND", `Session "${wish.cardId}" not found`);
+    return record;
+  });
+}
+
+const isStart = ({ kind }: Wish) => kind === "start" || kind === "afresh";
+
+async function openCard(
+  ctx: AgentsContext,
+  wish: Wish,
+): Promise<{ session: CardSession; isLiving: boolean }> {
+  const { cardId, shared } = wish;
+  const { slug, project } = await requireProjectWithSlug(ctx, wish.slug);
+  // Asked while the folder is scanned: it runs nothing there, and looks through all processes of the machine.
+  const living = ctx.getSessionManager(slug).then((sessions) => hasLivingAgent(ctx, { cardId, sessions }));
+  living.catch(() => undefined);
+  const runsThere = isStart(wish) || wish.revision !== undefined || !(await living);
+  if (runsThere) {
+    await assertWorkingFolder(project, isStart(wish) ? "start" : "resume");
+    await assertFolderTrusted(project.repoPath, "all", { fresh: !shared });
+  }
+  const place = await sessionPlace(ctx, slug, project, cardId);
+  const card = await place.board.getCard(cardId);
+  if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
+  // Some agents run more of a folder than others. Until here nobody knew which one it is.
+  if (runsThere) await assertFolderTrusted(project.repoPath, getAgentDescriptor(card.agent).trustScope);
+  return { session: { ...place, card }, isLiving: await living };
+}
+
+async function start(
+  ctx: AgentsContext,
+  session: CardSession,
+  wish: Wish,
+  stamp: () => Promise<void>,
+): Promise<void> {
+  const earlier = await findEarlierWork(session, { isStart: isStart(wish) });
+  const course = courseOf(earlier, wish) ?? (await askForFreshStart(ctx, session, earlier));
+  const isToldSomething = course.says !== "nothing" || Boolean(wish.words?.trim());
+  const giveBack = isToldSomething ? await takeCard(ctx, session) : async () => undefined;
+  try {
+    await stamp();
+    await launch(ctx, session, { wish, earlier, course });
+  } catch (error) {
+    await giveBack();
+    throw error;
+  }
+  const { slug, card } = session;
+  if (!isStart(wish)) return;
+  if (!wish.shared && isToldSomething && !isInProgress(card.columnId)) {
+    void reportColumnChange(ctx, slug, card, "in-progress");
+  }
+  matchToScope(ctx, session);
+}
+
+function courseOf({ known }: EarlierWork, { kind, words }: Wish): Course | null {
+  // Whoever brings words of their own for a start wants no earlier ones.
+  if (kind === "afresh" || (kind === "start" && words !== undefined)) return { isNew: true, says: "prompt" };
+  return chooseCourse(known, kind);
+}
+
+async function askForFreshStart(
+  ctx: AgentsContext,
+  { card }: CardSession,
+  { known }: EarlierWork,
+): Promise<never> {
+  const cause = { type: "NO_LOCAL_TRANSCRIPT" };
+  const { label, transcript } = getAgentDescriptor(card.agent);
+  const question = "Start a fresh session here (primed with synced context)?";
+  if (!transcript) {
+    throw new Refusal(
+      `${label} keeps its conversation in the terminal, so there is no chat to reopen here. Start a fresh session ` +
+        "(primed with synced context)?",
+      { cause },
+    );
+  }
+  if (known.conversation === "here") {
+    const sentence = "This card's isolation was changed, and its chat speaks of the files in the old folder.";
+    throw new Refusal(`${sentence} Start a fresh session in the new one?`, { cause });
+  }
+  const isElsewhere = (await otherOwnerOf(ctx, card)) !== null;
+  const reason = isElsewhere
+    ? "This card's chat lives on another machine."
+    : "No earlier chat of this card was found on this machine.";
+  throw new Refusal(`${reason} ${question}`, { cause });
+}
+
+interface Launching {
+  wish: Wish;
+  earlier: EarlierWork;
+  course: Course;
+}
+
+async function launch(
+  ctx: AgentsContext,
+  opened: CardSession,
+  { wish, earlier, course }: Launching,
+): Promise<void> {
+  const { cardId, card, project } = opened;
+  const { revision, shared, words } = wish;
+  const workspace = await folderFor(ctx, opened, wish, earlier);
+  const own = [await cardWorktreeDir(cardId), earlier.folder];
+  if (card.tools && !(await isOwnWorktree(workspace, own, project.repoPath))) {
+    throw new Refusal("A chip run has to start in a worktree of its own.");
+  }
+  const action = isStart(wish) ? (shared ? "start-all" : "start") : "resume";
+  await prepareFolder(opened, workspace, `session.${shared ? "startAll" : action}`);
+  const session = revision ? await makeWayForRevision(ctx, opened, workspace, revision) : opened;
+
+  const knowledge = course.says === "prompt" ? (shared?.knowledge ?? knowledgeFor(ctx, session)) : null;
+  if (isStart(wish) && !shared) await syncBrainAtStart(ctx, session, workspace);
+  const conversation = course.isNew ? ({ kind: "new" } as const) : await bring(earlier, workspace);
+  const [command, access] = await Promise.all([
+    buildAgentCommand(ctx, session, workspace, conversation, action),
+    course.says === "prompt" ? (shared?.access ?? prepareAccessLines(session.slug)) : null,
+  ]);
+  const prompts =
+    knowledge && access
+      ? await composed(ctx, session, wish, {
+          workspace,
+          access,
+          knowledge: await knowledge,
+          emulatorLine: command.emulatorLine,
+        })
+      : [];
+  await assertIsStillFree(ctx, session);
+  await launchAgent(ctx, session, {
+    workspace,
+    command,
+    prompts: textsFor(earlier, course, wish, prompts),
+    isNew: course.isNew,
+    hasPrompt: course.says === "prompt",
+    ...(!revision && { said: words }),
+    origin: action,
+  });
+}
+
+function knowledgeFor(ctx: AgentsContext, session: CardSession): Promise<TeamKnowledge> {
+  const withScope = getAgentDescriptor(session.card.agent).id === "claude";
+  return fetchTeamKnowledge(ctx, session, { withScope });
+}
+
+function composed(
+  ctx: AgentsContext,
+  session: CardSession,
+  { words, revision, shared, kind }: Wish,
+  parts: Parameters<typeof composeBatchPrompt>[2],
+): Promise<string[]> {
+  if (shared) return composeBatchPrompt(ctx, session, parts).then((prompt) => [prompt]);
+  const isOverride = kind === "start" || kind === "afresh";
+  return composePrompts(ctx, session, {
+    ...parts,
+    ...(isOverride && words !== undefined && { override: words }),
+    ...(revision && { isRevision: true }),
+  });
+}
+
+/** What the agent is told, one text after another. */
+function textsFor(
+  earlier: EarlierWork,
+  { says }: Course,
+  wish: Wish,
+  prompts: readonly string[],
+): readonly string[] {
+  const said = isStart(wish) || !wish.words?.trim() ? [] : [wish.words];
+  switch (says) {
+    case "prompt":
+      return [...prompts, ...(wish.kind === "afresh" || wish.revision ? [] : besidePrompt(earlier)), ...said];
+    case "owed":
+      return [...earlier.owed, ...said];
+    case "continue":
+      return said.length > 0 ? said : [CONTINUE];
+    case "nothing":
+      return said;
+  }
+}
+
+/** A start prepares the folder anew, with what was chosen for the card since. Otherwise only what is missing is made. */
+async function folderFor(
+  ctx: AgentsContext,
+  session: CardSession,
+  wish: Wish,
+  { folder, known }: EarlierWork,
+): Promise<string> {
+  const goesOnThere = wish.kind === "restart" && known.hasMoved && known.conversation === "here";
+  if (goesOnThere && (await entryExists(folder))) return folder;
+  if (!isStart(wish) && !known.hasMoved && (await isWhole(session, folder))) return folder;
+  return prepareWorkspace(ctx, session, wish.shared?.fetchBase);
+}
+
+async function isWhole({ card, project }: CardSession, folder: string): Promise<boolean> {
+  if (card.isolation !== "worktree") return folder === project.repoPath;
+  const parts = card.repos?.length ? card.repos : ["."];
+  const found = await Promise.all(parts.map((part) => entryExists(join(folder, part, ".git"))));
+  return !found.includes(false);
+}
+
+/** A colleague can have pressed the same in that very moment. The last name counts on both machines. */
+async function assertIsStillFree(ctx: AgentsContext, { project, card, board }: CardSession): Promise<void> {
+  const now = card.primaryAssigneeName || !project.cloudSynced ? null : await board.getCard(card.id);
+  const owner = now && (await otherOwnerOf(ctx, now));
+  if (owner)
+    throw new Refusal(`${owner} has just started this card.`, { reason: `${owner} has just started it` });
+}

@@ -1,0 +1,48 @@
+import { expect, it } from "vitest";
+import { chooseCourse, type KnownWork } from "./choose-course.js";
+
+const finished: KnownWork = {
+  ...{ conversation: "here", hasMoved: false, isCompleted: false },
+  ...{ isPromptChanged: false, isPromptOwed: false, isOwed: false, isTurnOpen: false },
+};
+const atWork = { isTurnOpen: true };
+const changed = { isPromptChanged: true };
+
+it.each<[string, Partial<KnownWork>, string, string, string]>([
+  ["has never worked here", { conversation: "gone" }, "new: prompt", "asked", "new: prompt"],
+  [
+    "was cut off before it was told anything",
+    { conversation: "unspoken" },
+    "new: prompt",
+    "new: owed",
+    "new: owed",
+  ],
+  [
+    "was cut off so, and its prompt was changed",
+    { conversation: "unspoken", ...changed },
+    ...(["new: prompt", "new: prompt", "new: prompt"] as const),
+  ],
+  ["worked in another folder", { hasMoved: true, ...atWork }, "new: prompt", "asked", "same: continue"],
+  ["was completed", { isCompleted: true, ...atWork }, "new: prompt", "same: nothing", "same: nothing"],
+  [
+    "has another prompt by now",
+    { ...changed, ...atWork },
+    "same: prompt",
+    "same: continue",
+    "same: continue",
+  ],
+  [
+    "has another prompt than it was to be given",
+    { ...changed, isPromptOwed: true, isOwed: true },
+    ...(["same: prompt", "same: prompt", "same: prompt"] as const),
+  ],
+  ["was not given all", { isOwed: true, ...atWork }, "same: owed", "same: owed", "same: owed"],
+  ["was at work", atWork, "same: continue", "same: continue", "same: continue"],
+  ["had finished", {}, "same: continue", "same: nothing", "same: nothing"],
+])("an agent that %s goes on as the one who brings it back wants", (_, known, ...expected) => {
+  const courses = (["start", "resume", "restart"] as const).map((wish) => {
+    const course = chooseCourse({ ...finished, ...known }, wish);
+    return course ? `${course.isNew ? "new" : "same"}: ${course.says}` : "asked";
+  });
+  expect(courses).toEqual(expected);
+});
