@@ -6,6 +6,14 @@ const EXACT_TICKET_KEY = /^[A-Z0-9]+(?:-[A-Z0-9]+)*-[1-9]\d*$/;
 
 export const MAX_TICKET_COMMENT_CHARACTERS = 4_000;
 
+/** Whether what an agent wrote for the client is still to be read by somebody: no comment was posted since. */
+export function isCommentWaiting(
+  draft: { text: string; updatedAt: string } | undefined,
+  postedAt: string | null,
+): boolean {
+  return !!draft?.text.trim() && (postedAt === null || draft.updatedAt > postedAt);
+}
+
 /** Null for a text that names no ticket. */
 export function parseTicketKey(text: string): string | null {
   const key = text.trim().toUpperCase();

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { TIME_DESTINATIONS } from "../time/trackers.js";
 
 /** One long-lived agent in one folder, with everything that its user keeps around it. */
 export const MAX_SAVED_PROMPTS = 50;
@@ -159,6 +160,15 @@ export const timeEntrySchema = z.object({
 });
 export type TimeEntry = z.infer<typeof timeEntrySchema>;
 
+const listedEntrySchema = z.object({
+  tracker: z.enum(TIME_DESTINATIONS).exclude(["marrowby"]),
+  path: z.string(),
+  description: z.string(),
+  minutes: z.number(),
+  startedAt: z.string().optional(),
+  mayComeUntil: z.string().optional(),
+});
+
 export const focusSessionSchema = z.object({
   id: z.string(),
   name: text,
@@ -198,6 +208,12 @@ export const focusSessionSchema = z.object({
   bookmarks: z.array(focusBookmarkSchema).default([]),
   formatOnSave: z.boolean().default(true),
   activeTimeEntryId: z.string().nullable().default(null),
+  /** Lines that are on their way to a tracker, or whose answer got lost: the entry as it lists it. */
+  timeSent: z
+    .object({ entryIds: z.array(z.string()).readonly(), entry: listedEntrySchema.optional() })
+    .optional(),
+  /** Made in Teamwork for an entry that then failed. */
+  timeTask: z.object({ id: z.number(), projectId: z.number() }).optional(),
   timerPaused: z.boolean().default(false),
 });
 export type FocusSession = z.infer<typeof focusSessionSchema>;

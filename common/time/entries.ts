@@ -1,4 +1,4 @@
-import { localDateString, localTimeString, shortMonthDay } from "./clock.js";
+import { formatElapsed, localDateString, localTimeString, shortMonthDay } from "./clock.js";
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
@@ -59,7 +59,7 @@ export function entriesTotalMs(entries: Entries, activeId: string | null | undef
 }
 
 export interface UnloggedTime {
-  entryIds: string[];
+  entryIds: readonly string[];
   ms: number;
 }
 
@@ -81,6 +81,12 @@ export function isStillUnlogged(
     activeId,
   );
   return left.entryIds.length === entryIds.length && left.ms === ms;
+}
+
+/** For somebody who was about to log what is not there any more as they saw it. */
+export function leftToLogText(ms: number): string {
+  const left = ms > 0 ? `${formatElapsed(ms)} is left to log.` : "Nothing is left to log.";
+  return `Some of this time was logged, changed or deleted meanwhile. ${left}`;
 }
 
 /** The time since the agent was last started, and how much of it the agent worked. */

@@ -6,6 +6,9 @@ const MAX_ENTRY_ID_CHARACTERS = 100;
 /** The cause of a refusal: the card's time was logged before it was this entry's turn. */
 export const TIME_LOGGED = "TIME_LOGGED";
 
+/** The same for a time sheet of Focus on which other hours are left than the person saw. */
+export const TIME_CHANGED = "TIME_CHANGED";
+
 /**
  * Names the time that was worked from a moment on. The ticket service takes one entry for each name, so whoever logs the
  * same time once more changes nothing.
@@ -27,7 +30,9 @@ export interface ListedEntry {
   description: string;
   minutes: number;
   /** In UTC to the second; missing for one that belongs to the whole day. */
-  startedAt?: string;
+  startedAt?: string | undefined;
+  /** Until then it may still come, as ISO time: the tracker was asked, and has not answered yet. */
+  mayComeUntil?: string | undefined;
 }
 
 export interface Sending {

@@ -1,11 +1,12 @@
 import type { Card, LinkedTask } from "../../common/records/board.js";
 import type { ProjectMeta } from "../../common/records/project.js";
-import type { Sending } from "../../common/time/time-log.js";
+import type { UnloggedTime } from "../../common/time/entries.js";
 import type { TimeDestination } from "../../common/time/trackers.js";
 import type { ProjectBoard } from "../store/board/board-store.js";
 import type { CloudAccess, StoreContext } from "../store/context.js";
 import type { BranchCommit } from "./git/inspect-worktree.js";
 import type { GoogleServices } from "./google-services.js";
+import type { HoursRecord, HoursToSend, MadeTask } from "./hours-record.js";
 import type { TerminalManager } from "./terminal/terminal-manager.js";
 
 /** What the life of a session needs of the server. */
@@ -36,8 +37,8 @@ export interface AgentsContext extends StoreContext {
  */
 export interface FocusLinks {
   list(): Promise<FocusSessionLink[]>;
-  /** For lines of a session's time sheet that a tracker has. */
-  markEntriesLogged(sessionId: string, entryIds: readonly string[]): Promise<unknown>;
+  /** Lines of a session's time sheet, as a person saw them. */
+  hours(sessionId: string, lines: UnloggedTime): HoursRecord;
 }
 
 export interface FocusSessionLink {
@@ -75,17 +76,19 @@ export interface OpenCardTime {
   logged: { destination: TimeDestination; at: string; isUnsure?: true } | null;
   /** When any of the card's time was last logged: who logs more says so. */
   loggedAt: string | null;
+  /** Made in Teamwork for an entry that then failed. */
+  task: MadeTask | null;
+  /** When a comment was last posted on the card's ticket from here. */
+  commentedAt: string | null;
   /** Whether somebody has to be asked: an agent has worked, and nobody has dealt with that time. */
   isWaiting: boolean;
   /** The clock of a shared card ran on after this machine had put it to rest: a colleague has taken it up. */
   isTakenUpElsewhere: boolean;
 }
 
-export interface EntryByHand<T> {
-  destination: TimeDestination;
+export interface EntryByHand<T> extends HoursToSend<T> {
   /** When the card's time was last logged, as far as the person knows; null for never. Without it nobody looks. */
   loggedAt?: string | null | undefined;
-  send(sending: Sending): Promise<T>;
 }
 
 interface CardOfProject {
@@ -104,8 +107,10 @@ export interface TimeLogger {
   idle(limitMs?: number): Promise<void>;
   /** Logs a card's time as a person wants it, in turn with whatever else logs it. */
   logByHand<T>(slug: string, cardId: string, entry: EntryByHand<T>): Promise<T>;
-  /** Fails when `logByHand` would send nothing, since the time was logged meanwhile. */
-  assertNotLogged(slug: string, cardId: string, loggedAt: string | null): Promise<void>;
+  /** The same for the hours of any record. */
+  logHours<T>(record: HoursRecord, entry: HoursToSend<T>): Promise<T>;
+  /** Changes hours that may be on their way to a tracker, once that is known. */
+  changeHours<T>(record: HoursRecord, change: () => Promise<T>): Promise<T>;
   /** What a form for the card's time begins with. */
   openTime(slug: string, cardId: string): Promise<OpenCardTime>;
   givenUp(slug: string, cardId: string): Promise<void>;

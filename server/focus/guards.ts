@@ -5,6 +5,7 @@ import type { FocusContext } from "./context.js";
 import { toFocusRpcError } from "./errors.js";
 import type { FocusManager } from "./manager/focus-manager.js";
 import type { FocusSessionStore } from "./store/focus-session-store.js";
+import { TimeSentError } from "./store/time-entries.js";
 
 /**
  * For what asks which programs run, or starts one. A stopping server lets go of terminals while their programs live on,
@@ -77,6 +78,23 @@ export async function edited(
 ): Promise<FocusSession> {
   const store = await ctx.getFocusStore();
   return asRefusal(() => change(store));
+}
+
+/** For lines of the time sheet. One that may be on its way to a tracker waits until that is known. */
+export function editedHours(
+  ctx: FocusContext,
+  sessionId: string,
+  change: (store: FocusSessionStore) => Promise<FocusSession>,
+): Promise<FocusSession> {
+  return edited(ctx, async (store) => {
+    try {
+      return await change(store);
+    } catch (error) {
+      if (!(error instanceof TimeSentError)) throw error;
+      const record = store.hours(sessionId, { entryIds: [], ms: 0 });
+      return ctx.timeAutoLog.changeHours(record, () => change(store));
+    }
+  });
 }
 
 export async function managed<T>(ctx: FocusContext, task: (manager: FocusManager) => Promise<T>): Promise<T> {

@@ -30,6 +30,8 @@ export class NoAnswerError extends Error {
     reason: string,
     /** Whether the service may have got the request, and done what it asked for. */
     readonly mayHaveArrived: boolean,
+    /** We gave up waiting: it may be doing so at this moment. */
+    readonly isPending = false,
   ) {
     super(reason);
   }
@@ -61,7 +63,8 @@ export async function askService(url: string, request: ServiceRequest = {}): Pro
     return { ...answer, text: body.toString("utf8") };
   } catch (error) {
     const cause = error instanceof ServiceUnreachableError ? error.cause : error;
-    throw new NoAnswerError(reasonOf(cause), !neverConnected(cause));
+    const isPending = late.signal.aborted || signal?.aborted === true;
+    throw new NoAnswerError(reasonOf(cause), !neverConnected(cause), isPending);
   } finally {
     clearTimeout(limit);
   }

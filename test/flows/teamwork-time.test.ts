@@ -89,8 +89,7 @@ it("lets one click decide between two trackers, and logs there, once and also af
   await key.fill("clock-key");
   await key.press("Enter");
   await page.getByText("Connected to Clockify as Ada").waitFor();
-  const question =
-    "Both Clockify and Marrowby are set up. Choose which one receives your time in Settings → Connections → Integrations.";
+  const question = "Both Clockify and Marrowby are set up. Choose which one receives your time below.";
   await dialog.getByText(question).waitFor();
   await dialog.getByRole("button", { name: "Clockify", exact: true }).click();
   await dialog.getByText(question).waitFor({ state: "detached" });

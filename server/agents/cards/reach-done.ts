@@ -54,9 +54,20 @@ export function followDone(
   inBackground("board", `emulator of ${cardId}`, stopCardEmulator(cardId));
   inBackground("sow", `commit trace skipped for card ${cardId}`, traceCommits(ctx, done, commits));
   if (card && tellsTeamwork) {
-    inBackground("teamwork-sync", `column of ${cardId}`, reportColumnChange(ctx, slug, card, DONE_COLUMN));
+    inBackground("teamwork-sync", `column of ${cardId}`, tellTeamwork(ctx, slug, board, card));
   }
   autoAdvanceDependents(ctx, slug, cardId);
+}
+
+/** Its task may have come while the card was on its way. */
+async function tellTeamwork(
+  ctx: AgentsContext,
+  slug: string,
+  board: ProjectBoard,
+  card: Readonly<Card>,
+): Promise<void> {
+  const now = await board.getCard(card.id).catch(() => null);
+  await reportColumnChange(ctx, slug, { ...(now ?? card), columnId: card.columnId }, DONE_COLUMN);
 }
 
 /** Tells what was agreed with the client which commits the finished card brought. */

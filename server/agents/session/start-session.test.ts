@@ -104,7 +104,9 @@ describe("a card that may not start", () => {
     const cardId = await addCard();
     const getFocusStore = async () => ({
       list: async () => [{ id: "f", name: "F", cardLink: { projectSlug: "site", cardId } }],
-      markEntriesLogged: async () => undefined,
+      hours: () => {
+        throw new Error("No hours");
+      },
     });
     const inFocus = { ...ctx, getFocusStore };
     const message = "This card is tracked by a Focus session and is read-only on the board.";

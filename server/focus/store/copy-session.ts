@@ -28,6 +28,8 @@ export function copyOf(source: FocusSession, id: string, name: string, now: stri
     earlierConversations: [],
     children: [],
     timeEntries: [],
+    timeSent: undefined,
+    timeTask: undefined,
     reviewComments: [],
     injections: source.injections.map(({ isGiven: _, ...prompt }) => renewed(prompt)),
     bookmarks: source.bookmarks.map(renewed),

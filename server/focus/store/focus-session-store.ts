@@ -15,6 +15,7 @@ import {
   type LocalChatMessage,
   MAX_CHILDREN,
 } from "../../../common/records/focus-session.js";
+import type { UnloggedTime } from "../../../common/time/entries.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { ensureDir } from "../../store/json-file.js";
@@ -35,6 +36,7 @@ import * as reviews from "./review-comments.js";
 import * as prompts from "./saved-prompts.js";
 import { SessionFiles } from "./session-files.js";
 import { mergeSetup, setUp } from "./setup.js";
+import { sheetHours } from "./sheet-hours.js";
 import * as times from "./time-entries.js";
 
 const MAX_EARLIER_CONVERSATIONS = 20;
@@ -319,6 +321,8 @@ export class FocusSessionStore {
 
   addManualEntry = (id: string, { date, durationMs }: { date: string; durationMs: number }) =>
     this.mutate(id, (session) => times.addManualEntry(session, date, durationMs));
+
+  hours = (id: string, lines: UnloggedTime) => sheetHours(this, id, lines);
 
   markEntriesLogged = (id: string, entryIds: readonly string[]) =>
     this.mutate(id, (session, now) => times.markEntriesLogged(session, entryIds, now));

@@ -57,9 +57,14 @@ export function markEntriesLogged(session: FocusSession, entryIds: readonly stri
   for (const entry of entryIds.map((id) => endedEntry(session, id))) entry.loggedAt ??= now;
 }
 
+/** Nobody knows yet whether a tracker has the line. */
+export class TimeSentError extends Error {}
+
 function editableEntry(session: FocusSession, entryId: string): TimeEntry {
   const entry = endedEntry(session, entryId);
   if (entry.loggedAt !== null) throw new Error("This entry was already logged to Teamwork");
+  if (session.timeSent?.entryIds.includes(entryId))
+    throw new TimeSentError("This entry is on its way to Teamwork");
   return entry;
 }
 

@@ -5,13 +5,14 @@ import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { refusalWords, withWayOn } from "../../lib/refusal-words.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { untilAborted } from "../card-work.js";
-import { findOrFail } from "../time/lost-entry.js";
+import { findOrFail, type LostAnswer } from "../time/lost-entry.js";
 import { changeTask, setTeamworkTaskAssignees } from "./task-changes.js";
 import {
   askTeamwork,
   getTeamworkConfig,
   myTeamworkPersonId,
   parsePersonId,
+  readableAnswer,
   readTeamwork,
   type TeamworkSite,
 } from "./teamwork-client.js";
@@ -120,9 +121,12 @@ export async function findTimelog(
 ): Promise<number | null> {
   const [me, answer] = await Promise.all([
     myTeamworkPersonId(site, signal),
-    readTeamwork(site, sought.path, { limitMs: LOOK_LIMIT_MS, signal }),
+    askTeamwork(site, sought.path, { limitMs: LOOK_LIMIT_MS, signal }),
   ]);
-  const entries = isObject(answer) ? answer.timelogs : null;
+  // Its task is gone, and what was logged on it.
+  if (answer.status === 404) return null;
+  if (!answer.ok) throw new Error(`Teamwork API error: ${answer.status}`);
+  const entries = readableAnswer(answer.text).timelogs;
   if (!Array.isArray(entries)) throw new Error("Teamwork did not list its entries");
   const isThen = (time: unknown) => {
     const at = Date.parse(textOf(time));
@@ -140,27 +144,15 @@ export async function findTimelog(
   return found ? parsePersonId(found.id) : null;
 }
 
-/** Without a card nobody else remembers an entry that may be there, and its user will press again. */
-const unsure = new Set<string>();
-
 async function send(
   site: TeamworkSite,
   { path, json, sought }: { path: string; json: unknown; sought: ListedEntry },
   { signal, onSend }: Sending,
 ): Promise<Record<string, unknown>> {
-  const name = JSON.stringify(sought);
-  const lookForIt = async (reason: string) => {
-    if (!onSend) unsure.add(name);
-    const answer = { tracker: "Teamwork", reason, code: "BAD_REQUEST", entry: sought } as const;
-    const id = await findOrFail(answer, (entry) => findTimelog(site, entry, signal));
-    unsure.delete(name);
-    return { id };
+  const lookForIt = async (reason: string, known: Pick<LostAnswer, "hasAnswered" | "isPending"> = {}) => {
+    const answer = { tracker: "Teamwork", reason, code: "BAD_REQUEST", entry: sought, ...known } as const;
+    return { id: await findOrFail(answer, (entry) => findTimelog(site, entry, signal)) };
   };
-  if (unsure.has(name)) {
-    const id = await findTimelog(site, sought, signal).catch(() => undefined);
-    if (id !== null) return lookForIt("Teamwork did not answer");
-    unsure.delete(name);
-  }
   await onSend?.(sought);
   let answer: ServiceAnswer;
   try {
@@ -168,14 +160,14 @@ async function send(
   } catch (error) {
     if (!(error instanceof NoAnswerError)) throw error;
     const reason = `Could not reach Teamwork: ${error.message}`;
-    if (error.mayHaveArrived) return lookForIt(reason);
+    if (error.mayHaveArrived) return lookForIt(reason, error);
     throw new RpcError("BAD_REQUEST", reason);
   }
   const { ok, status, text } = answer;
   if (!ok) {
     logWarning("teamwork", `logTime failed: ${status} body=${text.slice(0, 500)}`);
     const reason = `Failed to log time: ${status} ${refusalWords(text)}`.trim();
-    if (status >= 500) return lookForIt(reason);
+    if (status >= 500) return lookForIt(reason, { hasAnswered: true });
     throw new RpcError("BAD_REQUEST", withWayOn(reason, "Teamwork", status));
   }
   const body = parseJson(text);

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { procedure, router } from "../procedures.js";
 import * as connection from "./connection.js";
 import { estimateHumanTime } from "./estimate-human-time.js";
+import { logTime } from "./log-by-hand.js";
 import { getMyTeamworkIdentity } from "./teamwork-client.js";
 import * as teamwork from "./teamwork-procedures.js";
 
@@ -69,10 +70,11 @@ export const teamworkRouter = router({
         slug: text.optional(),
         cardId: text.optional(),
         loggedAt: text.nullable().optional(),
-        focusTime: z.object({ sessionId: text, entryIds: z.array(text) }).optional(),
+        focusTime: z.object({ sessionId: text, entryIds: z.array(text), ms: amount }).optional(),
+        newTask: z.object({ title: text.min(1), description: text, tasklistId: id.optional() }).optional(),
       }),
     )
-    .mutation(({ ctx, input }) => teamwork.logTime(ctx, input)),
+    .mutation(({ ctx, input }) => logTime(ctx, input)),
   postTaskComment: procedure
     .input(z.object({ ticketId: id, body: text.min(1), notify: z.boolean().default(true) }))
     .mutation(({ input }) => teamwork.postTaskComment(input)),

@@ -1,14 +1,11 @@
 import { isObject, textOf } from "../../../common/json.js";
 import { outsideHtml } from "../../../common/outside/html.js";
 import { outsideLine } from "../../../common/outside/words.js";
-import type { AgentsContext } from "../../agents/context.js";
 import { NoAnswerError } from "../../lib/ask-service.js";
-import { errorMessage, logWarning } from "../../lib/log.js";
+import { errorMessage } from "../../lib/log.js";
 import { refusalWords, withWayOn } from "../../lib/refusal-words.js";
 import { RpcError, tellMore } from "../../lib/rpc-error.js";
-import { type LoggedCard, sendCardTime } from "../time/send-card-time.js";
 import { type CreatedTask, createTeamworkTask, type NewTeamworkTask } from "./create-task.js";
-import { type LoggedToTeamwork, postTeamworkTimelog, type TimelogInput } from "./log-time.js";
 import type {
   TeamworkAssignee,
   TeamworkMember,
@@ -199,28 +196,6 @@ export function createTask(task: NewTeamworkTask): Promise<CreatedTask> {
       onStageFailure: (id) => `createTask: stage-move to ${task.stageId} failed for new task ${id}`,
     });
   });
-}
-
-/** Lines of the time sheet of a session in Focus. */
-interface FocusTime {
-  focusTime?: { sessionId: string; entryIds: string[] } | undefined;
-}
-
-export async function logTime(
-  ctx: Pick<AgentsContext, "registry" | "timeAutoLog" | "getFocusStore">,
-  { slug, cardId, loggedAt, focusTime, ...entry }: TimelogInput & LoggedCard & FocusTime,
-): Promise<LoggedToTeamwork> {
-  const logged = await sendCardTime(ctx, { slug, cardId, loggedAt }, "teamwork", (sending) =>
-    postTeamworkTimelog(entry, sending),
-  );
-  if (focusTime) {
-    // The page that asked may be gone by now. If it isn't, it marks them too, and tells when that fails.
-    await ctx
-      .getFocusStore()
-      .then((store) => store.markEntriesLogged(focusTime.sessionId, focusTime.entryIds))
-      .catch((error: unknown) => logWarning("teamwork", `hours of Focus not marked: ${errorMessage(error)}`));
-  }
-  return logged;
 }
 
 export async function postTaskComment({

@@ -100,6 +100,7 @@ export const marrowbyRouter = router({
         body: z.string().trim().min(1).max(MAX_TICKET_COMMENT_CHARACTERS),
         slug: text,
         cardId: text,
+        commentedAt: z.string().nullable().optional(),
       }),
     )
     .mutation(({ ctx, input }) => tickets.addIssueComment(ctx, input)),

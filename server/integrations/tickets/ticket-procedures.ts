@@ -5,10 +5,15 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { platformCloudConfig } from "../../store/cloud/platform-cloud-config.js";
-import { changeCardTimes, dropOpenTime } from "../../store/sessions/card-times.js";
+import {
+  changeCardTimes,
+  commentedAt,
+  dropOpenTime,
+  readCardTimes,
+} from "../../store/sessions/card-times.js";
 import { cardAgent } from "../time/card-agent.js";
 import { type LoggedCard, sendCardTime } from "../time/send-card-time.js";
-import { hasWaitingComment } from "../time/tell-open-time.js";
+import { hasWaitingComment, noteComment } from "../time/ticket-comment.js";
 import { atMarrowby, orBadRequest, requireMarrowbyClient, status } from "./connection.js";
 import { remoteOf } from "./marrowby.js";
 import type { MarrowbyProject, MarrowbyTimeEntry } from "./marrowby-client.js";
@@ -109,7 +114,7 @@ export async function ticketSyncNotices(
   const slug = await slugOf(ctx, key);
   return readNotices(slug, async (cardId) => {
     const session = await (await ctx.getSessionManager(slug)).get(cardId);
-    return session !== null && hasWaitingComment(session);
+    return hasWaitingComment(await readCardTimes(slug, cardId), session);
   });
 }
 
@@ -171,53 +176,53 @@ const GATEWAY_FAILURES = [502, 503, 504];
 interface CommentToPost extends OfCard {
   issueKey: string;
   body: string;
+  /** When one was last posted from this card, as far as the person knows; null for never. Without it nobody looks. */
+  commentedAt?: string | null | undefined;
 }
 
+type CommentContext = Pick<AgentsContext, "registry" | "getSessionManager">;
+
 const comments = new KeyedQueue();
-/** By card. */
-const lastComments = new Map<string, string>();
 
 /** Two windows may have the same comment ready, and clients read it. */
-export function addIssueComment(
-  ctx: Pick<AgentsContext, "getSessionManager">,
-  comment: CommentToPost,
+export async function addIssueComment(
+  ctx: CommentContext,
+  { slug: key, cardId, commentedAt: known, ...comment }: CommentToPost,
 ): Promise<{ ok: true } | TicketFailure> {
-  const { issueKey, body, slug, cardId } = comment;
-  if (!slug || !cardId) return postComment(ctx, comment);
-  const card = `${slug}/${cardId}`;
-  const text = `${issueKey} ${body}`;
-  return comments.run(card, async () => {
-    if (lastComments.get(card) === text) return { ok: true };
-    const answer = await postComment(ctx, comment);
-    if (answer.ok) lastComments.set(card, text);
+  if (!key || !cardId) return postComment(comment);
+  const slug = await slugOf(ctx, key).catch(() => key);
+  return comments.run(`${slug}/${cardId}`, async () => {
+    const sessions = await ctx.getSessionManager(slug);
+    const last = commentedAt(await readCardTimes(slug, cardId), await sessions.get(cardId));
+    if (known !== undefined && last !== known) {
+      return { ok: false, kind: "conflict", message: "A comment was posted meanwhile." };
+    }
+    const answer = await postComment(comment);
+    if (!answer.ok) return answer;
+    const at = new Date().toISOString();
+    try {
+      await noteComment(slug, cardId, { postedAt: at });
+      await sessions.setTicketCommentPosted(cardId, { issueKey: comment.issueKey, at });
+      await removeNotice(slug, cardId, ["comment"]);
+    } catch (error) {
+      const what = "comment posted, but the card did not record it";
+      logWarning("marrowby", `${slug}/${cardId}: ${what}: ${errorMessage(error)}`);
+    }
     return answer;
   });
 }
 
-async function postComment(
-  ctx: Pick<AgentsContext, "getSessionManager">,
-  { issueKey, body, slug, cardId }: CommentToPost,
-): Promise<{ ok: true } | TicketFailure> {
+async function postComment({
+  issueKey,
+  body,
+}: Pick<CommentToPost, "issueKey" | "body">): Promise<{ ok: true } | TicketFailure> {
   const client = await requireMarrowbyClient();
   try {
     await client.addComment(issueKey, body);
+    return { ok: true };
   } catch (error) {
     const isLost = error instanceof MarrowbyError && GATEWAY_FAILURES.includes(error.status);
     const { kind, message } = classifyMarrowbyError(error);
     return { ok: false, kind: isLost ? "unreachable" : kind, message };
   }
-  if (slug && cardId) {
-    const posted = { issueKey, at: new Date().toISOString() };
-    await ctx
-      .getSessionManager(slug)
-      .then(async (sessions) => {
-        await sessions.setTicketCommentPosted(cardId, posted);
-        await removeNotice(sessions.slug, cardId, ["comment"]);
-      })
-      .catch((error: unknown) => {
-        const what = "comment posted, but the session did not record it";
-        logWarning("marrowby", `${slug}/${cardId}: ${what}: ${errorMessage(error)}`);
-      });
-  }
-  return { ok: true };
 }

@@ -47,6 +47,7 @@ export class ClockifyRefusal extends Error {
     message: string,
     /** 0 when no answer came that can be read, though the request may have arrived. */
     readonly status: number,
+    readonly isPending = false,
   ) {
     super(message);
   }
@@ -70,7 +71,7 @@ async function ask<T>(
   }).catch((error: unknown) => {
     if (!(error instanceof NoAnswerError)) throw error;
     const reason = `Could not reach Clockify: ${error.message}`;
-    throw error.mayHaveArrived ? new ClockifyRefusal(reason, 0) : new Error(reason);
+    throw error.mayHaveArrived ? new ClockifyRefusal(reason, 0, error.isPending) : new Error(reason);
   });
   if (!ok) {
     const reason = refusalWords(text);
@@ -132,7 +133,10 @@ export async function logToClockify(input: {
     (error: unknown) => {
       if (!(error instanceof ClockifyRefusal) || (error.status > 0 && error.status < 500)) throw error;
       const answer = { tracker: "Clockify", reason: error.message, code: "INTERNAL_SERVER_ERROR" } as const;
-      return findOrFail({ ...answer, entry: sought }, (lost) => findClockifyEntry(apiKey, lost));
+      const { isPending, status } = error;
+      return findOrFail({ ...answer, entry: sought, isPending, hasAnswered: status > 0 }, (lost) =>
+        findClockifyEntry(apiKey, lost),
+      );
     },
   );
   return { id, start, end, workspaceId };

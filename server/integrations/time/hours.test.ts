@@ -365,8 +365,11 @@ it("tells of a comment that waits when the time is logged by itself", async () =
   await toColumn(id, "done");
   expect((await hours()).notices).toEqual(["A comment for SHOP-7 waits. Review it in Log time."]);
   expect(marrowby.comments).toEqual([]);
-  const comment = { issueKey: "SHOP-7", body: "It is there.", slug, cardId: id };
-  await Promise.all([app.marrowby.addIssueComment(comment), app.marrowby.addIssueComment(comment)]);
+  const { commentedAt } = await app.time.openTime({ slug, cardId: id });
+  const comment = { issueKey: "SHOP-7", body: "It is there.", slug, cardId: id, commentedAt };
+  const [first, second] = [comment, comment].map((one) => app.marrowby.addIssueComment(one));
+  expect(await first).toEqual({ ok: true });
+  expect(await second).toMatchObject({ message: "A comment was posted meanwhile." });
   expect(marrowby.comments).toHaveLength(1);
   expect((await hours()).notices).toEqual([]);
 });

@@ -2,10 +2,12 @@ import type { Card } from "../../../common/records/board.js";
 import type { SessionRecord, TimeLogged } from "../../../common/records/session.js";
 import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import type { Sending } from "../../../common/time/time-log.js";
+import type { HoursRecord } from "../../agents/hours-record.js";
 import { errorMessage } from "../../lib/log.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { MarrowbyCredentials } from "../../store/tokens/marrowby.js";
 import type { TimelogInput } from "../teamwork/log-time.js";
+import { sendHours } from "./log-hours.js";
 import type { TimeDestinationFacts } from "./time-settings.js";
 import { timeEntryDescription, type WorkSpan } from "./work-span.js";
 
@@ -85,12 +87,12 @@ export async function logToMarrowby(
   });
 }
 
-/** Logs a span on the card's task, else on the board's project. `onFailure` hears why it was not. */
+/** Logs a span on the card's task, else on the board's project. */
 export async function logToTeamwork(
   needs: TimeAutoLogNeeds,
   { slug, card }: DoneCard,
   span: WorkSpan,
-  { onFailure, ...sending }: Sending & { onFailure: (error: unknown) => Promise<void> },
+  { record, signal }: { record: HoursRecord; signal: AbortSignal },
 ): Promise<void> {
   const projectId = await needs.teamworkProjectId(slug);
   const ticketId = teamworkTaskOf(card);
@@ -112,8 +114,8 @@ export async function logToTeamwork(
     isBillable: true,
     markTaskComplete: Boolean(ticketId),
   };
-  await needs.teamwork(entry, sending).catch(async (error: unknown) => {
-    await onFailure(error);
+  const send = (sending: Sending) => needs.teamwork(entry, sending);
+  await sendHours(record, send, signal).catch((error: unknown) => {
     const reason = errorMessage(error).replace(/\.$/, "");
     throw new NotLoggedError(`Time was not logged to Teamwork: ${reason}.`);
   });

@@ -17,6 +17,7 @@ import { runMaintenanceTick } from "../../boot/maintenance/tick.js";
 import { resumeInterruptedSessions } from "../../boot/recovery.js";
 import { loadConfig, updateConfig } from "../../store/config.js";
 import { getDataDir } from "../../store/paths.js";
+import { changeCardTimes } from "../../store/sessions/card-times.js";
 
 const MINUTE = 60_000;
 const slug = "shop";
@@ -96,6 +97,13 @@ describe("the hours of a card", () => {
       const { runMaintenanceTick: tick } = await import("../../boot/maintenance/tick.js");
       ctx = next.createServerContext(await loadConfig());
       await tick(ctx, undefined, { longestMs: 60_000 });
+      // Teamwork may still be taking it.
+      expect(await hours()).toEqual([reply.isDone ? [10] : [], []]);
+      await changeCardTimes(slug, id, ({ lost, ...times }) => ({
+        ...times,
+        ...(lost && { lost: { ...lost, entry: { ...lost.entry, mayComeUntil: ago(1) } } }),
+      }));
+      await ctx.timeAutoLog.goOn(slug, await board());
       expect(await hours()).toEqual([[10], []]);
     },
   );
@@ -221,7 +229,7 @@ it("hours of Focus are logged and marked once, though the page closes and answer
     date: "2026-03-10",
     durationMs: 60 * MINUTE,
   });
-  const focusTime = { sessionId, entryIds: timeEntries.map(({ id }) => id) };
+  const focusTime = { sessionId, entryIds: timeEntries.map(({ id }) => id), ms: 60 * MINUTE };
   const time = { date: "20260310", hours: 1, minutes: 0, description: "Research", focusTime };
   const press = () => app.teamwork.logTime({ ...time, projectId: TEAMWORK_PROJECT });
   const comeBack = [
@@ -230,7 +238,7 @@ it("hours of Focus are logged and marked once, though the page closes and answer
   ];
   await expect(press()).rejects.toThrow("may be there already");
   for (const back of comeBack) back();
-  await press();
+  await expect(press()).rejects.toThrow("Logged already: Teamwork has this time.");
   expect(teamwork.entries).toHaveLength(1);
   const { session } = await app.focus.get({ sessionId });
   expect(session?.timeEntries).toMatchObject([{ loggedAt: expect.any(String) }]);

@@ -19,11 +19,6 @@ export const timeRouter = router({
     .query(async ({ ctx, input: { slug, cardId } }) =>
       ctx.timeAutoLog.openTime(await slugOf(ctx, slug), cardId),
     ),
-  assertNotLogged: procedure
-    .input(z.object({ slug: text, cardId: text, loggedAt: text.nullable() }))
-    .query(async ({ ctx, input: { slug, cardId, loggedAt } }) =>
-      ctx.timeAutoLog.assertNotLogged(await slugOf(ctx, slug), cardId, loggedAt),
-    ),
   giveUp: procedure
     .input(z.object({ slug: text, cardId: text }))
     .mutation(async ({ ctx, input: { slug, cardId } }) =>

@@ -1,5 +1,4 @@
 import { DONE_COLUMN } from "../../../common/records/columns.js";
-import type { SessionRecord } from "../../../common/records/session.js";
 import { formatMinutes } from "../../../common/time/clock.js";
 import { TIME_TRACKERS, type TimeDestination } from "../../../common/time/trackers.js";
 import { errorMessage } from "../../lib/log.js";
@@ -76,21 +75,6 @@ export async function tellRest(slug: string, cardId: string, { seconds, beyondMs
   const [logged, left] = [seconds, beyondMs / 1000].map((part) => formatMinutes(Math.round(part / 60)));
   const message = `Time was logged in part: ${logged}, the most that one entry takes. Log the other ${left} with Log time.`;
   await tellTime(slug, cardId, message);
-}
-
-export function hasWaitingComment(session: Readonly<SessionRecord>): boolean {
-  const { ticketCommentDraft: draft, ticketCommentPosted } = session;
-  return Boolean(draft?.text.trim()) && !ticketCommentPosted;
-}
-
-/** Nothing that an agent wrote goes out unread. */
-export async function tellWaitingComment(
-  { slug, card: { id, marrowbyIssueKey: issueKey = "" } }: DoneCard,
-  session: Readonly<SessionRecord> | null,
-): Promise<void> {
-  if (!session || !hasWaitingComment(session)) return;
-  const message = `A comment for ${issueKey} waits. Review it in Log time.`;
-  await writeNotice(slug, id, "comment", { issueKey, message, at: new Date().toISOString() });
 }
 
 /** For a failure on this machine, such as a full disk, before or after an entry was made. */

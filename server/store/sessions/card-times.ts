@@ -1,5 +1,5 @@
 import { ownValue } from "../../../common/json.js";
-import type { TimeLogged } from "../../../common/records/session.js";
+import type { SessionRecord, TimeLogged } from "../../../common/records/session.js";
 import type { ListedEntry } from "../../../common/time/time-log.js";
 import { readStateFile, UNCHANGED } from "../json-file.js";
 import { getCardTimesPath } from "../paths.js";
@@ -17,17 +17,23 @@ export interface CardTimes {
   stoodUntil?: number | undefined;
   /** Its time is being logged or told. After a kill somebody goes on with it. */
   isUnsettled?: true | undefined;
-  /** The last entry. "isUnsure": the service gave no answer, so somebody has to look whether it is there. */
+  /** The last entry. Earlier versions have noted here, too, that nobody knew whether it is there. */
   logged?: TimeLogged & { isUnsure?: true };
   /** An entry after which no answer came, and what is true once it is found. Before another one is sent, somebody looks. */
   lost?: {
     entry: ListedEntry;
     found: Pick<CardTimes, "throughMs" | "logged">;
     /** How long an agent had worked by itself that notes its own runs. */
-    runMs?: number;
+    runMs?: number | undefined;
+    /** The tracker could not be asked either, so somebody was told to look there. */
+    isUnsure?: true;
   };
+  /** Made in Teamwork for an entry that then failed: the next try goes there. */
+  task?: { id: number; projectId: number } | undefined;
   /** The same for a service that takes an entry once by its name: the next try has this one. */
   triedAs?: string;
+  /** When a comment was last posted on its ticket from here, and the draft that somebody was told of, or has read. */
+  comment?: { postedAt?: string; readAs?: string };
   /** What somebody was told of, or has given up, and how long it was by then. */
   told?: { entryId: string; clockMs: number };
 }
@@ -60,6 +66,14 @@ export function entrySince({ logged }: CardTimes, since: string): CardTimes["log
 /** When the time begins that an entry does not hold any more. */
 export function timeAfter({ at }: Pick<TimeLogged, "at">): string {
   return new Date(Date.parse(at) + 1).toISOString();
+}
+
+/** When a comment was last posted from the card; null for never. Earlier versions have noted it with the session. */
+export function commentedAt(
+  { comment }: CardTimes,
+  session: Pick<SessionRecord, "ticketCommentPosted"> | null,
+): string | null {
+  return comment?.postedAt ?? session?.ticketCommentPosted?.at ?? null;
 }
 
 /** Somebody has dealt with time that was told: from the card's next session on it counts no more. */

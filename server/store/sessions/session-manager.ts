@@ -8,6 +8,7 @@ import type {
   TimeLogDraft,
   TimeLogged,
 } from "../../../common/records/session.js";
+import { isCommentWaiting } from "../../../common/tickets.js";
 import { sessionTimeStart } from "../../../common/time/time-log.js";
 import type { LockTimes } from "../../lib/file-lock.js";
 import { logWarning } from "../../lib/log.js";
@@ -16,7 +17,7 @@ import { withNamedLock } from "../named-lock.js";
 import { getProjectSessionsPath } from "../paths.js";
 import { updateProjectFile } from "../projects/project-file.js";
 import { asStored, frozen, StateCache } from "../state-cache.js";
-import { type CardTimes, entrySince, readCardTimes, timeAfter } from "./card-times.js";
+import { type CardTimes, commentedAt, entrySince, readCardTimes, timeAfter } from "./card-times.js";
 
 /** Asks for longer than the lock of a killed process lasts. */
 const LOCK: LockTimes = { staleMs: 10_000, patienceMs: 12_000 };
@@ -118,7 +119,7 @@ export class SessionManager {
     await this.change((sessions) => {
       const earlier = ownValue(sessions, taskId);
       if (earlier?.tmuxSocket !== undefined) record.tmuxSocket = earlier.tmuxSocket;
-      made = earlier ? withOpenTime(record, earlier, times) : record;
+      made = earlier ? withOpenTime(withUnreadComment(record, earlier, times), earlier, times) : record;
       return { ...sessions, [taskId]: made };
     });
     return frozen(made);
@@ -329,6 +330,14 @@ export class SessionManager {
 function withoutFirst({ pendingPrompt = [] }: SessionRecord): Partial<SessionRecord> {
   const left = pendingPrompt.slice(1);
   return { pendingPrompt: left.length > 0 ? left : undefined, promptEntered: undefined };
+}
+
+/** What an agent wrote for the client waits until somebody has read it. */
+function withUnreadComment(record: SessionRecord, earlier: SessionRecord, times: CardTimes): SessionRecord {
+  const { ticketCommentDraft } = earlier;
+  return isCommentWaiting(ticketCommentDraft, commentedAt(times, earlier))
+    ? asStored({ ...record, ticketCommentDraft })
+    : record;
 }
 
 /** The card's hours before the restart are worked, too. */

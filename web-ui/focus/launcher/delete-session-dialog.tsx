@@ -8,7 +8,7 @@ import { useIsUnderWay } from "../../shell/under-way.js";
 import type { SessionRow } from "../model/session-list.js";
 import { CardName } from "../session/leaving.js";
 import { discardSession, endSession } from "../session/session-actions.js";
-import { useCompleteTrackedCard } from "../setup/complete-tracked-card.js";
+import { hasHoursLeft, useCompleteTrackedCard } from "../setup/complete-tracked-card.js";
 
 const KEPT =
   "The session was kept so its unlogged time isn't lost; log it from the session's Timer, then delete it.";
@@ -57,9 +57,10 @@ export function DeleteSessionDialog({ sessionId, row, onClose }: DeleteSessionDi
     const done = await complete();
     if (!done) return;
     onClose();
-    const time = await done.time;
+    await done.time;
     // The question named the hours that go because nothing can be logged. All others stay with their session.
-    if (time === "settled" || (time === "not-offered" && canLog === false)) await discardSession(sessionId);
+    const isKept = canLog !== false && (await hasHoursLeft(sessionId).catch(() => true));
+    if (!isKept) await discardSession(sessionId);
     else showToast(KEPT, "info");
   };
   return (

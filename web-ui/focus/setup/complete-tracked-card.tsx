@@ -19,12 +19,8 @@ import {
 import { CompletingCardDialog } from "./completing-card-dialog.js";
 
 export interface CompletedCard {
-  /**
-   * What became of the time that was not logged yet, once the user has been asked for it. "settled": they had their say,
-   * or there was none; "failed": they wanted to log it and could not; "not-offered": Teamwork isn't connected, or could
-   * not be asked.
-   */
-  time: Promise<"settled" | "failed" | "not-offered">;
+  /** Resolves once the user was asked for the time that was not logged yet, where it can be logged. */
+  time: Promise<void>;
 }
 
 const workName = (sessionId: string) => `complete tracked card ${sessionId}`;
@@ -48,8 +44,7 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
       void pageCache.focus.get.invalidate({ sessionId });
       return null;
     }
-    const isOpen = hasUnlogged(time.session);
-    const willOfferLog = isOpen && (await isTeamworkConfigured());
+    const willOfferLog = unloggedMs(time.session) > 0 && (await isTeamworkConfigured());
     const answer = await whileShowing(willOfferLog, () =>
       server.focus.completeTrackedCard.mutate({ sessionId }),
     );
@@ -61,7 +56,7 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
     void pageCache.focus.get.invalidate({ sessionId });
     void pageCache.focus.list.invalidate();
     void refreshCards();
-    return { time: willOfferLog ? askForTime(time) : Promise.resolve(isOpen ? "not-offered" : "settled") };
+    return { time: willOfferLog ? askForTime(time) : Promise.resolve() };
   } catch (error) {
     showToast(errorSentence(error), "error");
     return null;
@@ -82,8 +77,14 @@ async function timeToLog(sessionId: string): Promise<TimeToLog | null> {
   return { session, cardContext: session.cardLink, fromCompletion: true };
 }
 
-function hasUnlogged({ timeEntries, activeTimeEntryId }: FocusSession): boolean {
-  return unloggedTime(timeEntries, activeTimeEntryId).ms > 0;
+function unloggedMs({ timeEntries, activeTimeEntryId }: FocusSession): number {
+  return unloggedTime(timeEntries, activeTimeEntryId).ms;
+}
+
+/** Whether the record holds hours that nobody has logged. Fails when that can't be told. */
+export async function hasHoursLeft(sessionId: string): Promise<boolean> {
+  const { session } = await server.focus.get.query({ sessionId }, largeAnswer);
+  return session !== null && unloggedMs(session) > 0;
 }
 
 async function isTeamworkConfigured(): Promise<boolean> {
@@ -105,10 +106,5 @@ async function whileShowing<Answer>(willOfferLog: boolean, complete: () => Promi
 }
 
 function askForTime(time: TimeToLog): CompletedCard["time"] {
-  return askInDialog((answer) => (
-    <FocusTeamworkLogDialog
-      {...time}
-      onClose={(hasFailed = false) => answer(hasFailed ? "failed" : "settled")}
-    />
-  ));
+  return askInDialog<void>((answer) => <FocusTeamworkLogDialog {...time} onClose={answer} />);
 }

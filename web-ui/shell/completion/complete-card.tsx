@@ -1,3 +1,4 @@
+import { withPeriod } from "../../../common/with-period.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { showToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../cards/about-card.js";
@@ -80,8 +81,8 @@ async function inputWithTime(slug: string, taskId: string, waits: boolean): Prom
     await answer.work;
     return input;
   } catch (error) {
-    const advice = "Check Teamwork before completing again — the entry may already be there.";
-    const text = `Time logging failed, so the card was not completed: ${errorSentence(error)}. ${advice}`;
+    const reason = withPeriod(errorSentence(error));
+    const text = `Time logging failed, so the card was not completed: ${reason}`;
     showToast(text, "error", { sticky: true, key: timeLogName(taskId), ...aboutCard(slug, taskId) });
     return null;
   }
@@ -104,7 +105,8 @@ export async function tellUnlogged(
     await work;
   } catch (error) {
     const options = { sticky: true, key: timeLogName(cardId), ...aboutCard(slug, cardId) };
-    showToast(`Time logging failed: ${errorSentence(error)}.${rest}`, "error", options);
+    const advice = "Log it again with Log time on the card.";
+    showToast(`Time logging failed: ${withPeriod(errorSentence(error))}${rest} ${advice}`, "error", options);
   }
 }
 

@@ -1,8 +1,11 @@
 import { useState } from "react";
-import { localDateString, localTimeString } from "../../../common/time/clock.js";
+import { splitMinutes } from "../../../common/time/clock.js";
 import { Button } from "../../kit/button.js";
 import { Checkbox } from "../../kit/checkbox.js";
 import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { emptyListText } from "../../kit/read-failure.js";
@@ -10,15 +13,24 @@ import { longCall, rpc, server } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../page-cache.js";
-import { dropUnsentTexts, useTypedText } from "../unsent-text.js";
 import { orLoggedAlready } from "./logged-already.js";
 import { loggedText } from "./logged-text.js";
+import { hoursName } from "./open-hours.js";
+import { NOTHING_TYPED, type TypedTime, timeFields } from "./typed-time.js";
 import type { TimeLogAnswers } from "./types.js";
 import type { OpenTime, TimedCard } from "./use-timed-card.js";
-import { wordsPlace } from "./words-place.js";
 
 const HOUR_MS = 3_600_000;
 const FRESH_MS = 60_000;
+
+interface ClockifyFields {
+  time: TypedTime;
+  projectId: string | null;
+  description: string;
+  isBillable: boolean;
+}
+
+const timeDrafts = new DraftKind<ClockifyFields>("time to Clockify");
 
 interface ClockifyFormProps extends TimeLogAnswers {
   slug: string;
@@ -28,31 +40,33 @@ interface ClockifyFormProps extends TimeLogAnswers {
 
 /** Asks for a card's time and logs it to Clockify. */
 export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
-  const { slug, card, time, onSubmitted, onSkipped, onCancel } = props;
-  // Just after midnight that was yesterday.
-  const [start] = useState(() => new Date(Date.now() - HOUR_MS));
-  const [date, setDate] = useState(() => localDateString(start));
-  const [startTime, setStart] = useState(() => localTimeString(start));
-  const [hours, setHours] = useState("0");
-  const [minutes, setMinutes] = useState("0");
-  const [words] = useState(() => wordsPlace(card.id, props.time));
-  const [description, setDescription] = useTypedText(`${words}description`, card.title);
-  const [billable, setBillable] = useState(true);
-  const [projectId, setProject] = useState<string | null>(null);
+  const { slug, card, onSubmitted, onSkipped, onCancel } = props;
+  const [now] = useState(Date.now);
+  // Taken once: what another window logs meanwhile is noticed by it.
+  const [time] = useState(props.time);
+  const draft = useDraft(timeDrafts, hoursName(card.id, time), {
+    time: NOTHING_TYPED,
+    projectId: null,
+    description: card.title,
+    isBillable: true,
+  });
+  const { projectId, description, isBillable } = draft.value;
+  // Nothing is proposed here. What somebody typed is for the hours that were open then.
+  const offer = { startedAt: now - HOUR_MS, minutes: 0, now, offered: String(time.minutes) };
+  const fields = timeFields(offer, draft.value.time);
+  const type = (...typed: Parameters<typeof fields.type>) => draft.change({ time: fields.type(...typed) });
   const projects = rpc.time.clockifyProjects.useQuery(undefined, { staleTime: FRESH_MS });
-  const duration = Math.round(amountOf(hours) * 60 + amountOf(minutes));
   const logged = loggedText(time);
-  const canLog = duration > 0 && description.trim() !== "";
+  const obstacle = fields.problem ?? (description.trim() ? null : "Add a description.");
 
   const submit = () => {
-    if (!canLog) return;
+    if (obstacle) return;
     const entry = {
-      date,
-      hours: amountOf(hours),
-      minutes: amountOf(minutes),
-      startTime,
+      date: fields.day,
+      ...splitMinutes(fields.minutes),
+      startTime: fields.startTime,
       description: description.trim(),
-      billable,
+      billable: isBillable,
       ...(projectId && { projectId }),
       slug,
       cardId: card.id,
@@ -63,7 +77,7 @@ export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
       .then(() => showToast("Time logged to Clockify", "success"))
       .catch(orLoggedAlready(slug, card.id));
     const tell = () => {
-      dropUnsentTexts(words);
+      draft.discard();
       return pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
     };
     void work.then(tell).catch(() => {});
@@ -76,10 +90,11 @@ export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
       onClose={onCancel}
       footer={
         <>
+          <UnsavedMark draft={draft} />
           <Button type="button" variant="ghost" size="sm" onClick={onSkipped}>
             Skip
           </Button>
-          <Button form="log-time-clockify" variant="primary" size="sm" disabled={!canLog}>
+          <Button form="log-time-clockify" variant="primary" size="sm" obstacle={obstacle}>
             Log time
           </Button>
         </>
@@ -96,22 +111,16 @@ export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
         {logged && <p className="text-muted">{logged}</p>}
         <div className="grid grid-cols-2 gap-4">
           <Field label="Date">
-            <Input type="date" value={date} onChange={({ target }) => setDate(target.value)} />
+            <Input type="date" value={fields.date} onChange={({ target }) => type("date", target.value)} />
           </Field>
           <Field label="Started at" hint="Your local time.">
-            <Input type="time" value={startTime} onChange={({ target }) => setStart(target.value)} />
-          </Field>
-          <Field label="Hours">
-            <Input type="number" min={0} value={hours} onChange={({ target }) => setHours(target.value)} />
-          </Field>
-          <Field label="Minutes">
             <Input
-              type="number"
-              min={0}
-              value={minutes}
-              onChange={({ target }) => setMinutes(target.value)}
+              type="time"
+              value={fields.startTime}
+              onChange={({ target }) => type("start", target.value)}
             />
           </Field>
+          <Duration minutes={fields.minutes} onChange={(minutes) => type("minutes", minutes)} />
         </div>
         <Field
           label="Project (optional)"
@@ -130,21 +139,62 @@ export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
             placeholder="Search projects…"
             searchPlaceholder="Search projects…"
             emptyLabel={projects.isPending ? "Loading…" : emptyListText(projects, "No projects")}
-            onChange={setProject}
+            onChange={(next) => draft.change({ projectId: next })}
           />
         </Field>
         <Field label="Description">
-          <Textarea rows={3} value={description} onChange={({ target }) => setDescription(target.value)} />
+          <Textarea
+            rows={3}
+            value={description}
+            onChange={({ target }) => draft.change({ description: target.value })}
+          />
         </Field>
-        <Checkbox checked={billable} onChange={setBillable}>
+        <Checkbox checked={isBillable} onChange={(next) => draft.change({ isBillable: next })}>
           Billable
         </Checkbox>
-        {duration === 0 && <p className="text-muted">Enter a duration before logging.</p>}
+        {(fields.hint ?? fields.problem) && (
+          <p className="text-muted">{[fields.hint, fields.problem].filter(Boolean).join(" ")}</p>
+        )}
       </form>
     </Modal>
   );
 }
 
-function amountOf(text: string): number {
-  return Math.max(0, Number(text) || 0);
+/** Here people type "90" minutes, or "1.5" hours. */
+function Duration({ minutes, onChange }: { minutes: number; onChange: (minutes: number) => void }) {
+  const [typed, setTyped] = useState<{ hours: string; minutes: string } | null>(null);
+  const split = splitMinutes(minutes);
+  const isTyped = typed !== null && minutesOf(typed) === minutes;
+  const texts = isTyped ? typed : { hours: String(split.hours), minutes: String(split.minutes) };
+  const change = (part: Partial<typeof texts>) => {
+    const next = { ...texts, ...part };
+    setTyped(next);
+    onChange(minutesOf(next));
+  };
+  return (
+    <>
+      <Field label="Hours">
+        <Input
+          type="number"
+          min={0}
+          step="any"
+          value={texts.hours}
+          onChange={({ target }) => change({ hours: target.value })}
+        />
+      </Field>
+      <Field label="Minutes">
+        <Input
+          type="number"
+          min={0}
+          value={texts.minutes}
+          onChange={({ target }) => change({ minutes: target.value })}
+        />
+      </Field>
+    </>
+  );
+}
+
+function minutesOf({ hours, minutes }: { hours: string; minutes: string }): number {
+  const [whole, rest] = [hours, minutes].map((text) => Math.max(0, Number(text) || 0));
+  return Math.round((whole ?? 0) * 60 + (rest ?? 0));
 }

@@ -18,7 +18,7 @@ export interface AroundEntry {
   /** The ticket when it is not the card's own yet. */
   newTicket: { key: string; title: string | undefined } | null;
   /** Null when nothing is to be posted. */
-  comment: string | null;
+  comment: { text: string; commentedAt: string | null; onPosted: () => void } | null;
   /** The ticket of an earlier try that got no answer. */
   triedOn: string | null;
 }
@@ -47,7 +47,10 @@ export async function logToMarrowby(entry: MarrowbyEntry, around: AroundEntry): 
     const text = `Marrowby already had this session's entry, on ${triedOn}. Move it to ${entry.issueKey} in Marrowby.`;
     showToast(text, "warn", { sticky: true });
   } else if (answer) tellOutcome(answer, durationSeconds);
-  if (around.comment) await postComment(entry, around.comment);
+  if (around.comment) {
+    const { text, commentedAt, onPosted } = around.comment;
+    if (await postComment({ ...entry, commentedAt }, text)) onPosted();
+  }
   return null;
 }
 
@@ -72,9 +75,12 @@ function tellOutcome(
   } else showToast(replayed ? "This time was already in Marrowby" : "Time logged to Marrowby", "success");
 }
 
+/** `commentedAt`: when one was last posted from the card, as far as the user knows. */
+type AboutComment = Pick<MarrowbyEntry, "issueKey" | "slug" | "cardId"> & { commentedAt: string | null };
+
 /** What came of it is told in a notice. "alone": its time was logged before. */
 export async function postComment(
-  { issueKey, slug, cardId }: Pick<MarrowbyEntry, "issueKey" | "slug" | "cardId">,
+  { issueKey, slug, cardId, commentedAt }: AboutComment,
   body: string,
   place: "with time" | "alone" = "with time",
 ): Promise<boolean> {
@@ -84,7 +90,7 @@ export async function postComment(
   const mayBeThere = (message: string) =>
     tell(`The comment may not be on the ticket: ${message} Check the ticket before you post it again.`);
   try {
-    const input = { issueKey, body, slug, cardId };
+    const input = { issueKey, body, slug, cardId, commentedAt };
     const answer = await server.marrowby.addIssueComment.mutate(input, longCall);
     if (answer.ok) {
       takeBackToast(key);

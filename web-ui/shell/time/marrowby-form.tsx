@@ -1,26 +1,29 @@
 import { useEffect, useRef, useState } from "react";
-import { MAX_TICKET_COMMENT_CHARACTERS, projectKeyOf } from "../../../common/tickets.js";
-import { localDateString, localTimeString } from "../../../common/time/clock.js";
+import { isCommentWaiting, MAX_TICKET_COMMENT_CHARACTERS, projectKeyOf } from "../../../common/tickets.js";
+import { localDateString } from "../../../common/time/clock.js";
 import { withPeriod } from "../../../common/with-period.js";
 import { Button } from "../../kit/button.js";
 import { Checkbox } from "../../kit/checkbox.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
+import { useDraft, useTypedField } from "../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc, server } from "../../kit/rpc.js";
 import { MarrowbyProjectPicker } from "../marrowby-project-picker.js";
-import { dropUnsentTexts, useTypedText } from "../unsent-text.js";
 import { HoursAndMinutes } from "./hours-and-minutes.js";
 import { lastTags } from "./last-tags.js";
 import { logToMarrowby, postComment, saveTicket, type TimeRefusal } from "./log-to-marrowby.js";
 import { loggedText } from "./logged-text.js";
+import { hoursName, measuredTime } from "./open-hours.js";
 import { type ChosenTicket, CreateTicketButton, TicketField, useTickets } from "./ticket-field.js";
+import { NOTHING_TYPED, type TypedTime, timeFields } from "./typed-time.js";
 import type { TimeLogAnswers } from "./types.js";
 import { useMarrowbyProject } from "./use-marrowby-project.js";
 import type { OpenTime, TimedCard, TimedSession } from "./use-timed-card.js";
 import { validateTimeSpan } from "./validate-time-span.js";
-import { wordsPlace } from "./words-place.js";
 
 const FRESH_MS = 60_000;
 const MAX_SUMMARY = 255;
@@ -32,15 +35,21 @@ interface MarrowbyFormProps extends TimeLogAnswers {
   time: OpenTime;
 }
 
-/** What the user has changed. Everything else follows the card, its session and the service. */
-interface Typed {
-  ticket?: ChosenTicket | null;
-  start?: string;
-  end?: string;
-  minutes?: number;
-  tagIds?: readonly number[];
-  postsComment?: boolean;
+interface MarrowbyFields {
+  ticket: ChosenTicket | null;
+  time: TypedTime;
+  tagIds: readonly number[];
+  description: string;
 }
+
+interface CommentFields {
+  text: string;
+  isPosted: boolean;
+}
+
+const timeDrafts = new DraftKind<MarrowbyFields>("time to Marrowby");
+/** The time can be logged, and its comment still be refused. */
+const commentDrafts = new DraftKind<CommentFields>("ticket comment");
 
 interface Problem {
   text: string;
@@ -50,52 +59,66 @@ interface Problem {
 /** Asks for a card's time and logs it on its ticket, with a comment if wanted. */
 export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
   const { slug, card, session, onSubmitted, onSkipped, onCancel } = props;
-  const [typed, setTyped] = useState<Typed>({});
   const [busy, setBusy] = useState<"logging" | "creating" | null>(null);
   const [problem, setProblem] = useState<Problem | null>(null);
   const [opened] = useState(() => openingOf(props.time));
   const [triedOn, setTriedOn] = useState<string | null>(null);
-  const change = (next: Typed) => setTyped((before) => ({ ...before, ...next }));
 
   const { marrowbyIssueKey, marrowbyIssueTitle } = card;
   const own = marrowbyIssueKey ? { key: marrowbyIssueKey, title: marrowbyIssueTitle } : null;
-  const ticket = typed.ticket === undefined ? own : typed.ticket;
+  const name = hoursName(card.id, opened.time);
+  const typedTicket = useTypedField(timeDrafts.entryOf(name), "ticket");
+  const ticket = typedTicket === undefined ? own : typedTicket;
   const project = useMarrowbyProject(slug, ticket?.key ?? null);
   const tags = rpc.marrowby.tags.useQuery(undefined, { staleTime: FRESH_MS });
   const tickets = useTickets(project.key);
 
-  const draft = session?.timeLogDraft;
-  const outcome = draft?.description || card.title;
-  const [words] = useState(() => wordsPlace(card.id, props.time));
-  const [description, setDescription] = useTypedText(`${words}description`, outcome);
-  const proposedTags = draft?.tagIds.length ? draft.tagIds : lastTags(project.key);
-  const tagIds = (typed.tagIds ?? proposedTags).filter((id) => tags.data?.some((tag) => tag.id === id));
-  const written = session?.ticketCommentDraft?.text ?? "";
-  const [comment, setComment] = useTypedText(`${words}comment`, written);
+  const proposed = session?.timeLogDraft;
+  const draft = useDraft(timeDrafts, name, {
+    ticket: own,
+    time: NOTHING_TYPED,
+    tagIds: proposed?.tagIds.length ? proposed.tagIds : lastTags(project.key),
+    description: proposed?.description || card.title,
+  });
+  const { description } = draft.value;
+  const tagIds = draft.value.tagIds.filter((id) => tags.data?.some((tag) => tag.id === id));
+  const written = session?.ticketCommentDraft;
+  const { commentedAt } = opened.time;
+  const isWaiting = isCommentWaiting(written, commentedAt);
+  const commentDraft = useDraft(commentDrafts, card.id, {
+    text: written?.text ?? "",
+    isPosted: isWaiting || commentedAt === null,
+  });
+  const { text: comment } = commentDraft.value;
   const hasComment = comment.trim() !== "";
-  const posts = hasComment && (typed.postsComment ?? !session?.ticketCommentPosted);
+  const posts = hasComment && commentDraft.value.isPosted;
+  const fields = timeFields(measuredTime(opened.time, opened.now), draft.value.time, true);
+  const type = (...typed: Parameters<typeof fields.type>) => draft.change({ time: fields.type(...typed) });
+  const { texts } = draft.value.time;
   const span = {
-    start: typed.start ?? opened.start,
-    end: typed.end ?? opened.end,
-    minutes: typed.minutes ?? opened.minutes,
+    start: texts.start ?? `${fields.day}T${fields.startTime}`,
+    end: texts.end ?? `${localDateString(new Date(fields.end))}T${fields.endTime}`,
+    minutes: fields.minutes,
     description,
   };
-  /** The time was logged by itself, and what the agent wrote waits for somebody who reads it. */
-  const isCommentOnly = opened.logged !== null && span.minutes === 0 && hasComment;
-  const problems = isCommentOnly ? [] : validateTimeSpan({ ...span, now: opened.now });
+  /** There is no time to log, and what the agent wrote waits for somebody who reads it. */
+  const isCommentOnly = span.minutes === 0 && hasComment;
+  const problems = isCommentOnly ? [] : validateTimeSpan({ ...span, now: Math.max(opened.now, Date.now()) });
   if (posts && comment.trim().length > MAX_TICKET_COMMENT_CHARACTERS) {
     problems.push(`The ticket comment is over ${MAX_TICKET_COMMENT_CHARACTERS} characters.`);
   }
-  const isFilled = isCommentOnly ? posts : tagIds.length > 0;
-  const canLog = ticket !== null && problems.length === 0 && isFilled && busy === null;
+  const missing = isCommentOnly
+    ? !posts && 'Tick "Post this comment on the ticket" first.'
+    : tagIds.length === 0 && "Choose at least one tag.";
+  const obstacle = (!ticket && "Choose a ticket first.") || problems[0] || missing || null;
 
   const submit = async () => {
-    if (!canLog) return;
+    if (obstacle || !ticket || busy !== null) return;
     setBusy("logging");
     setProblem(null);
     if (isCommentOnly) {
-      const about = { issueKey: ticket.key, slug, cardId: card.id };
-      if (await postComment(about, comment.trim(), "alone")) dropUnsentTexts(words);
+      const about = { issueKey: ticket.key, slug, cardId: card.id, commentedAt };
+      if (await postComment(about, comment.trim(), "alone")) commentDraft.discard();
       onSubmitted({ markTwComplete: false, work: Promise.resolve() });
       return;
     }
@@ -107,21 +130,21 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
         durationSeconds: span.minutes * 60,
         description: description.trim(),
         tagIds,
-        entryId: opened.entryId,
+        entryId: opened.time.entryId,
         slug,
         cardId: card.id,
-        loggedAt: opened.loggedAt,
+        loggedAt: opened.time.loggedAt,
       },
       {
         projectKey: projectKeyOf(ticket.key),
         project: project.known,
         newTicket: ticket.key === marrowbyIssueKey ? null : ticket,
-        comment: posts ? comment.trim() : null,
+        comment: posts ? { text: comment.trim(), commentedAt, onPosted: () => commentDraft.discard() } : null,
         triedOn,
       },
     );
     if (!refusal) {
-      dropUnsentTexts(words);
+      draft.discard();
       onSubmitted({ markTwComplete: false, work: Promise.resolve() });
       return;
     }
@@ -141,7 +164,7 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
     try {
       const summary = card.title.trim().slice(0, MAX_SUMMARY);
       const { key, summary: title } = await server.marrowby.createIssue.mutate({ projectKey, summary });
-      change({ ticket: { key, title } });
+      draft.change({ ticket: { key, title } });
       await saveTicket(slug, card.id, { key, title });
     } catch (error) {
       setProblem({ text: errorSentence(error) });
@@ -158,10 +181,17 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
       onClose={onCancel}
       footer={
         <>
+          <UnsavedMark draft={draft} />
           <Button type="button" variant="ghost" size="sm" disabled={busy === "logging"} onClick={onSkipped}>
             Skip
           </Button>
-          <Button form="log-time-marrowby" variant="primary" size="sm" disabled={!canLog}>
+          <Button
+            form="log-time-marrowby"
+            variant="primary"
+            size="sm"
+            obstacle={obstacle}
+            disabled={busy !== null}
+          >
             {isCommentOnly ? "Post comment" : busy === "logging" ? "Logging…" : "Log time"}
           </Button>
         </>
@@ -183,12 +213,16 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
             disabled={busy !== null}
             onChange={(next) => {
               project.pick(next);
-              if (next && ticket && projectKeyOf(ticket.key) !== next.key) change({ ticket: null });
+              if (next && ticket && projectKeyOf(ticket.key) !== next.key) draft.change({ ticket: null });
             }}
           />
         </Field>
         {project.missing && <p className="text-muted">{project.missing}</p>}
-        <TicketField projectKey={project.key} value={ticket} onChange={(next) => change({ ticket: next })} />
+        <TicketField
+          projectKey={project.key}
+          value={ticket}
+          onChange={(next) => draft.change({ ticket: next })}
+        />
         {!ticket && project.key && (
           <CreateTicketButton
             projectKey={project.key}
@@ -202,14 +236,14 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
             <Input
               type="datetime-local"
               value={span.start}
-              onChange={({ target }) => change({ start: target.value })}
+              onChange={({ target }) => type("start", target.value)}
             />
           </Field>
           <Field label="Ended">
             <Input
               type="datetime-local"
               value={span.end}
-              onChange={({ target }) => change({ end: target.value })}
+              onChange={({ target }) => type("end", target.value)}
             />
           </Field>
         </div>
@@ -217,8 +251,8 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
           <HoursAndMinutes
             minutes={span.minutes}
             maxHours={16}
-            hint="From this session's timer. Lower it for breaks."
-            onChange={(minutes) => change({ minutes })}
+            hint={fields.hint ?? "From this session's timer. Lower it for breaks."}
+            onChange={(minutes) => type("minutes", minutes)}
           />
         </div>
         <fieldset className="flex min-w-0 flex-col gap-1.5">
@@ -229,7 +263,9 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
                 key={id}
                 checked={tagIds.includes(id)}
                 onChange={(isChosen) =>
-                  change({ tagIds: isChosen ? [...tagIds, id] : tagIds.filter((other) => other !== id) })
+                  draft.change({
+                    tagIds: isChosen ? [...tagIds, id] : tagIds.filter((other) => other !== id),
+                  })
                 }
               >
                 {name}
@@ -242,19 +278,23 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
           label="Description"
           hint='First line: the outcome, at most 120 characters. Then up to five lines starting with "- ".'
         >
-          <Textarea rows={4} value={description} onChange={({ target }) => setDescription(target.value)} />
+          <Textarea
+            rows={4}
+            value={description}
+            onChange={({ target }) => draft.change({ description: target.value })}
+          />
         </Field>
-        <Field label="Ticket comment" hint={commentHint(comment, !!session?.ticketCommentPosted)}>
+        <Field label="Ticket comment" hint={commentHint(comment, commentedAt !== null && !isWaiting)}>
           <Textarea
             rows={rowsFor(comment)}
             value={comment}
-            onChange={({ target }) => setComment(target.value)}
+            onChange={({ target }) => commentDraft.change({ text: target.value })}
           />
         </Field>
         <Checkbox
           checked={posts}
           disabled={!hasComment}
-          onChange={(postsComment) => change({ postsComment })}
+          onChange={(isPosted) => commentDraft.change({ isPosted })}
         >
           Post this comment on the ticket
         </Checkbox>
@@ -283,20 +323,7 @@ function refusalText({ kind, message, mayBeLogged }: TimeRefusal): string {
 
 /** Taken once: an entry that is sent again after a lost answer must have the same name, whatever was corrected. */
 function openingOf(time: OpenTime) {
-  const now = Date.now();
-  return {
-    now,
-    start: localDateTime(new Date(time.startedAt)),
-    end: localDateTime(new Date(now)),
-    minutes: time.minutes,
-    entryId: time.entryId,
-    logged: loggedText(time),
-    loggedAt: time.loggedAt,
-  };
-}
-
-function localDateTime(date: Date): string {
-  return `${localDateString(date)}T${localTimeString(date)}`;
+  return { now: Date.now(), time, logged: loggedText(time) };
 }
 
 function commentHint(comment: string, isPosted: boolean): string {

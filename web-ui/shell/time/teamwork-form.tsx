@@ -1,10 +1,11 @@
-import { useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { teamworkTaskOf } from "../../../common/teamwork-task.js";
-import { localDateString, localTimeString, splitMinutes } from "../../../common/time/clock.js";
 import { sessionTimeStart } from "../../../common/time/time-log.js";
 import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
+import { DraftKind } from "../../kit/forms/drafts.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
@@ -12,15 +13,20 @@ import { Switch } from "../../kit/switch.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { resumeCard, useIsResuming } from "../cards/resume-card.js";
 import { pageCache } from "../page-cache.js";
-import { dropUnsentTexts, useTypedText } from "../unsent-text.js";
 import { HoursAndMinutes } from "./hours-and-minutes.js";
 import { logToTeamwork } from "./log-to-teamwork.js";
 import { orLoggedAlready } from "./logged-already.js";
 import { loggedText } from "./logged-text.js";
-import { type TeamworkPlace, TeamworkPlaceFields, type TeamworkPlaceTexts } from "./teamwork-place.js";
+import { hoursName, measuredTime } from "./open-hours.js";
+import {
+  type TeamworkPlace,
+  TeamworkPlaceFields,
+  type TeamworkPlaceTexts,
+  withMadeTask,
+} from "./teamwork-place.js";
+import { NOTHING_TYPED, shortDuration, type TypedTime, timeFields } from "./typed-time.js";
 import type { TimeLogAnswers } from "./types.js";
 import type { OpenTime, TimedCard, TimedSession } from "./use-timed-card.js";
-import { wordsPlace } from "./words-place.js";
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
@@ -43,17 +49,15 @@ interface TeamworkFormProps extends TimeLogAnswers {
   time: OpenTime;
 }
 
-/** What the user has changed. Everything else follows the card, which may still be loading. */
-interface Typed {
-  place?: TeamworkPlace;
-  date?: string;
-  start?: string;
-  end?: string;
-  minutes?: number;
-  hint?: string;
-  isBillable?: boolean;
-  isComplete?: boolean;
+interface TeamworkFields {
+  place: TeamworkPlace;
+  time: TypedTime;
+  description: string;
+  isBillable: boolean;
+  isComplete: boolean;
 }
+
+const timeDrafts = new DraftKind<TeamworkFields>("time to Teamwork");
 
 /** Asks for a card's time and logs it to Teamwork, on a task where there is one. */
 export function TeamworkForm(props: TeamworkFormProps) {
@@ -62,53 +66,49 @@ export function TeamworkForm(props: TeamworkFormProps) {
   // Taken once: what another window logs meanwhile is noticed by it.
   const [time] = useState(props.time);
   const logged = loggedText(time);
-  const [typed, setTyped] = useState<Typed>({});
+  const [advice, setAdvice] = useState<string | null>(null);
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
   const isResuming = useIsResuming(card.id);
   const isShown = useIsShown();
   const { data: project } = rpc.project.get.useQuery({ slug });
-  const change = (next: Typed) => setTyped((before) => ({ ...before, ...next }));
 
   const taskId = teamworkTaskOf(card);
-  const measured = time.minutes;
-  const place = typed.place ?? {
-    projectId: project?.teamworkProjectId ?? null,
-    tasklistId: null,
-    task: taskId ?? "new",
-  };
-  const minutes = typed.minutes ?? measured;
-  const hint = typed.hint ?? (measured > 0 ? MEASURED_HINT : OPEN_HINT);
-  const proposed = session?.timeLogDraft?.description || card.title;
-  const [words] = useState(() => wordsPlace(card.id, props.time));
-  const [description, setDescription] = useTypedText(`${words}description`, proposed);
+  const draft = useDraft(timeDrafts, hoursName(card.id, time), {
+    place: { projectId: project?.teamworkProjectId ?? null, tasklistId: null, task: taskId ?? "new" },
+    time: NOTHING_TYPED,
+    description: session?.timeLogDraft?.description || card.title,
+    isBillable: true,
+    isComplete: true,
+  });
+  const { description, isBillable, isComplete } = draft.value;
+  const place = withMadeTask(draft.value.place, time.task);
+  const fields = timeFields(measuredTime(time, now), draft.value.time);
+  const { minutes } = fields;
+  const type = (...typed: Parameters<typeof fields.type>) => draft.change({ time: fields.type(...typed) });
+  const hint = advice ?? fields.hint ?? (time.minutes > 0 ? MEASURED_HINT : OPEN_HINT);
   const startedAt = session ? Date.parse(sessionTimeStart(session)) : now - HOUR_MS;
-  // Work may have begun before midnight: today at that time is still to come.
-  const spanStart = new Date(time.startedAt);
-  const date = typed.date ?? localDateString(spanStart);
-  const startTime = typed.start ?? localTimeString(spanStart);
-  const isComplete = typed.isComplete ?? true;
   const isStopped = isBusy || isResuming;
+  const obstacle = place.projectId === null ? "Choose a project first." : fields.problem;
 
   const submit = () => {
     const { projectId } = place;
-    if (projectId === null || minutes === 0 || isStopped) return;
+    if (projectId === null || obstacle || isStopped) return;
     const work = logToTeamwork({
       ...place,
       projectId,
       newTask: { title: card.title, description: card.prompt },
-      card: { slug, cardId: card.id, ticketId: taskId },
+      card: { slug, cardId: card.id },
       minutes,
       description,
-      date,
-      startTime,
-      isBillable: typed.isBillable ?? true,
+      date: fields.day,
+      startTime: fields.startTime,
+      isBillable,
       markTaskComplete: isComplete,
-      marksCard: true,
       loggedAt: time.loggedAt,
     }).catch(orLoggedAlready(slug, card.id));
     const tell = () => {
-      dropUnsentTexts(words);
+      draft.discard();
       return pageCache.marrowby.ticketSyncNotices.invalidate({ slug });
     };
     void work.then(tell).catch(() => {});
@@ -152,6 +152,7 @@ export function TeamworkForm(props: TeamworkFormProps) {
                 type="button"
                 variant="ghost"
                 size="sm"
+                title={taskId ? "Tells the project managers on the Teamwork task." : undefined}
                 disabled={isStopped}
                 onClick={() => void skip()}
               >
@@ -166,7 +167,8 @@ export function TeamworkForm(props: TeamworkFormProps) {
             form="log-time-teamwork"
             variant="primary"
             size="sm"
-            disabled={isStopped || minutes === 0 || place.projectId === null}
+            obstacle={obstacle}
+            disabled={isStopped}
           >
             {isBusy ? "Logging..." : "Log time"}
           </Button>
@@ -185,11 +187,11 @@ export function TeamworkForm(props: TeamworkFormProps) {
         {session && <RunTime minutes={Math.floor((now - startedAt) / MINUTE_MS)} />}
         <div className="grid gap-4 sm:grid-cols-2">
           <Field label="Date *">
-            <Input type="date" value={date} onChange={({ target }) => change({ date: target.value })} />
+            <Input type="date" value={fields.date} onChange={({ target }) => type("date", target.value)} />
           </Field>
           <TeamworkPlaceFields
             value={place}
-            onChange={(next) => change({ place: next })}
+            onChange={(next) => draft.change({ place: next })}
             openTask="new"
             texts={TEXTS}
           />
@@ -197,44 +199,51 @@ export function TeamworkForm(props: TeamworkFormProps) {
         {place.projectId !== null && <p className="text-muted">{summaryOf(place.task, card.title)}</p>}
         <div className="grid grid-cols-2 gap-4 sm:grid-cols-4">
           <Field label="Start">
-            <Input type="time" value={startTime} onChange={({ target }) => change({ start: target.value })} />
-          </Field>
-          <Field label="End">
             <Input
               type="time"
-              value={typed.end ?? localTimeString(new Date(now))}
-              onChange={({ target }) => change({ end: target.value })}
+              value={fields.startTime}
+              onChange={({ target }) => type("start", target.value)}
             />
           </Field>
-          <HoursAndMinutes minutes={minutes} onChange={(next) => change({ minutes: next })} mark=" *" />
+          <Field label="End">
+            <Input type="time" value={fields.endTime} onChange={({ target }) => type("end", target.value)} />
+          </Field>
+          <HoursAndMinutes minutes={minutes} onChange={(next) => type("minutes", next)} mark=" *" />
         </div>
         <div className="flex flex-wrap items-center gap-2">
           {QUICK_MINUTES.map((quick) => (
-            <Button key={quick} type="button" size="sm" onClick={() => change({ minutes: quick })}>
+            <Button key={quick} type="button" size="sm" onClick={() => type("minutes", quick)}>
               {shortDuration(quick)}
             </Button>
           ))}
           <SuggestButton
             card={card}
             claudeMinutes={session ? Math.max(0, Math.floor((now - startedAt) / MINUTE_MS)) : 0}
-            onSuggest={change}
+            onSuggest={({ minutes: suggested, hint: reason }) => {
+              setAdvice(reason);
+              if (suggested !== undefined) type("minutes", suggested);
+            }}
           />
           <span className="text-label text-faint" title={hint}>
             {hint.slice(0, MAX_HINT)}
           </span>
         </div>
         <Field label="Description">
-          <Textarea rows={3} value={description} onChange={({ target }) => setDescription(target.value)} />
+          <Textarea
+            rows={3}
+            value={description}
+            onChange={({ target }) => draft.change({ description: target.value })}
+          />
         </Field>
         <Switch
           label="Mark as billable"
-          checked={typed.isBillable ?? true}
-          onChange={(isBillable) => change({ isBillable })}
+          checked={isBillable}
+          onChange={(next) => draft.change({ isBillable: next })}
         />
         <Switch
           label="Mark Teamwork task complete + move to Done"
           checked={isComplete}
-          onChange={(next) => change({ isComplete: next })}
+          onChange={(next) => draft.change({ isComplete: next })}
         />
         <Failure>{failure}</Failure>
       </form>
@@ -267,20 +276,19 @@ function RunTime({ minutes }: { minutes: number }) {
   );
 }
 
-/** "0m", "45m", "2h" or "1h 5m". */
-function shortDuration(all: number): string {
-  const { hours, minutes } = splitMinutes(all);
-  return [hours > 0 && `${hours}h`, (minutes > 0 || hours === 0) && `${minutes}m`].filter(Boolean).join(" ");
-}
-
 interface SuggestButtonProps {
   card: TimedCard;
   claudeMinutes: number;
-  onSuggest: (change: Pick<Typed, "minutes" | "hint">) => void;
+  onSuggest: (advice: { minutes?: number; hint: string }) => void;
 }
 
 function SuggestButton({ card, claudeMinutes, onSuggest }: SuggestButtonProps) {
   const [isAsking, setAsking] = useState(false);
+  // What is typed while Claude thinks stays.
+  const suggest = useRef(onSuggest);
+  useLayoutEffect(() => {
+    suggest.current = onSuggest;
+  });
   const ask = async () => {
     setAsking(true);
     const { title, prompt } = card;
@@ -290,12 +298,12 @@ function SuggestButton({ card, claudeMinutes, onSuggest }: SuggestButtonProps) {
         longCall,
       );
       const { hours, minutes, reasoning } = answer;
-      onSuggest({
+      suggest.current({
         minutes: hours * 60 + minutes,
         hint: reasoning || `AI estimate: ${hours}h ${minutes}m`,
       });
     } catch {
-      onSuggest({ hint: "AI estimate failed; enter time manually." });
+      suggest.current({ hint: "AI estimate failed; enter time manually." });
     }
     setAsking(false);
   };

@@ -15,6 +15,15 @@ export interface TeamworkPlace {
   task: number | "new" | "none";
 }
 
+/** A task that was made for an entry that then failed is there for the next try. */
+export function withMadeTask(
+  place: TeamworkPlace,
+  made: { id: number; projectId: number } | null | undefined,
+): TeamworkPlace {
+  const isThere = place.task === "new" && made?.projectId === place.projectId;
+  return isThere && made ? { ...place, task: made.id } : place;
+}
+
 export interface TeamworkPlaceTexts {
   project: (project: { name: string; company: string | null }) => string;
   chooseProject: string;
@@ -35,7 +44,11 @@ interface TeamworkPlaceFieldsProps {
 /** A project, and if wanted one of its tasks. */
 export function TeamworkPlaceFields({ value, onChange, openTask, texts }: TeamworkPlaceFieldsProps) {
   const { projectId, tasklistId, task } = value;
-  const projects = rpc.teamwork.listProjects.useQuery(undefined, { staleTime: FRESH_MS });
+  const projects = rpc.teamwork.listProjects.useQuery(undefined, {
+    staleTime: FRESH_MS,
+    // Somebody may have corrected the key in another window.
+    refetchOnWindowFocus: "always",
+  });
   const tasklists = rpc.teamwork.listTasklists.useQuery(projectId === null ? skipToken : { projectId });
   const tasks = rpc.teamwork.listTasksInTasklist.useQuery(tasklistId === null ? skipToken : { tasklistId });
   const failure = projects.error ?? tasklists.error ?? tasks.error;

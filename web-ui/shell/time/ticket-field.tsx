@@ -60,7 +60,12 @@ export function TicketField({ projectKey, value, onChange }: TicketFieldProps) {
 export function useTickets(projectKey: string | null, search = "") {
   const q = useSettled(search).trim();
   const input = projectKey === null ? skipToken : { projectKey, ...(q && { q }) };
-  return rpc.marrowby.issues.useQuery(input, { staleTime: FRESH_MS, placeholderData: keepPreviousData });
+  return rpc.marrowby.issues.useQuery(input, {
+    staleTime: FRESH_MS,
+    // The status of a ticket changes with its card.
+    refetchOnMount: "always",
+    placeholderData: keepPreviousData,
+  });
 }
 
 interface CreateTicketButtonProps {

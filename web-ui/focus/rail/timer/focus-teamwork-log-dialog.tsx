@@ -2,6 +2,7 @@ import { skipToken } from "@tanstack/react-query";
 import { useState } from "react";
 import type { FocusCardLink, FocusSession } from "../../../../common/records/focus-session.js";
 import { splitMinutes } from "../../../../common/time/clock.js";
+import { TIME_CHANGED, TIME_LOGGED } from "../../../../common/time/time-log.js";
 import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Failure } from "../../../kit/failure.js";
@@ -11,7 +12,8 @@ import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
 import { Modal } from "../../../kit/modal.js";
-import { rpc, server } from "../../../kit/rpc.js";
+import { refusalCause } from "../../../kit/refusal-cause.js";
+import { largeAnswer, rpc, server } from "../../../kit/rpc.js";
 import { Switch } from "../../../kit/switch.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { pageCache } from "../../../shell/page-cache.js";
@@ -21,8 +23,10 @@ import {
   type TeamworkPlace,
   TeamworkPlaceFields,
   type TeamworkPlaceTexts,
+  withMadeTask,
 } from "../../../shell/time/teamwork-place.js";
-import { changedOffer, changeText, logInTurn, type OfferedTime, offeredTime } from "./offered-time.js";
+import { NOTHING_TYPED, type TypedTime, timeFields } from "../../../shell/time/typed-time.js";
+import { offeredTime } from "./offered-time.js";
 
 export interface FocusTeamworkLogDialogProps {
   /** As it was when the dialog opened: all its time that is not logged yet is offered. */
@@ -30,36 +34,20 @@ export interface FocusTeamworkLogDialogProps {
   /** The card that the time belongs to, also when the session tracks it no longer. */
   cardContext?: FocusCardLink;
   fromCompletion?: boolean;
-  /** Gets true when the time could not be logged, so that nobody throws it away. */
-  onClose: (hasFailed?: boolean) => void;
+  onClose: () => void;
 }
 
 const MAX_TITLE = 255;
 
-interface LoggedHours {
-  /** The ids of those that it is about. */
-  entries: string;
-  date: string;
-  startTime: string;
-  minutes: number;
-}
-
-const hoursOf = ({ unlogged, date, time, minutes }: OfferedTime): LoggedHours => ({
-  entries: unlogged.entryIds.join(" "),
-  date,
-  startTime: time,
-  minutes,
-});
-
 interface LogFields {
   place: TeamworkPlace;
-  hours: LoggedHours;
+  time: TypedTime;
   description: string;
   isBillable: boolean;
   isComplete: boolean;
 }
 
-const logDrafts = new DraftKind<LogFields>("focus-teamwork-log");
+const logDrafts = new DraftKind<LogFields>("time of Focus to Teamwork");
 const NO_PLACE: TeamworkPlace = { projectId: null, tasklistId: null, task: "none" };
 
 const TEXTS: TeamworkPlaceTexts = {
@@ -76,78 +64,69 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
   const { session, cardContext, fromCompletion = false, onClose } = props;
   const [offered, setOffered] = useState(() => offeredTime(session));
   const [change, setChange] = useState<string | null>(null);
-  const offeredHours = hoursOf(offered);
   const draft = useDraft(logDrafts, session.id, {
     place: NO_PLACE,
-    hours: offeredHours,
+    time: NOTHING_TYPED,
     description: session.name,
     isBillable: true,
     isComplete: true,
   });
-  const { place, description, isBillable, isComplete } = draft.value;
-  // What was typed for other hours must not be billed for these.
-  const hours = draft.value.hours.entries === offeredHours.entries ? draft.value.hours : offeredHours;
-  const { date, startTime, minutes } = hours;
-  const changeHours = (part: Partial<LoggedHours>) => draft.change({ hours: { ...hours, ...part } });
+  const { description, isBillable, isComplete } = draft.value;
+  const [task, setTask] = useState(session.timeTask);
+  const place = withMadeTask(draft.value.place, task);
+  const fields = timeFields(offered, draft.value.time);
+  const type = (...typed: Parameters<typeof fields.type>) => draft.change({ time: fields.type(...typed) });
   const [isBusy, setBusy] = useState(false);
-  const [hasFailed, setFailed] = useState(false);
   const cardInput = cardContext && { slug: cardContext.projectSlug, cardId: cardContext.cardId };
   const { data: card } = rpc.board.getCard.useQuery(cardInput ?? skipToken);
   const { projectId } = place;
-  const canLog = !isBusy && projectId !== null && minutes > 0 && offered.unlogged.ms > 0;
+  const obstacle =
+    (offered.unlogged.ms === 0 && "Nothing is left to log.") ||
+    (projectId === null ? "Choose a project first." : fields.problem);
 
-  const offerAnew = (now: OfferedTime) => {
-    setOffered(now);
-    setChange(changeText(now));
-    // What the user chose themselves stays.
-    const chosen = {
-      ...(date !== offered.date && { date }),
-      ...(startTime !== offered.time && { startTime }),
-    };
-    if (Object.keys(chosen).length > 0) draft.change({ hours: { ...hoursOf(now), ...chosen } });
-    else draft.discard(["hours"]);
+  /** Also after a refusal: somebody else may have logged some of it, or a task was made. */
+  const offerAnew = async () => {
+    const { session: now } = await server.focus.get.query({ sessionId: session.id }, largeAnswer);
+    if (!now) return;
+    setOffered(offeredTime(now));
+    setTask(now.timeTask);
   };
 
   const submit = async () => {
-    if (!canLog) return;
+    if (obstacle || projectId === null || isBusy) return;
     setBusy(true);
     setChange(null);
-    await logInTurn(session.id, () => log(projectId));
-    setBusy(false);
-  };
-
-  const log = async (projectId: number) => {
+    const title = (card?.title || session.name || "Focus session").slice(0, MAX_TITLE);
+    const { entryIds, ms } = offered.unlogged;
     try {
-      const change = await changedOffer(session.id, offered);
-      if (change) {
-        offerAnew(change);
-        setFailed(change.unlogged.ms > 0);
-        return;
-      }
-      const title = (card?.title || session.name || "Focus session").slice(0, MAX_TITLE);
-      const entry = {
+      await logToTeamwork({
         ...place,
         projectId,
         newTask: { title, description },
         card: cardInput,
-        minutes,
+        minutes: fields.minutes,
         description,
-        date: date.trim() || offered.date,
-        startTime,
+        date: fields.day,
+        startTime: fields.startTime,
         isBillable,
         markTaskComplete: fromCompletion && isComplete,
-        marksCard: false,
-        focusTime: { sessionId: session.id, entryIds: [...offered.unlogged.entryIds] },
-      };
-      // Should the entry be refused, the next try goes to the same task.
-      await logToTeamwork(entry, (task) => draft.change({ place: { ...place, task } }));
+        focusTime: { sessionId: session.id, entryIds: [...entryIds], ms },
+      });
+      const { hours, minutes } = splitMinutes(fields.minutes);
+      showToast(`Logged ${hours}h ${minutes}m to Teamwork`, "success");
     } catch (error) {
-      showToast(errorSentence(error, "Failed to log time"), "error");
-      setFailed(true);
-      return;
+      if (!refusalCause(error, TIME_LOGGED)) {
+        await offerAnew().catch(() => undefined);
+        if (refusalCause(error, TIME_CHANGED)) setChange(errorSentence(error));
+        else showToast(errorSentence(error, "Failed to log time"), "error");
+        setBusy(false);
+        return;
+      }
+      showToast(errorSentence(error), "warn", { sticky: true });
     }
     draft.discard();
-    await markLogged(session.id, offered.unlogged.entryIds, minutes);
+    void pageCache.focus.get.invalidate({ sessionId: session.id });
+    void pageCache.focus.list.invalidate();
     onClose();
   };
   return (
@@ -155,20 +134,14 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
       open
       title="Log time to Teamwork"
       isBusy={isBusy}
-      onClose={() => onClose(hasFailed)}
+      onClose={onClose}
       footer={
         <>
           <UnsavedMark draft={draft} />
-          <Button
-            type="button"
-            variant="ghost"
-            size="sm"
-            disabled={isBusy}
-            onClick={() => onClose(hasFailed)}
-          >
+          <Button type="button" variant="ghost" size="sm" disabled={isBusy} onClick={onClose}>
             Cancel
           </Button>
-          <Button form="log-focus-time" variant="primary" size="sm" disabled={!canLog}>
+          <Button form="log-focus-time" variant="primary" size="sm" obstacle={obstacle} disabled={isBusy}>
             {isBusy ? "Logging…" : "Log time"}
           </Button>
         </>
@@ -191,16 +164,20 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
         />
         <div className="grid grid-cols-2 gap-4">
           <Field label="Date">
-            <Input type="date" value={date} onChange={({ target }) => changeHours({ date: target.value })} />
+            <Input type="date" value={fields.date} onChange={({ target }) => type("date", target.value)} />
           </Field>
           <Field label="Start">
             <Input
               type="time"
-              value={startTime}
-              onChange={({ target }) => changeHours({ startTime: target.value })}
+              value={fields.startTime}
+              onChange={({ target }) => type("start", target.value)}
             />
           </Field>
-          <HoursAndMinutes minutes={minutes} onChange={(next) => changeHours({ minutes: next })} />
+          <HoursAndMinutes
+            minutes={fields.minutes}
+            hint={fields.hint ?? undefined}
+            onChange={(next) => type("minutes", next)}
+          />
         </div>
         <Field label="Description">
           <Textarea
@@ -224,18 +201,4 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
       </form>
     </Modal>
   );
-}
-
-/** The time is logged by now, so a failure here must not make anybody log it again. */
-async function markLogged(sessionId: string, entryIds: readonly string[], logged: number): Promise<void> {
-  try {
-    await server.focus.markEntriesLogged.mutate({ sessionId, entryIds: [...entryIds] });
-    const { hours, minutes } = splitMinutes(logged);
-    showToast(`Logged ${hours}h ${minutes}m to Teamwork`, "success");
-  } catch {
-    const advice = "don't log this time again.";
-    showToast(`Time was logged to Teamwork, but marking the entries failed — ${advice}`, "error");
-  }
-  void pageCache.focus.get.invalidate({ sessionId });
-  void pageCache.focus.list.invalidate();
 }

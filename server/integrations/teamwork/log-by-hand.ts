@@ -1,0 +1,102 @@
+import type { Card } from "../../../common/records/board.js";
+import { DONE_COLUMN } from "../../../common/records/columns.js";
+import { teamworkTaskOf } from "../../../common/teamwork-task.js";
+import type { UnloggedTime } from "../../../common/time/entries.js";
+import type { AgentsContext } from "../../agents/context.js";
+import type { HoursRecord } from "../../agents/hours-record.js";
+import { slugOf } from "../../agents/session/card-session.js";
+import { reportColumnChange } from "../../agents/session/move-card.js";
+import { inBackground } from "../../lib/in-background.js";
+import { errorMessage, logWarning } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import type { LoggedCard } from "../time/send-card-time.js";
+import { type LoggedToTeamwork, postTeamworkTimelog, type TimelogInput } from "./log-time.js";
+import { createTask, ensureInboxTasklist, getTicketDetail } from "./teamwork-procedures.js";
+
+const MAX_DESCRIPTION = 1_500;
+
+type Context = Pick<
+  AgentsContext,
+  "registry" | "timeAutoLog" | "getFocusStore" | "getBoardManager" | "teamwork"
+>;
+
+export interface TimeByHand extends TimelogInput, LoggedCard {
+  /** The lines of a time sheet in Focus that the time is made of, as the person saw them. Else it is the card's. */
+  focusTime?: ({ sessionId: string } & UnloggedTime) | undefined;
+  /** For a task that is made for the time; without a tasklist in the project's inbox. */
+  newTask?: { title: string; description: string; tasklistId?: number | undefined } | undefined;
+}
+
+/** Logs a card's time, or that of a session in Focus. The card gets the task that the time is on. */
+export async function logTime(ctx: Context, input: TimeByHand): Promise<LoggedToTeamwork> {
+  const { slug: key, cardId, loggedAt, focusTime, newTask, ...entry } = input;
+  const slug = key && (await slugOf(ctx, key).catch(() => key));
+  const card = slug && cardId ? { slug, cardId } : null;
+  const send = async (sending: Parameters<typeof postTeamworkTimelog>[1], record: HoursRecord) => {
+    const ticketId = newTask ? await taskFor(ctx, record, input, card) : entry.ticketId;
+    return { ticketId, logged: await postTeamworkTimelog({ ...entry, ticketId }, sending) };
+  };
+  const hours = { destination: "teamwork", send } as const;
+  const sent = focusTime
+    ? ctx.timeAutoLog.logHours((await ctx.getFocusStore()).hours(focusTime.sessionId, focusTime), hours)
+    : card && ctx.timeAutoLog.logByHand(card.slug, card.cardId, { ...hours, loggedAt });
+  if (!sent) throw new RpcError("BAD_REQUEST", "Time is logged for a card, or for a session in Focus.");
+  const { ticketId, logged } = await sent;
+  if (card && ticketId) {
+    const now = await linkTask(ctx, card, ticketId);
+    // It stands there already, and nothing follows when its task comes late.
+    if (entry.markTaskComplete && now?.columnId === DONE_COLUMN) {
+      inBackground(
+        "teamwork-sync",
+        `column of ${card.cardId}`,
+        reportColumnChange(ctx, card.slug, now, DONE_COLUMN),
+      );
+    }
+  }
+  return logged;
+}
+
+type LinkedCard = { slug: string; cardId: string };
+
+/** One that was made for an entry that then failed is there for the next try. */
+async function taskFor(
+  ctx: Context,
+  record: HoursRecord,
+  { projectId, newTask }: TimeByHand,
+  card: LinkedCard | null,
+): Promise<number> {
+  if (!projectId || !newTask) throw new RpcError("BAD_REQUEST", "A new task needs a project.");
+  const { task } = await record.read();
+  if (task?.projectId === projectId) return task.id;
+  const { title, description } = newTask;
+  const project = card && (await ctx.registry.get(card.slug).catch(() => null));
+  const { id } = await createTask({
+    tasklistId: newTask.tasklistId ?? (await ensureInboxTasklist({ projectId })).id,
+    title,
+    description: description.slice(0, MAX_DESCRIPTION),
+    workflowId: project?.teamworkDefaultWorkflowId,
+    stageId: project?.teamworkDefaultStageId,
+  });
+  await record.keepTask({ id, projectId });
+  if (card) await linkTask(ctx, card, id, title);
+  return id;
+}
+
+/** Time that is logged is logged, whatever the card says. Gives the card as it is then. */
+async function linkTask(
+  ctx: Context,
+  { slug, cardId }: LinkedCard,
+  teamworkTicketId: number,
+  title?: string,
+): Promise<Readonly<Card> | null> {
+  try {
+    const board = await ctx.getBoardManager(slug);
+    const card = await board.getCard(cardId);
+    if (!card || teamworkTaskOf(card) === teamworkTicketId) return card;
+    const named = title ?? (await getTicketDetail({ ticketId: teamworkTicketId }).catch(() => null))?.title;
+    return await board.updateCard(cardId, { teamworkTicketId, teamworkTicketTitle: named || undefined });
+  } catch (error) {
+    logWarning("teamwork", `${slug}/${cardId}: task not noted on the card: ${errorMessage(error)}`);
+    return null;
+  }
+}

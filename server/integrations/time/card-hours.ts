@@ -1,0 +1,116 @@
+import { TIME_LOGGED } from "../../../common/time/time-log.js";
+import { TIME_TRACKERS, type TimeDestination } from "../../../common/time/trackers.js";
+import { type HoursRecord, loggedAlready } from "../../agents/hours-record.js";
+import { RpcError } from "../../lib/rpc-error.js";
+import { type CardTimes, changeCardTimes, readCardTimes } from "../../store/sessions/card-times.js";
+import { removeNotice } from "../tickets/notices.js";
+import { markAgentRunLogged, readAgentRun } from "./agent-runs.js";
+import type { TimeAutoLogNeeds } from "./log-done-card.js";
+import { type KnownWork, type WorkSpan, workSpanOf } from "./work-span.js";
+
+export type CardNeeds = Pick<TimeAutoLogNeeds, "board" | "sessions">;
+
+export async function knownWork(needs: CardNeeds, slug: string, cardId: string): Promise<KnownWork> {
+  const [session, run, times] = await Promise.all([
+    needs.sessions(slug).then((sessions) => sessions.get(cardId)),
+    readAgentRun(slug, cardId),
+    readCardTimes(slug, cardId),
+  ]);
+  return { session, run, times };
+}
+
+/** Also of a card that can't be read: a board in the team cloud may be out of reach. */
+export async function spanOfCard(needs: CardNeeds, slug: string, cardId: string): Promise<WorkSpan> {
+  const [known, card] = await Promise.all([
+    knownWork(needs, slug, cardId),
+    needs
+      .board(slug)
+      .then((board) => board.getCard(cardId))
+      .catch(() => null),
+  ]);
+  return workSpanOf(card ?? { id: cardId }, known, new Date());
+}
+
+interface HoursOfCard {
+  slug: string;
+  cardId: string;
+  /** When the card's time was last logged, as far as the person knows; null for never. Without it nobody looks. */
+  loggedAt?: string | null | undefined;
+  /** Those that are logged. Else it is all that is open by then. */
+  span?: WorkSpan;
+}
+
+/** A card's hours, for whoever logs them. */
+export function cardHours(
+  needs: CardNeeds,
+  { slug, cardId, loggedAt, span: given }: HoursOfCard,
+): HoursRecord {
+  const measure = async () => given ?? (await spanOfCard(needs, slug, cardId));
+  const change = (edit: (times: CardTimes) => CardTimes) => changeCardTimes(slug, cardId, edit);
+  const keep = async (logged: CardTimes["logged"], throughMs: number | undefined) => {
+    await change(({ rest, comment }) => ({ throughMs, logged, rest, comment }));
+    await removeNotice(slug, cardId, ["time"]);
+  };
+  return {
+    place: [slug, cardId],
+    async read() {
+      const { lost, task } = await readCardTimes(slug, cardId);
+      return { lost: lost?.entry, task };
+    },
+    async claim(found) {
+      if (found) throw loggedAlready(found, CARDS_TIME);
+      const logged = await lastEntry(needs, slug, cardId).catch(() => null);
+      if (!logged || loggedAt === undefined || logged.at === loggedAt) return;
+      throw logged.isUnsure ? unsureEntry(logged.destination) : loggedAlready(logged.destination, CARDS_TIME);
+    },
+    async keepTask(task) {
+      await change((times) => ({ ...times, task }));
+    },
+    async noteLost(entry, isUnsure) {
+      const { entryId, cardMs, from, clockMs } = await measure();
+      const logged = { entryId, destination: entry.tracker, at: new Date().toISOString() };
+      const found = { throughMs: cardMs, logged };
+      const runMs = from === "agent run" ? clockMs : undefined;
+      await change((times) => ({
+        ...times,
+        lost: { entry, found, runMs, ...(isUnsure && { isUnsure }) },
+      }));
+    },
+    async keepLost() {
+      const { lost } = await readCardTimes(slug, cardId);
+      if (!lost) return;
+      const { found, runMs } = lost;
+      if (found.logged && runMs !== undefined) await markAgentRunLogged(slug, cardId, found.logged, runMs);
+      await keep(found.logged, found.throughMs);
+    },
+    async forgetLost() {
+      // Most have none, and a change takes the file's lock.
+      if ((await readCardTimes(slug, cardId)).lost) await change(({ lost: _, ...times }) => times);
+    },
+    async markLogged(destination) {
+      const { from, entryId, cardMs, clockMs } = await measure();
+      const logged = { entryId, destination, at: new Date().toISOString() };
+      // Should this process end in between, the run shows that the entry is about an earlier one.
+      if (from === "agent run") await markAgentRunLogged(slug, cardId, logged, clockMs);
+      await keep(logged, cardMs);
+      if (from === "session") await (await needs.sessions(slug)).setTimeLogged(cardId, logged);
+    },
+  };
+}
+
+const CARDS_TIME = "this card's time";
+
+/** Also of an earlier session, or run: a form may be older than the one that works now. */
+async function lastEntry(
+  needs: CardNeeds,
+  slug: string,
+  cardId: string,
+): Promise<CardTimes["logged"] | null> {
+  return (await readCardTimes(slug, cardId)).logged ?? (await spanOfCard(needs, slug, cardId)).loggedBefore;
+}
+
+/** As earlier versions have noted it. */
+function unsureEntry(tracker: TimeDestination): RpcError {
+  const sentence = `${TIME_TRACKERS[tracker]} may have this card's time already: it did not answer an earlier try. Look there first.`;
+  return new RpcError("CONFLICT", sentence, { type: TIME_LOGGED });
+}
