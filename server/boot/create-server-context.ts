@@ -4,6 +4,7 @@ import type { ServerContext } from "../api/context.js";
 import { withTicketSync } from "../integrations/tickets/with-ticket-sync.js";
 import { signatureOf } from "../lib/atomic-write.js";
 import { once } from "../lib/once.js";
+import { activeSessionCards, droppingListedCards } from "../store/board/active-session-cards.js";
 import type { BoardStore } from "../store/board/board-store.js";
 import { platformCloudConfig, usableCloud } from "../store/cloud/platform-cloud-config.js";
 import { getDataDir, getProjectBoardPath } from "../store/paths.js";
@@ -43,7 +44,7 @@ export function createServerContext(config: AppConfig): OpenedContext {
 
   async function openBoard(slug: string): Promise<BoardStore> {
     const { openBoardStore } = await import("../store/board/open-board-store.js");
-    const store = await openBoardStore(slug, config);
+    const store = droppingListedCards(await openBoardStore(slug, config));
     // Every change of a card passes here, so that its ticket follows.
     return withTicketSync(store, slug, {
       cardMoved(...move) {
@@ -81,7 +82,9 @@ export function createServerContext(config: AppConfig): OpenedContext {
     },
 
     async evictBoardManager(project) {
-      boards.delete(await slugOf(project));
+      const slug = await slugOf(project);
+      boards.delete(slug);
+      activeSessionCards.invalidate(slug);
     },
 
     async getSessionManager(project) {

@@ -1,8 +1,9 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { clearJobs } from "../agents/background-jobs.js";
+import { expectLateCards } from "../api/project/cloud/late-cards.js";
+import { forgetLastCards } from "../api/project/overviews/board-cards.js";
 import { forgetBoardStats } from "../api/project/overviews/board-stats.js";
-import { forgetInbox } from "../api/project/overviews/global-inbox.js";
 import { forgetRefusedRuns } from "../cloud/brain-load/backfill.js";
 import { forgetRefusedSetups } from "../cloud/brain-load/scheduler.js";
 import { registerOrganizationSwitcher } from "../cloud/identity/organization-switcher.js";
@@ -49,7 +50,8 @@ export async function forgetUser(): Promise<void> {
   forgetWriteBack();
   clearJobs();
   forgetBoardStats();
-  forgetInbox();
+  forgetLastCards();
+  expectLateCards();
   activeSessionCards.clear();
   await rm(join(getDataDir(), ORG_CONNECTIONS_FILE), { force: true });
 }

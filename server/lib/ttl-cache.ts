@@ -28,6 +28,13 @@ export class TtlCache<T> {
     }
   }
 
+  /** The value is outdated. It stays only for as long as no newer one can be had. */
+  expire(key: string): void {
+    const kept = this.kept.get(key);
+    if (kept) kept.loadedAtMs = Number.NEGATIVE_INFINITY;
+    this.drops.set(key, (this.drops.get(key) ?? 0) + 1);
+  }
+
   invalidate(key: string): void {
     this.kept.delete(key);
     this.drops.set(key, (this.drops.get(key) ?? 0) + 1);

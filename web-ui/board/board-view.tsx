@@ -13,7 +13,7 @@ import { BoardWaiting } from "./board-waiting.js";
 import { useCardFacts, useOwners } from "./card-facts.js";
 import { BoardColumns } from "./columns/board-columns.js";
 import { hasLeftTasks } from "./new-task/kept-tasks.js";
-import { EndedAgentsNotice, PushOnCompleteNotice, TicketLinkPrompt, UnlistedNotice } from "./notices.js";
+import { EndedAgentsNotice, PushOnCompleteNotice, SharedBoardNotice, TicketLinkPrompt } from "./notices.js";
 import { SelectionBar } from "./selection-bar.js";
 import { startBacklog } from "./start-all.js";
 import { BoardToolbar } from "./toolbar/board-toolbar.js";
@@ -129,7 +129,7 @@ export function BoardView(props: BoardViewProps) {
           {project?.pushOnComplete && (
             <PushOnCompleteNotice slug={slug} onOpenSettings={() => onOpenProjectSettings?.("Build")} />
           )}
-          {project?.cloudSynced && <UnlistedNotice slug={slug} projectSlug={project.slug} />}
+          {project?.cloudSynced && <SharedBoardNotice project={project} />}
           <EndedAgentsNotice slug={slug} />
           <TicketLinkPrompt slug={slug} onChoose={() => onOpenProjectSettings?.("Marrowby")} />
           <BoardToolbar

@@ -1,6 +1,6 @@
 import { Button } from "../kit/button.js";
 import { Icon } from "../kit/icon.js";
-import { longCall, rpc } from "../kit/rpc.js";
+import { longCall, type RpcOutputs, rpc } from "../kit/rpc.js";
 import { showToast, takeBackToast } from "../kit/toast-store.js";
 import { useAction } from "../kit/use-action.js";
 import { StackedNotice } from "../shell/cards/notice-stack.js";
@@ -50,8 +50,25 @@ export function PushOnCompleteNotice({ slug, onOpenSettings }: PushOnCompleteNot
   );
 }
 
+/** What somebody has to know of a shared board that isn't the team's own one, live. */
+export function SharedBoardNotice({ project }: { project: RpcOutputs["project"]["list"][number] }) {
+  const { id, slug, cloudBrain } = project;
+  const cloud = rpc.config.get.useQuery().data?.cloud;
+  if (!cloud) return null;
+  const isElsewhere = cloudBrain && cloudBrain !== cloud.workersUrl?.trim().replace(/\/+$/, "");
+  if (cloud.enabled && !isElsewhere) return <UnlistedNotice slug={id} projectSlug={slug} />;
+  const reason = cloud.enabled
+    ? `This project is in another Voxbury, ${cloudBrain}.`
+    : "Voxbury is switched off.";
+  return (
+    <StackedNotice>
+      {`${reason} This is the board as it was last read; what you change goes to the team when it is on again.`}
+    </StackedNotice>
+  );
+}
+
 /** Somebody may have removed the project, or the team cloud lost it. Only the person here says what becomes of it. */
-export function UnlistedNotice({ slug, projectSlug }: { slug: string; projectSlug: string }) {
+function UnlistedNotice({ slug, projectSlug }: { slug: string; projectSlug: string }) {
   const cache = rpc.useUtils();
   const listed = rpc.project.cloudProjects.useQuery(undefined, {
     staleTime: FRESH_MS,

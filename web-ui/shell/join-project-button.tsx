@@ -1,5 +1,6 @@
 import { DESIGN_DNA_PROJECT_NAME } from "../../common/team-project.js";
 import { Button } from "../kit/button.js";
+import { confirmDialog } from "../kit/dialog-queue.js";
 import { longCall, rpc } from "../kit/rpc.js";
 import { useAction } from "../kit/use-action.js";
 
@@ -12,14 +13,16 @@ interface JoinProjectButtonProps {
 /** Only to browse its board: without a folder, and without a clone. The app keeps the folder of the designs itself. */
 export function JoinProjectButton({ slug, name, onJoined }: JoinProjectButtonProps) {
   const join = useAction(rpc.project.joinProject, { trpc: longCall, onDone: onJoined });
+  const { data: projects = [] } = rpc.project.list.useQuery();
+  const own = projects.find((project) => project.slug === slug);
+  const press = async () => {
+    const question = `${own?.name} is on this machine already, and not shared. Its cards go along to the team's board.`;
+    if (own && !(await confirmDialog(question, { title: "Join with your cards?", confirmLabel: "Join" })))
+      return;
+    join.run({ slug, localPath: name === DESIGN_DNA_PROJECT_NAME ? slug : "" });
+  };
   return (
-    <Button
-      type="button"
-      size="sm"
-      data-help="home#join"
-      disabled={join.isBusy}
-      onClick={() => join.run({ slug, localPath: name === DESIGN_DNA_PROJECT_NAME ? slug : "" })}
-    >
+    <Button type="button" size="sm" data-help="home#join" disabled={join.isBusy} onClick={() => void press()}>
       {join.isBusy ? "Joining…" : "+ Join"}
     </Button>
   );

@@ -4,7 +4,6 @@ import { BACKLOG_COLUMN, DONE_COLUMN, TRASH_COLUMN } from "../../../common/recor
 import { inBackground } from "../../lib/in-background.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { findCardWork } from "../completion/find-work.js";
@@ -56,7 +55,6 @@ export async function changeColumn(
   else await board.moveCard(cardId, toColumnId);
 
   const project = await ctx.registry.get(slug);
-  invalidateActiveSessionCards(project?.id ?? slug);
   if (toColumnId !== DONE_COLUMN) {
     if (card)
       inBackground("teamwork-sync", `column of ${cardId}`, reportColumnChange(ctx, slug, card, toColumnId));

@@ -13,7 +13,7 @@ import { slugOf } from "../session/card-session.js";
 import { removeChipFiles } from "../session/remove-chip-files.js";
 import { assertNobodyElsewhere, findOpenWork, findOwner } from "./card-hold.js";
 import { assertNotFocusManaged } from "./focus-check.js";
-import { type CardPlace, endSession, forgetActiveCards } from "./trash-card.js";
+import { type CardPlace, endSession } from "./trash-card.js";
 
 const OPEN_STATES: readonly SessionState[] = ["running", "review", "paused"];
 
@@ -50,7 +50,6 @@ async function deleteInTurn(
   }
   await board.deleteCard(cardId);
   if (isLeft) await endSession(ctx, slug, cardId);
-  await forgetActiveCards(ctx, slug);
   if (card) inBackground("board", `the run's files of ${cardId} stay`, removeChipFiles(ctx, card));
 }
 

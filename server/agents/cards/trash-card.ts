@@ -1,5 +1,4 @@
 import { inBackground } from "../../lib/in-background.js";
-import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import { sweepBrowsersSoon } from "../agent/sweep-browsers.js";
@@ -41,7 +40,6 @@ async function trashInTurn(ctx: AgentsContext, { slug: key, cardId }: CardPlace)
   inBackground("board", `emulator of ${cardId}`, stopCardEmulator(cardId));
   // It holds keys, and a resume writes it anew.
   await removeTaskMcpConfig(cardId);
-  await forgetActiveCards(ctx, slug);
   sweepBrowsersSoon(ctx.terminalManager, cardId, "trash");
 }
 
@@ -52,12 +50,4 @@ export async function endSession(ctx: AgentsContext, slug: string, cardId: strin
   await ctx.terminalManager.cleanBufferFromDisk(cardId);
   await removeTaskMcpConfig(cardId);
   await (await ctx.getSessionManager(slug)).remove(cardId);
-}
-
-/** Cards that left a board also leave the list of active sessions, which remembers a board's cards for a while. */
-export async function forgetActiveCards(
-  { registry }: Pick<AgentsContext, "registry">,
-  slug: string,
-): Promise<void> {
-  invalidateActiveSessionCards((await registry.get(slug))?.id ?? slug);
 }

@@ -2,7 +2,6 @@ import type { Card } from "../../../common/records/board.js";
 import { inBackground } from "../../lib/in-background.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import { isCoworkCard } from "../../store/cowork/cowork-cards.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import { sweepBrowsersSoon } from "../agent/sweep-browsers.js";
@@ -53,7 +52,6 @@ export async function closeCard(
     if (!/not found/i.test(errorMessage(error))) throw error;
   });
 
-  invalidateActiveSessionCards(project.id);
   if (card) await noteInHistory(slug, card);
   forgetLanded(cardId);
   await ctx.terminalManager.cleanBufferFromDisk(cardId);

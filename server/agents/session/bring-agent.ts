@@ -4,7 +4,6 @@ import type { SessionRecord } from "../../../common/records/session.js";
 import { entryExists } from "../../lib/file-there.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
@@ -76,7 +75,6 @@ export async function bringAgent(ctx: AgentsContext, wish: Wish): Promise<Readon
       await stamp();
       await speakToAgent(ctx, session, wish);
     } else await start(ctx, session, wish, stamp);
-    invalidateActiveSessionCards(session.project.id);
     const record = await session.sessions.get(wish.cardId);
     if (!record) throw new RpcError("NOT_FOUND", `Session "${wish.cardId}" not found`);
     return record;

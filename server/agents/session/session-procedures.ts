@@ -4,7 +4,6 @@ import { cardRequest } from "../../../common/reviews/card-request.js";
 import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { designRevisionPrompt } from "../../../common/reviews/prompt-text.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import { isTokenRejected, tokenFingerprint, tokenFingerprintState } from "../../store/cloud/token-outcome.js";
 import { getBrainToken } from "../../store/tokens/minted-tokens.js";
 import { cleanAgentTitle } from "../agent/agent-registry.js";
@@ -93,7 +92,6 @@ export async function renameCard(
   { slug, cardId, title }: { slug: string; cardId: string; title: string },
 ): Promise<{ liveRenamed: boolean }> {
   await (await ctx.getBoardManager(slug)).updateCard(cardId, { title });
-  invalidateActiveSessionCards((await ctx.registry.get(slug))?.id ?? slug);
   const name = cleanAgentTitle(title);
   const liveRenamed = name !== "" && ctx.terminalManager.isAlive(cardId);
   if (liveRenamed) void deliverPrompt(ctx.terminalManager, cardId, `/rename ${name}`);

@@ -1,5 +1,6 @@
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
 import * as doors from "../../agents/cards/remove-column.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import type { ServerContext } from "../context.js";
 import { OK } from "./ok.js";
 
@@ -48,7 +49,12 @@ export async function getDependencies(ctx: ServerContext, { slug }: Project) {
 
 export async function addDependency(ctx: ServerContext, { slug, fromCardId, toCardId }: Pair) {
   await assertNotFocusManaged(ctx, [fromCardId, toCardId]);
-  await (await ctx.getBoardManager(slug)).addDependency(fromCardId, toCardId);
+  const board = await ctx.getBoardManager(slug);
+  // A colleague may have deleted it. The other card would wait for ever.
+  if (!(await board.getCard(fromCardId))) {
+    throw new RpcError("NOT_FOUND", "The card to wait for is not on the board any more.");
+  }
+  await board.addDependency(fromCardId, toCardId);
   return OK;
 }
 

@@ -6,7 +6,7 @@ import { whyNotMovable } from "../../agents/cards/card-hold.js";
 import { createCard } from "../../agents/cards/create-card.js";
 import { deleteCard } from "../../agents/cards/delete-card.js";
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
-import { type CardPlace, forgetActiveCards } from "../../agents/cards/trash-card.js";
+import type { CardPlace } from "../../agents/cards/trash-card.js";
 import { withCard } from "../../agents/session/card-queue.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { isMissing } from "../../lib/file-error.js";
@@ -45,7 +45,6 @@ export async function moveCards(
       result.skipped.push({ cardId, reason: errorMessage(error) || "unknown error" });
     }
   }
-  await Promise.all([source, destination].map((slug) => forgetActiveCards(ctx, slug)));
   return result;
 }
 

@@ -4,7 +4,6 @@ import { removeTaskMcpConfig } from "../../agents/agent/task-mcp-config.js";
 import { projectRuns } from "../../agents/dev-server/dev-server-runs.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { invalidateActiveSessionCards } from "../../store/board/active-session-cards.js";
 import { isOwnRepo } from "../../store/cowork/cowork-cards.js";
 import { unknownProject } from "../../store/projects/require-project.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
@@ -24,13 +23,11 @@ export async function removeProject(ctx: Context, { slug: key }: { slug: string 
   const slug = (await registry.resolveSlug(key)) ?? (registry.slugsInUse().includes(key) ? key : null);
   if (slug === null) throw unknownProject(key);
   const project = await registry.get(slug);
-  const id = project?.id;
   if (project && isOwnRepo(project.repoPath)) await assertNothingInCowork(ctx, project.name, slug);
   // First, since they would go on working for nobody.
   await Promise.all([endAgents(ctx, slug), projectRuns.stop(slug)]);
   await registry.remove(slug);
   await ctx.evictBoardManager(slug);
-  if (id !== undefined) invalidateActiveSessionCards(id);
   return { ok: true } as const;
 }
 

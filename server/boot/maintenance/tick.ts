@@ -7,7 +7,7 @@ import { wait } from "../../lib/wait.js";
 import { importProjectFeedback } from "../../sites/reviews/arrival/import-project-feedback.js";
 import { checkStudioDeploys, settleStudioDeploys } from "../../sites/studio/follow-deploys.js";
 import { followLandedWork } from "./follow-landed-work.js";
-import { keepSeenBoard, keepSharedBoard } from "./keep-shared-board.js";
+import { keepSeenBoard, keepSharedBoard, sendWaitingCards } from "./keep-shared-board.js";
 import { sweepLeftOvers } from "./left-overs.js";
 import type { Pass, ProjectPass } from "./pass.js";
 import { type Pace, Rhythm } from "./rhythm.js";
@@ -16,7 +16,10 @@ import { followSilence, followSleep } from "./stood-still.js";
 import { tidyWorktrees } from "./worktrees/tidy-worktrees.js";
 
 const FULL_PASS_EVERY_TICKS = 60;
+const LATE_CARDS_EVERY_TICKS = 6;
 const SEEN_BOARD_EVERY_TICKS = 12;
+/** Those in Review on a shared board. They only wait for their user. */
+const WAITING_EVERY_TICKS = 12;
 const LANDED_CHECK_EVERY_TICKS = 60;
 const FEEDBACK_EVERY_TICKS = 6;
 const DEPLOYS_EVERY_TICKS = 6;
@@ -48,6 +51,13 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
   },
   { name: "active-sessions", track: "sessions", run: (pass) => reconcileSessions(pass, { all: false }) },
   {
+    name: "waiting-sessions",
+    track: "sessions",
+    first: WAITING_EVERY_TICKS,
+    every: WAITING_EVERY_TICKS,
+    run: (pass) => reconcileSessions(pass, { all: false, isWaiting: true }),
+  },
+  {
     name: "landed-work",
     first: LANDED_CHECK_EVERY_TICKS,
     every: LANDED_CHECK_EVERY_TICKS,
@@ -60,6 +70,7 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
     every: Number.POSITIVE_INFINITY,
     run: async ({ ctx, project: { slug } }) => ctx.timeAutoLog.goOn(slug, await ctx.getBoardManager(slug)),
   },
+  { name: "late-cards", track: "shared-board", every: LATE_CARDS_EVERY_TICKS, run: sendWaitingCards },
   { name: "shared-board", every: FULL_PASS_EVERY_TICKS, run: keepSharedBoard },
   {
     name: "seen-board",

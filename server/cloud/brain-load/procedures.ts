@@ -21,7 +21,7 @@ import { brainLoadClientOf, brainLoadDeps, type LoadContext } from "./deps.js";
 import { findOrCreateBrain } from "./find-brain.js";
 import { CheckFailedError, gatherItems } from "./gather.js";
 import { linesOfRun } from "./item-lines.js";
-import { runBrainLoad } from "./run.js";
+import { isSavedFor, runBrainLoad } from "./run.js";
 import { runGroups } from "./run-detail.js";
 import { activeRuns } from "./runs.js";
 import { estimateChars } from "./sources/mail-source.js";
@@ -128,6 +128,8 @@ export async function listBrainLoads(ctx: LoadContext) {
   return {
     enabled: true as const,
     configs,
+    /** Those of another organization, which don't load here. */
+    foreign: configs.flatMap((setup) => (isSavedFor(setup, client.address) ? [] : setup.clientSlug)),
     brains,
     runs,
     runErrors,

@@ -33,6 +33,18 @@ export class SetupChangedError extends Error {
   }
 }
 
+/** Another organization may have a client of the same name, whose brain this client's words must not reach. */
+class OtherOrganizationError extends Error {
+  constructor() {
+    super("This was set up for another organization. Save it again to load here.");
+  }
+}
+
+/** One that was saved before setups named their cloud counts for any. */
+export function isSavedFor({ cloud }: Pick<BrainLoadProfile, "cloud">, address: string | undefined): boolean {
+  return !cloud || cloud === address;
+}
+
 export interface RunResult {
   runId: string;
   counts: BrainLoadCounts;
@@ -45,6 +57,7 @@ export async function runBrainLoad(
   deps: BrainLoadDeps,
 ): Promise<RunResult> {
   const { clientSlug } = profile;
+  if (!isSavedFor(profile, deps.cloud)) throw new OtherOrganizationError();
   // What can't be read has to be told before anything begins.
   await Promise.all([readWatermarks(clientSlug), readRetries(clientSlug)]);
   if (isShuttingDown()) throw new ShutDownError();

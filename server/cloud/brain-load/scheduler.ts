@@ -7,7 +7,7 @@ import { getBrainLoadPath } from "../../store/paths.js";
 import { backfillPastRuns } from "./backfill.js";
 import { type BrainLoadClient, RunLockedError } from "./brain-load-client.js";
 import { brainLoadClientOf, brainLoadDeps, type LoadContext } from "./deps.js";
-import { runBrainLoad, SetupChangedError } from "./run.js";
+import { isSavedFor, runBrainLoad, SetupChangedError } from "./run.js";
 import { isShuttingDown } from "./runs.js";
 import { listSetups, readSetup } from "./state.js";
 import { sendUnfinishedFinishes } from "./unfinished.js";
@@ -93,11 +93,6 @@ async function checkSetup(
     );
     logWarning(TAG, `${clientSlug} skipped: ${isKnown ? message : `unreachable or failed: ${message}`}`);
   }
-}
-
-/** Another organization may have a client of the same name. */
-function isSavedFor({ cloud }: Pick<BrainLoadProfile, "cloud">, address: string): boolean {
-  return !cloud || cloud === address;
 }
 
 function isRefusedSetup(error: unknown): boolean {

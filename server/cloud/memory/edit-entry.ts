@@ -1,5 +1,7 @@
+import { isSameJson } from "../../../common/json.js";
 import type { MemoryEntry } from "../../../common/records/memory.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
+import { LookedAfter } from "../../lib/later-look.js";
 import type { BrainLogClient } from "../brain/brain-log-client.js";
 import type { MemoryCloudClient } from "./memory-cloud-client.js";
 
@@ -17,6 +19,9 @@ export interface EntryEdit extends Texts {
 }
 
 const PAGE_SIZE = 200;
+const PAGES_AT_ONCE = 10;
+
+const entryChanges = new LookedAfter();
 
 /**
  * Changes the texts of an entry. An agent or a colleague may have corrected it since somebody began: what only they
@@ -26,21 +31,36 @@ export async function editEntry(
   { memory, log }: { memory: MemoryCloudClient; log: BrainLogClient },
   { id, brain, began, ...changes }: EntryEdit,
 ): Promise<{ memory: MemoryEntry }> {
+  if (!began) return memory.edit(id, changes);
   const read = () => (brain ? findListed(memory, brain, id) : log.entry(id).then(({ entry }) => entry));
-  const stored = began ? await read() : null;
-  if (!stored) return memory.edit(id, changes);
-  const merged = await mergeEdits({ title: stored.title, body: stored.body }, changes, began);
-  return memory.edit(id, {
-    ...(changes.title !== undefined && { title: merged.title }),
-    ...(changes.body !== undefined && { body: merged.body }),
+  const merged = async (stored: Texts) => {
+    const texts = await mergeEdits({ title: stored.title, body: stored.body }, changes, began);
+    return {
+      ...(changes.title !== undefined && { title: texts.title }),
+      ...(changes.body !== undefined && { body: texts.body }),
+    };
+  };
+  return entryChanges.change(id, async () => {
+    const stored = await read();
+    const result = await memory.edit(id, stored ? await merged(stored) : changes);
+    const look = async () => {
+      const now = await read();
+      const texts = now && (await merged(now));
+      if (now && texts && !isSameJson({ ...now, ...texts }, now)) await memory.edit(id, texts);
+    };
+    return { result, look };
   });
 }
 
-/** Only admins can read an entry by itself. */
+/** Only admins can read an entry by itself. Most people change one that is new, and so on the first page. */
 async function findListed(client: MemoryCloudClient, brain: string, id: string): Promise<MemoryEntry | null> {
-  for (let offset = 0; ; offset += PAGE_SIZE) {
-    const { memories } = await client.list(brain, { limit: PAGE_SIZE, offset, projectOnly: true });
-    const entry = memories.find((other) => other.id === id);
-    if (entry || memories.length < PAGE_SIZE) return entry ?? null;
+  let pages = 1;
+  for (let first = 0; ; first += pages, pages = PAGES_AT_ONCE) {
+    const offsets = Array.from({ length: pages }, (_, at) => (first + at) * PAGE_SIZE);
+    const lists = await Promise.all(
+      offsets.map((offset) => client.list(brain, { limit: PAGE_SIZE, offset, projectOnly: true })),
+    );
+    const entry = lists.flatMap(({ memories }) => memories).find((other) => other.id === id);
+    if (entry || lists.some(({ memories }) => memories.length < PAGE_SIZE)) return entry ?? null;
   }
 }

@@ -89,7 +89,7 @@ describe("the memory's procedures", () => {
       cloud.handle("GET /api/projects/shop/memory/list", () => ({ json: { memories: [entry] } }));
       cloud.handle("GET /api/brain-log/entries/m1", () => ({ json: { entry, events: [] } }));
       cloud.handle("PATCH /api/memory/m1", ({ body }) => ({
-        json: { memory: { ...entry, ...Object(body) } },
+        json: { memory: Object.assign(entry, Object(body)) },
       }));
       const edit = { id: "m1", brain };
       const { memory: stored } = await memory.edit({ ...edit, title: "Better", began: { title: "Old" } });

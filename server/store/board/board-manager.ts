@@ -97,8 +97,6 @@ export class BoardManager implements BoardStore {
     const made = wish === undefined ? undefined : findMade((await this.current()).cards, input, wish);
     if (made) return made;
     const card = newCard(await drawCardId(drawerFor(wish)), input);
-    // The project has its board elsewhere, and gets it back some day: without this the card.
-    if (await isKeptInCloud(this.slug)) card.awaitsCloud = true;
     let isTaken = false;
     await this.change(({ cards }) => {
       isTaken = cards.some(({ id }) => id === card.id);
@@ -141,6 +139,16 @@ export class BoardManager implements BoardStore {
 
   changeTexts(cardId: string, change: (card: Readonly<Card>) => Promise<CardTexts>): Promise<Readonly<Card>> {
     return this.changeCard(cardId, change);
+  }
+
+  /** They are in the team cloud as they are given. What was changed since still has to go. */
+  async noteArrived(cards: readonly Readonly<Card>[]): Promise<void> {
+    const sent = new Map(cards.map(({ id, updatedAt }) => [id, updatedAt]));
+    await this.change((board) => {
+      const arrived = board.cards.filter((card) => card.awaitsCloud && sent.get(card.id) === card.updatedAt);
+      if (arrived.length === 0) return UNCHANGED;
+      for (const card of arrived) delete card.awaitsCloud;
+    });
   }
 
   async reorderCards(columnId: string, cardIds: string[]): Promise<void> {
@@ -216,7 +224,14 @@ export class BoardManager implements BoardStore {
   private async change(edit: (board: Board) => Edited | Promise<Edited>): Promise<Board> {
     const state = await updateProjectFile<Board>(this.slug, this.path, async (stored) => {
       const board = boardFrom(stored, this.path);
-      return (await edit(board)) === UNCHANGED ? UNCHANGED : board;
+      const before = new Map(board.cards.map(({ id, updatedAt }) => [id, updatedAt]));
+      if ((await edit(board)) === UNCHANGED) return UNCHANGED;
+      const changed = board.cards.filter(({ id, updatedAt }) => before.get(id) !== updatedAt);
+      // The project has its board elsewhere, and gets it back some day: without this, as it was before.
+      if (changed.length > 0 && (await isKeptInCloud(this.slug))) {
+        for (const card of changed) card.awaitsCloud = true;
+      }
+      return board;
     });
     const board = this.shared(state);
     this.known = state.signature ? { signature: state.signature, board: Promise.resolve(board) } : undefined;

@@ -36,6 +36,8 @@ export function changesSince(
   card: Readonly<Card>,
   there: Readonly<Card>,
 ): Partial<Card> {
+  // A board that lay unused here since before is older than what the cloud had, and was not changed.
+  if (Date.parse(card.updatedAt) < Date.parse(began.updatedAt)) return {};
   const isNewerHere = Date.parse(card.updatedAt) > Date.parse(there.updatedAt);
   const isChange = (name: CardFieldName) =>
     card[name] !== undefined &&

@@ -1,6 +1,7 @@
+import { additionTo } from "../../../common/note-additions.js";
 import type { Card, Column, Dependency } from "../../../common/records/board.js";
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
-import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { LookedAfter } from "../../lib/later-look.js";
 import { logFailure } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { type AnswerShape, aList, anObject, anObjectOrNothing, NOTHING } from "../cloud/answer-shapes.js";
@@ -31,7 +32,7 @@ export class CloudBoardClient implements BoardStore {
   /** The token in here is replaced when the cloud refuses it and this machine stores a newer one. */
   private readonly access: CloudAccess;
   private readonly times: CloudBoardTimes;
-  private readonly noteChanges = new KeyedQueue();
+  private readonly textChanges = new LookedAfter();
 
   constructor(
     slug: string,
@@ -163,24 +164,36 @@ export class CloudBoardClient implements BoardStore {
     return (await this.getCard(cardId)) ?? { ...cardFromRow({}), ...patch, id: cardId };
   }
 
-  /** The cloud has no such change, so only this process's own ones wait for each other. */
+  /** The cloud has no such change, so this process's own ones wait for each other, and others may come in between. */
   changeNotes(cardId: string, change: (notes: string) => string): Promise<Card> {
-    return this.noteChanges.run(cardId, async () => {
-      const card = await this.cardOf(cardId);
-      return this.updateCard(cardId, { notes: change(card.notes ?? "") });
+    return this.textChanges.change(cardId, async () => {
+      const { notes: before = "" } = await this.cardOf(cardId);
+      const after = change(before);
+      const result = await this.updateCard(cardId, { notes: after });
+      const added = additionTo(before, after) ?? after.trim();
+      const look = async () => {
+        const { notes = "" } = await this.cardOf(cardId);
+        if (!notes.includes(added)) await this.updateCard(cardId, { notes: change(notes) });
+      };
+      return { result, look };
     });
   }
 
   /** Another machine may write between the look and the change, so that its text stands there afterwards: once more. */
   changeTexts(cardId: string, change: (card: Card) => Promise<CardTexts>): Promise<Card> {
-    return this.noteChanges.run(cardId, async () => {
-      let card = await this.cardOf(cardId);
+    return this.textChanges.change(cardId, async () => {
+      let result = await this.cardOf(cardId);
       for (let looks = 0; looks < MAX_LOOKS; looks++) {
-        const texts = await change(card);
-        card = await this.updateCard(cardId, texts);
-        if (hasTexts(card, texts)) break;
+        const texts = await change(result);
+        result = await this.updateCard(cardId, texts);
+        if (hasTexts(result, texts)) break;
       }
-      return card;
+      const look = async () => {
+        const card = await this.cardOf(cardId);
+        const texts = await change(card);
+        if (!hasTexts(card, texts)) await this.updateCard(cardId, texts);
+      };
+      return { result, look };
     });
   }
 

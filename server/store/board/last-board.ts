@@ -28,6 +28,15 @@ export async function readLastBoard(slug: string, workersUrl: string): Promise<C
   return value?.cloud === normalizeWorkersUrl(workersUrl) ? value : null;
 }
 
+/** The same for a project whose cloud is out of reach. One that names no cloud was read in the only one there was. */
+export async function readLastBoardOf(
+  slug: string,
+  cloudBrain: string | null | undefined,
+): Promise<CloudBoard | null> {
+  const { value } = await readStateFile<LastBoard>(getLastBoardPath(slug));
+  return !cloudBrain || value?.cloud === cloudBrain ? value : null;
+}
+
 export async function saveLastBoard(slug: string, workersUrl: string, board: CloudBoard): Promise<void> {
   const copy: LastBoard = { cloud: normalizeWorkersUrl(workersUrl), ...board };
   await writeJsonFile(getLastBoardPath(slug), copy, { flush: false });

@@ -8,14 +8,20 @@ import { BoardManager } from "./board-manager.js";
 import type { BoardStore } from "./board-store.js";
 import { CloudBoardClient } from "./cloud-board-client.js";
 import { orLastBoard } from "./last-board.js";
+import { bringBoardUpToDate } from "./shared-board-here.js";
 import { signedOutBoard } from "./signed-out-board.js";
 
 /** The store of a project's board, wherever the project keeps it now. */
 export async function openBoardStore(slug: string, config: Pick<AppConfig, "cloud">): Promise<BoardStore> {
   const cloud = platformCloudConfig(config);
-  if (!cloud?.enabled || !cloud.workersUrl.trim()) return new BoardManager(slug);
-  const { value: meta } = await readStateFile<ProjectMeta>(getProjectMetaPath(slug));
-  if (!meta || !isBoundToBrain(meta, cloud.workersUrl)) return new BoardManager(slug);
+  const isOn = cloud?.enabled && cloud.workersUrl.trim() !== "";
+  const reading = readStateFile<ProjectMeta>(getProjectMetaPath(slug));
+  // Without a cloud there is nothing to guess.
+  const { value: meta } = await (isOn ? reading : reading.catch(() => ({ value: null })));
+  if (!isOn || !meta || !isBoundToBrain(meta, cloud.workersUrl)) {
+    if (meta?.cloudSynced) await bringBoardUpToDate(slug, meta);
+    return new BoardManager(slug);
+  }
   if (!cloud.apiToken.trim()) return signedOutBoard(slug);
   return orLastBoard(new CloudBoardClient(slug, cloud.workersUrl, cloud.apiToken), cloud.workersUrl);
 }

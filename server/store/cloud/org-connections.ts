@@ -6,6 +6,7 @@ import { readJsonFile, writeJsonFile } from "../json-file.js";
 import { getDataDir } from "../paths.js";
 import { anObject } from "./answer-shapes.js";
 import { askCloud } from "./ask-cloud.js";
+import { isRefusal } from "./cloud-error.js";
 import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 
 /** What an organization set up once for all its members. Secrets are only named, never told. */
@@ -75,7 +76,12 @@ export async function loadOrgConnections(
   const path = join(getDataDir(), ORG_CONNECTIONS_FILE);
   const address = withoutTrailingSlashes(workersUrl);
   const mirror = await readJsonFile<unknown>(path);
-  const answer = await fetchConnections().catch(() => null);
+  // A cloud that refuses the question is an older one, and has nothing set up. Silence says nothing.
+  let isAnswered = true;
+  const answer = await fetchConnections().catch((error: unknown) => {
+    isAnswered = isRefusal(error) && error.status < 500;
+    return null;
+  });
   const freshness = freshnessOf(answer);
   if (freshness) {
     const current = normalise(answer);
@@ -87,7 +93,7 @@ export async function loadOrgConnections(
   } else {
     const isKnown = isObject(mirror) && isObject(mirror.connections) && isOf(mirror, address);
     const copy = normalise(isKnown ? mirror : null);
-    snapshot = { ...copy, stale: true, known: isKnown, isUnread: hasCloud && !isKnown };
+    snapshot = { ...copy, stale: true, known: isKnown, isUnread: hasCloud && !isKnown && !isAnswered };
   }
   return snapshot;
 }

@@ -11,7 +11,14 @@ import { useWaitingCards } from "../../shell/sessions/active-sessions.js";
 import { useMe } from "../../shell/use-me.js";
 import { FailedRead } from "../failed-read.js";
 import { setInboxCollapsed, useInboxCollapsed } from "./folded-projects.js";
-import { cardsOfView, groupInbox, type InboxViewId, inboxViews, searchInbox } from "./inbox-cards.js";
+import {
+  cardsOfView,
+  groupInbox,
+  type InboxViewId,
+  inboxViews,
+  projectKeyOf,
+  searchInbox,
+} from "./inbox-cards.js";
 import { InboxProjectSection } from "./inbox-project.js";
 import { useInbox } from "./use-inbox.js";
 
@@ -103,7 +110,7 @@ export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalI
       <ScreenColumn width="table" className="min-h-full gap-2!">
         {projects.map((project) => (
           <InboxProjectSection
-            key={project.slug}
+            key={projectKeyOf(project)}
             project={project}
             isFolded={isFolded(project.slug)}
             isAdmin={isAdmin}

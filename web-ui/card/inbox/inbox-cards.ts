@@ -31,12 +31,24 @@ export interface InboxProject {
   cards: InboxCard[];
 }
 
-export const keyOf = ({ projectSlug, cardId }: InboxCard) => `${projectSlug}:${cardId}`;
+/** The team can have a project of the same name as one that only this machine has. */
+export const projectKeyOf = ({ slug, joinedByMe }: Pick<InboxProject, "slug" | "joinedByMe">) =>
+  joinedByMe ? slug : `${slug} in the team`;
 
-/** What is on this machine is newer than the cloud's copy of it. The card changed last comes first. */
+export const keyOf = ({ projectSlug: slug, joinedByMe, cardId }: InboxCard) =>
+  `${projectKeyOf({ slug, joinedByMe })}:${cardId}`;
+
+/**
+ * Where both have a card, the row that was changed last counts, with what this machine knows of its agent. The card
+ * changed last comes first.
+ */
 export function mergeInbox(local: readonly LocalCard[], cloud: readonly CloudCard[]): InboxCard[] {
   const cards = new Map<string, InboxCard>();
-  const add = (card: InboxCard) => cards.has(keyOf(card)) || cards.set(keyOf(card), card);
+  const add = (card: InboxCard) => {
+    const own = cards.get(keyOf(card));
+    if (own && own.updatedAt >= card.updatedAt) return;
+    cards.set(keyOf(card), own ? { ...card, sessionState: own.sessionState } : card);
+  };
   for (const card of local) add({ ...card, primaryAssigneeUserId: null, joinedByMe: true });
   for (const card of cloud) {
     const { id, title, prompt, primaryAssigneeName, primaryAssigneeSub, sessionState, ...rest } = card;
@@ -131,12 +143,14 @@ export function groupInbox(cards: readonly InboxCard[], empty: readonly CloudPro
   const projects = new Map<string, InboxProject>();
   for (const card of cards) {
     const { projectSlug: slug, projectName: name, joinedByMe } = card;
-    const project = projects.get(slug);
+    const key = projectKeyOf({ slug, joinedByMe });
+    const project = projects.get(key);
     if (project) project.cards.push(card);
-    else projects.set(slug, { slug, name, joinedByMe, cards: [card] });
+    else projects.set(key, { slug, name, joinedByMe, cards: [card] });
   }
   for (const { slug, name, joinedByMe } of empty) {
-    if (!projects.has(slug)) projects.set(slug, { slug, name: name || slug, joinedByMe, cards: [] });
+    const key = projectKeyOf({ slug, joinedByMe });
+    if (!projects.has(key)) projects.set(key, { slug, name: name || slug, joinedByMe, cards: [] });
   }
   return [...projects.values()].sort(
     (a, b) => Number(b.joinedByMe) - Number(a.joinedByMe) || a.name.localeCompare(b.name),

@@ -12,15 +12,26 @@ const cloud = (id: string, part: object = {}) => ({
 });
 const me = { teamworkId: 7, name: "", sub: null };
 
-it("prefers what is on this machine, and puts the newest first", () => {
+it("prefers the row that was changed last, and keeps a project of the team apart from an own one", () => {
+  const shared = { projectSlug: "site", joinedByMe: true };
   const cards = mergeInbox(
-    [local("1"), local("2", { updatedAt: "2026-01-03" })],
-    [cloud("1", { projectSlug: "site" }), cloud("1")],
+    [local("1", { sessionState: "running" }), local("2", { updatedAt: "2026-01-04" })],
+    [
+      cloud("1", { ...shared, updatedAt: "2026-01-03" }),
+      cloud("2", shared),
+      cloud("1", { projectSlug: "site" }),
+    ],
   );
-  expect(cards.map(({ cardTitle, joinedByMe }) => [cardTitle, joinedByMe])).toEqual([
-    ["Card 2", true],
-    ["Cloud 1", false],
-    ["Card 1", true],
+  expect(
+    cards.map(({ cardTitle, joinedByMe, sessionState }) => [cardTitle, joinedByMe, sessionState]),
+  ).toEqual([
+    ["Card 2", true, null],
+    ["Cloud 1", true, "running"],
+    ["Cloud 1", false, null],
+  ]);
+  expect(groupInbox(cards, []).map(({ joinedByMe, cards }) => [joinedByMe, cards.length])).toEqual([
+    [true, 2],
+    [false, 1],
   ]);
 });
 

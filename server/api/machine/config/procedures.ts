@@ -36,9 +36,10 @@ export async function setConfig(
   // The page was shown this; the file may have been changed by hand or by a command since.
   const known = Object.hasOwn(ctx.config, key) ? ctx.config[key] : {};
   const stored = await writeConfigKey(key, value, known, began);
+  const before = ctx.config[key];
   if (stored === undefined) delete ctx.config[key];
   else ctx.config[key] = stored;
-  configChanged(ctx, key);
+  configChanged(ctx, key, before);
   return getConfig(ctx);
 }
 

@@ -13,7 +13,6 @@ import { RpcError } from "../../../lib/rpc-error.js";
 import { typedFolder } from "../../../lib/typed-folder.js";
 import { isRefusal } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
-import { setCloudSynced } from "../../../store/projects/set-cloud-synced.js";
 import type { ServerContext } from "../../context.js";
 import { asBadRequest } from "../as-bad-request.js";
 import { writeInstructionsFile } from "../instructions-file.js";
@@ -103,10 +102,8 @@ async function shareProject(
   }
 }
 
-/** A project that was on this machine before may find its old cards here. */
+/** Its columns go along, and what a project that was on this machine before has left of its cards. */
 async function enterCloud(ctx: Context, cloud: CloudAccess, slug: string): Promise<void> {
-  const board = await ctx.registry.getBoard(slug);
-  if (!board?.cards?.length) return setCloudSynced(ctx, slug, true);
   const { failures } = await moveBoardToCloud(ctx, slug, cloud);
   if (failures.length > 0) throw new Error(failures.join("; "));
 }

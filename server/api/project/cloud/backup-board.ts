@@ -4,6 +4,7 @@ import { addressPart } from "../../../lib/plain-name.js";
 import { boardFrom } from "../../../store/board/board-file.js";
 import { columnFromRow, dependencyFromRow } from "../../../store/board/cloud-rows.js";
 import { type CloudBoard, readLastBoard, saveLastBoard } from "../../../store/board/last-board.js";
+import { mergeBoards } from "../../../store/board/merge-boards.js";
 import { aList, anObject } from "../../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
 import { nullIfMissing, unreadableAnswer } from "../../../store/cloud/cloud-error.js";
@@ -12,7 +13,6 @@ import { updateJsonFile } from "../../../store/json-file.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
 import type { ServerContext } from "../../context.js";
-import { mergeBoards } from "./merge-boards.js";
 import { TELL_STATUS } from "./read-from-cloud.js";
 
 const CARDS_AT_ONCE = 8;
@@ -30,9 +30,10 @@ export async function backupCloudBoard(
   slug: string,
 ): Promise<number> {
   const project = await registry.get(slug);
-  const last = async () => (project?.cloudSynced ? readLastBoard(slug, cloud.workersUrl) : null);
+  const last = project?.cloudSynced ? await readLastBoard(slug, cloud.workersUrl) : null;
   const current = await readCloudBoard(cloud, slug);
-  const board = current ?? (await last());
+  if (current && last) await assertWhole(cloud, slug, current, last);
+  const board = current ?? last;
   if (!board || (!project && board.cards.length === 0)) return 0;
   const path = getProjectBoardPath(slug);
   // For a project that never was on this machine this is the only copy that remains.
@@ -45,8 +46,26 @@ export async function backupCloudBoard(
     options,
   );
   // What each side has changed by the time the project is synced again is known by this.
-  if (current && isCloudRight) await saveLastBoard(slug, cloud.workersUrl, current);
+  if (current?.cards.length && isCloudRight) await saveLastBoard(slug, cloud.workersUrl, current);
   return board.cards.length;
+}
+
+/** A list that lacks cards which are still there would be the last that anybody has of the board. */
+async function assertWhole(
+  cloud: CloudAccess,
+  slug: string,
+  { cards }: CloudBoard,
+  last: CloudBoard,
+): Promise<void> {
+  const listed = new Set(cards.map(({ id }) => id));
+  const address = `/api/projects/${addressPart(slug)}/cards`;
+  const missing = last.cards.filter(({ id }) => !listed.has(id));
+  await mapSideBySide(missing, CARDS_AT_ONCE, async ({ id }) => {
+    const card = await nullIfMissing(
+      askCloud(cloud, `${address}/${addressPart(id)}`, anObject(), { tell: TELL_STATUS }),
+    );
+    if (card) throw new Error("its list of cards lacks some that are there");
+  });
 }
 
 /** Null when the cloud has no such project. With cards that are known already, only those are read whole that changed. */

@@ -66,13 +66,16 @@ async function join(
 ): Promise<JoinedProject> {
   const { registry } = ctx;
   const { slug, name } = shared;
-  const browseOnly = !localPath.trim();
-  const isDesigns = name === DESIGN_DNA_PROJECT_NAME;
-  const folder = browseOnly ? "" : isDesigns ? await prepareDesignDnaRepo() : typedFolder(localPath);
-  const address = shared.repo_url && isRemoteRepoUrl(shared.repo_url) ? shared.repo_url.trim() : null;
-
   const known = (await registry.resolveSlug(slug)) === slug ? await registry.get(slug) : null;
   assertOfThisCloud(known, cloud);
+  // Somebody who had the repository here before it was shared works on in that folder.
+  const ownFolder = known && !known.cloudSynced ? known.repoPath : "";
+  const place = localPath.trim() ? localPath : ownFolder;
+  const browseOnly = !place;
+  const isDesigns = name === DESIGN_DNA_PROJECT_NAME;
+  const folder = browseOnly ? "" : isDesigns ? await prepareDesignDnaRepo() : typedFolder(place);
+  const address = shared.repo_url && isRemoteRepoUrl(shared.repo_url) ? shared.repo_url.trim() : null;
+
   await assertFreePlace(ctx, slug, known, folder);
   const hasCode = !browseOnly && !isDesigns;
   if (hasCode) await provideClone(folder, shared, address, clone);
@@ -150,8 +153,8 @@ async function provideClone(
 }
 
 /**
- * A project that never was in a cloud has all its cards here: they go along, or they would vanish. One that was has
- * an old board here, whose cards the team may have done with.
+ * The cards that are here go along, or they would vanish. Of a project that was in this cloud before, those alone that
+ * were made or changed since.
  */
 async function enterCloud(
   ctx: Context,
@@ -159,7 +162,7 @@ async function enterCloud(
   slug: string,
   known: ProjectMeta | null,
 ): Promise<void> {
-  if (!known || known.cloudBrain || known.cloudSynced) return setCloudSynced(ctx, slug, true);
+  if (!known || known.cloudSynced) return setCloudSynced(ctx, slug, true);
   const { failures } = await moveBoardToCloud(ctx, slug, cloud);
   if (failures.length === 0) return;
   throw new RpcError(

@@ -8,7 +8,7 @@ import { removeCards } from "../../../store/board/board-edits.js";
 import type { CardTexts } from "../../../store/board/board-store.js";
 import { cardFromRow } from "../../../store/board/cloud-rows.js";
 import { readLastBoard } from "../../../store/board/last-board.js";
-import { pushLocalBoard } from "../../../store/board/push-board.js";
+import { type EarlierBoard, pushLocalBoard } from "../../../store/board/push-board.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { UNCHANGED, updateJsonFile } from "../../../store/json-file.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
@@ -40,8 +40,7 @@ export async function moveBoardToCloud(ctx: Context, slug: string, cloud: CloudA
   const path = getProjectBoardPath(slug);
   let cardsCreated = 0;
   let cardsAlreadyThere: number | undefined;
-  const last = await readLastBoard(slug, cloud.workersUrl);
-  const cards = new Map(last?.cards.map((row) => [row.id, cardFromRow(row)]));
+  const earlier = await earlierBoard(slug, cloud);
   for (;;) {
     const sent = await signatureOf(path);
     const {
@@ -50,7 +49,7 @@ export async function moveBoardToCloud(ctx: Context, slug: string, cloud: CloudA
       ...push
     } = await pushLocalBoard(slug, cloud, {
       isWanted: ({ columnId }) => columnId !== TRASH_COLUMN,
-      earlier: { cards, mergeTexts: mergeWithTeam },
+      earlier,
     });
     cardsCreated += push.cardsCreated;
     cardsAlreadyThere ??= push.cardsAlreadyThere;
@@ -58,6 +57,15 @@ export async function moveBoardToCloud(ctx: Context, slug: string, cloud: CloudA
       return { cardsCreated, cardsAlreadyThere, failures };
     }
   }
+}
+
+/** The board as this machine last had it in common with the team, by which the changes of both sides are known. */
+export async function earlierBoard(slug: string, cloud: CloudAccess): Promise<EarlierBoard> {
+  const last = await readLastBoard(slug, cloud.workersUrl);
+  return {
+    cards: new Map(last?.cards.map((row) => [row.id, cardFromRow(row)])),
+    mergeTexts: mergeWithTeam,
+  };
 }
 
 /** Where both have changed the same lines, the team's stay, and what was written here becomes a note. */
@@ -74,7 +82,7 @@ async function mergeWithTeam(
     if (text === before) continue;
     try {
       // An earlier try may have brought it there already.
-      const origins = { began: { [name]: before }, sent: { [name]: text } };
+      const origins = { began: { [name]: before }, sent: { [name]: [text] } };
       Object.assign(merged, await mergeCardTexts(there, { [name]: text }, origins));
     } catch (error) {
       if (!(error instanceof RpcError) || error.code !== "CONFLICT") throw error;
@@ -105,7 +113,9 @@ async function leaveLocalBoard(
   const leave = async (board: Board | null) => {
     isLeft = (await signatureOf(path)) === sent;
     if (isLeft) await setCloudSynced(ctx, slug, true);
-    if (!isLeft || !board || deletedThere.length === 0) return UNCHANGED;
+    const waiting = board?.cards?.filter(({ awaitsCloud }) => awaitsCloud) ?? [];
+    if (!isLeft || !board || deletedThere.length + waiting.length === 0) return UNCHANGED;
+    for (const card of waiting) delete card.awaitsCloud;
     // They would come back when the project leaves the cloud again.
     removeCards(board, ({ id }) => deletedThere.includes(id));
     return board;

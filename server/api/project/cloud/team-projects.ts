@@ -7,6 +7,7 @@ import { askCloud } from "../../../store/cloud/ask-cloud.js";
 import type { TellRefusal } from "../../../store/cloud/cloud-error.js";
 import { requireCloud } from "../../../store/cloud/require-cloud.js";
 import type { CloudAccess } from "../../../store/context.js";
+import { isBoundToBrain } from "../../../store/projects/cloud-binding.js";
 import type { ServerContext } from "../../context.js";
 import { fieldsOf, readFromCloud, TELL_STATUS } from "./read-from-cloud.js";
 
@@ -57,11 +58,14 @@ export async function listCloudProjects(cloud: CloudAccess, failure: string): Pr
 export async function cloudGlobalInbox(
   ctx: Context,
 ): Promise<{ projects: CloudInboxProject[]; cards: CloudInboxCard[] }> {
-  const { projects, cards } = fieldsOf(
-    await readFromCloud(ctx.getCloudConfig(), "/api/global-inbox", anObject()),
+  const cloud = ctx.getCloudConfig();
+  const { projects, cards } = fieldsOf(await readFromCloud(cloud, "/api/global-inbox", anObject()));
+  // This machine can have a project of that name which nobody shared.
+  const here = new Set(
+    (await ctx.registry.listWithSlugs())
+      .filter((project) => isBoundToBrain(project, cloud?.workersUrl))
+      .map(({ slug }) => slug),
   );
-  // A folder alone can be the backup of a project that was deleted.
-  const here = new Set((await ctx.registry.listWithSlugs()).map(({ slug }) => slug));
   return {
     projects: rowsWith<CloudInboxProject>(projects, "slug").map((project) => ({
       ...project,

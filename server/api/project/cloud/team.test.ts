@@ -38,6 +38,9 @@ describe("what only adds to a screen", () => {
       cards: [{ id: "aaaaa", projectSlug: "far" }],
     });
     const { id } = await ctx.registry.add("", "Shop");
+    // One that nobody has shared only has the same name.
+    await ctx.registry.add("", "Far");
+    await ctx.registry.updateMeta("shop", { cloudSynced: true });
     expect(await project.cloudWhoami()).toEqual({ ...stranger, ...ann, isAdmin: true, isPlatform: true });
     expect(ctx.config.cloud?.isPlatform).toBe(true);
     expect(await project.cloudMembers()).toEqual([{ ...ann, quellanSub: null, role: "admin" }]);

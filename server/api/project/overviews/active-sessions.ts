@@ -3,10 +3,9 @@ import type { SessionRecord } from "../../../../common/records/session.js";
 import { shownState } from "../../../agents/session/shown-state.js";
 import { getMyTeamworkIdentityCached } from "../../../integrations/teamwork/teamwork-client.js";
 import { errorMessage, logWarning } from "../../../lib/log.js";
-import { activeSessionCards } from "../../../store/board/active-session-cards.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import type { ServerContext } from "../../context.js";
-import { boardCards, inTime } from "./board-cards.js";
+import { inTime, listedCards } from "./board-cards.js";
 import { type DisplayState, sessionDisplayState, showsInActiveSessions } from "./display-state.js";
 import { runningFocusSessions } from "./focus-rows.js";
 
@@ -61,12 +60,13 @@ async function myTeamworkId(): Promise<string | null> {
 
 async function projectRows(
   ctx: ServerContext,
-  { id, slug, name }: ProjectWithSlug,
+  project: ProjectWithSlug,
   myId: string | null,
 ): Promise<ActiveSessionSummary[]> {
+  const { id, slug, name } = project;
   const [sessions, cards] = await Promise.all([
     ctx.getSessionManager(slug).then((manager) => manager.list()),
-    activeSessionCards.get(id, async () => boardCards(await ctx.getBoardManager(slug))),
+    listedCards(ctx, project),
   ]);
   return cards.flatMap((card) => {
     const session = Object.hasOwn(sessions, card.id) ? sessions[card.id] : undefined;

@@ -1,5 +1,26 @@
 import type { Card } from "../../../../common/records/board.js";
+import { TtlCache } from "../../../lib/ttl-cache.js";
+import { activeSessionCards } from "../../../store/board/active-session-cards.js";
 import type { ProjectBoard } from "../../../store/board/board-store.js";
+import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
+import type { ServerContext } from "../../context.js";
+
+/** Only for boards that can't be had: each question looks anew. */
+const lastCards = new TtlCache<Readonly<Card>[]>(0);
+
+export const forgetLastCards = (): void => lastCards.clear();
+
+/**
+ * A project's cards for a list that looks every few seconds. A shared board is read once a minute, whichever of the lists
+ * is shown; what is changed on this machine shows at once.
+ */
+export function listedCards(
+  { getBoardManager }: Pick<ServerContext, "getBoardManager">,
+  { slug, cloudSynced }: Pick<ProjectWithSlug, "slug" | "cloudSynced">,
+): Promise<Readonly<Card>[]> {
+  const read = async () => boardCards(await getBoardManager(slug));
+  return (cloudSynced ? activeSessionCards : lastCards).get(slug, read);
+}
 
 /** An overview of all projects does not wait longer for one of them. */
 export const SILENCE_LIMIT_MS = 5_000;

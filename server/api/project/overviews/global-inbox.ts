@@ -1,12 +1,10 @@
-import type { Card } from "../../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionState } from "../../../../common/records/session.js";
 import { teamworkTaskOf } from "../../../../common/teamwork-task.js";
 import { shownState } from "../../../agents/session/shown-state.js";
-import { TtlCache } from "../../../lib/ttl-cache.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import type { ServerContext } from "../../context.js";
-import { boardCards } from "./board-cards.js";
+import { listedCards } from "./board-cards.js";
 
 export interface InboxCard {
   projectSlug: string;
@@ -24,13 +22,6 @@ export interface InboxCard {
   sessionMachineId: string | null;
 }
 
-/** Only for boards that can't be had: each question looks anew. */
-const lastCards = new TtlCache<Readonly<Card>[]>(0);
-
-export function forgetInbox(): void {
-  lastCards.clear();
-}
-
 /**
  * The cards of all projects, the one changed last first. A board that can't be read stays as it last was, and is left out
  * when it never was, while there are other cards.
@@ -44,9 +35,10 @@ export async function globalInbox(ctx: ServerContext): Promise<InboxCard[]> {
   return cards.sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -Number(a.updatedAt > b.updatedAt)));
 }
 
-async function inboxCards(ctx: ServerContext, { id, slug, name }: ProjectWithSlug): Promise<InboxCard[]> {
+async function inboxCards(ctx: ServerContext, project: ProjectWithSlug): Promise<InboxCard[]> {
+  const { slug, name } = project;
   const [cards, sessions] = await Promise.all([
-    lastCards.get(id, async () => boardCards(await ctx.getBoardManager(slug))),
+    listedCards(ctx, project),
     ctx.getSessionManager(slug).then((manager) => manager.list()),
   ]);
   const machineId = ctx.config.cloud?.machineId ?? null;

@@ -6,7 +6,7 @@ import { makeRepo, openPlace, openTeamCloud, type TeamCloud } from "../../../../
 import type { OpenedContext } from "../../../boot/create-server-context.js";
 import { createServerContext } from "../../../boot/create-server-context.js";
 import { aSession } from "../../../focus/session.fixture.js";
-import { invalidateActiveSessionCards } from "../../../store/board/active-session-cards.js";
+import { activeSessionCards } from "../../../store/board/active-session-cards.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { boardRouter } from "../../board/router.js";
 import { projectRouter } from "../router.js";
@@ -172,7 +172,7 @@ describe("with boards in the team cloud", () => {
 
   it("the overviews wait 5 s for a silent one, and only once", async () => {
     const cloud = await useCloud();
-    const silent = await cloudProject(cloud, "Silent");
+    await cloudProject(cloud, "Silent");
     await cloudProject(cloud, "Other");
     await ctx.registry.add("", "Local");
     await addCard("local", "Local", "in-progress", { primaryAssigneeUserId: 7 });
@@ -192,17 +192,17 @@ describe("with boards in the team cloud", () => {
     const getCards = vi
       .spyOn(board, "getCards")
       .mockReturnValue(new Promise((resolve) => (answer = resolve)));
-    invalidateActiveSessionCards(silent);
+    activeSessionCards.expire("silent");
     const waiting = project.activeSessions();
     await vi.waitFor(() => expect(getCards).toHaveBeenCalled());
     await vi.advanceTimersByTimeAsync(5_000);
-    expect((await waiting).map(({ taskTitle }) => taskTitle).sort()).toEqual(["Local", "Other"]);
+    expect((await waiting).map(({ taskTitle }) => taskTitle).sort()).toEqual(all);
     // Nobody moves the clock here.
-    expect(await titles()).toEqual({ sessions: ["Local", "Other"], inbox: all });
+    expect(await titles()).toEqual({ sessions: all, inbox: all });
     expect(getCards).toHaveBeenCalledOnce();
     getCards.mockRestore();
     answer([]);
-    await vi.waitFor(async () => expect((await titles()).sessions).toEqual(all));
+    await vi.waitFor(async () => expect((await titles()).sessions).toEqual(["Local", "Other", "Silent"]));
   });
 
   it("the counts come from one question", async () => {

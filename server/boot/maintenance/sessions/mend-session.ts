@@ -11,7 +11,6 @@ import { reportSessionUsage } from "../../../agents/usage/report-session-usage.j
 import type { ServerContext } from "../../../api/context.js";
 import { entryExists } from "../../../lib/file-there.js";
 import { errorMessage, log, logWarning } from "../../../lib/log.js";
-import { invalidateActiveSessionCards } from "../../../store/board/active-session-cards.js";
 import { findOwnCard } from "../../../store/board/find-own-card.js";
 import { readLastBoard } from "../../../store/board/last-board.js";
 import { noteEndedAgent } from "../../../store/sessions/ended-agents.js";
@@ -83,14 +82,13 @@ async function isCardGone(ctx: ServerContext, slug: string, cardId: string): Pro
 
 async function tearDown(ctx: ServerContext, place: SessionPlace): Promise<void> {
   const { terminalManager } = ctx;
-  const { cardId, sessions, board, project } = place;
+  const { cardId, sessions, board } = place;
   await tellUser(ctx, place);
   const reported = terminalManager.isAlive(cardId) && reportSessionUsage(sessions, board, cardId);
   await Promise.all([terminalManager.killSession(cardId), Promise.resolve(reported).catch(() => undefined)]);
   void stopCardEmulator(cardId);
   await Promise.all([terminalManager.cleanBufferFromDisk(cardId), removeTaskMcpConfig(cardId)]);
   await sessions.remove(cardId);
-  invalidateActiveSessionCards(project.id);
 }
 
 /** Somebody else has deleted the card: the one whose agent worked on it has to know, and where its work is. */
@@ -118,7 +116,7 @@ async function takeOver(ctx: ServerContext, place: SessionPlace, signal: AbortSi
 }
 
 async function moveCard(
-  { cardId, board, sessions, project }: SessionPlace,
+  { cardId, board, sessions }: SessionPlace,
   columnId: WorkColumn | undefined,
   signal: AbortSignal,
 ): Promise<void> {
@@ -127,7 +125,6 @@ async function moveCard(
     if (isInProgress(columnId) && (await hasMeanwhileFinished(sessions, cardId)))
       await moveWithSession(board, cardId, REVIEW_COLUMN);
   }
-  invalidateActiveSessionCards(project.id);
 }
 
 /**

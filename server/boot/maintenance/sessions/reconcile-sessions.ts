@@ -14,13 +14,14 @@ const FEW = 10;
 /** Brings a project's sessions and their cards back in line with the agents that really run. */
 export async function reconcileSessions(
   { ctx, project, signal, aside }: ProjectPass,
-  { all }: { all: boolean },
+  { all, isWaiting }: { all: boolean; isWaiting?: boolean },
 ): Promise<void> {
-  const { slug } = project;
+  const { slug, cloudSynced = false } = project;
   const sessions = await ctx.getSessionManager(slug);
-  const records = Object.values(await sessions.list()).filter(
-    ({ state }) => all || ACTIVE_SESSION_STATES.includes(state),
-  );
+  const isDue = ({ state }: Readonly<SessionRecord>) =>
+    // For a card in Review the whole board would be read from the team cloud every few seconds.
+    ACTIVE_SESSION_STATES.includes(state) && (isWaiting ?? false) === (cloudSynced && state === "review");
+  const records = Object.values(await sessions.list()).filter((record) => all || isDue(record));
   if (records.length === 0) return;
   const findCard = await cardFinder(ctx, slug, records.length);
   const outdated: string[] = [];

@@ -24,7 +24,7 @@ export default function ClientBrainsPanel() {
 }
 
 function ClientBrains({ overview }: { overview: Overview }) {
-  const { configs, brains, runs, runErrors, departments } = overview;
+  const { configs, brains, runs, runErrors, foreign, departments } = overview;
   const counts = rpc.brain.projects.useQuery(undefined, cloudRead).data?.clientBrains ?? [];
   const [editor, edit] = useState<EditorTarget | null>(() => {
     // A setup that was being made when another tab was opened.
@@ -131,6 +131,7 @@ function ClientBrains({ overview }: { overview: Overview }) {
                   runs={runs[slug] ?? []}
                   runError={runErrors[slug]}
                   departmentName={departmentName(profile.saveTo)}
+                  isForeign={foreign.includes(slug)}
                   launch={launches[slug]}
                   isUnderWay={running.some(({ clientSlug }) => clientSlug === slug)}
                   onSync={() => start(slug)}

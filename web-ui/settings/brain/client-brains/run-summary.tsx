@@ -23,6 +23,8 @@ interface LoadRunSummaryProps {
   runs: readonly BrainRun[];
   runError: string | undefined;
   departmentName: string;
+  /** It was saved for another organization, and doesn't load here. */
+  isForeign: boolean;
   launch: Launch | undefined;
   /** Also one that the schedule or another window began. */
   isUnderWay: boolean;
@@ -44,7 +46,7 @@ export async function refreshRuns(): Promise<void> {
 
 /** What was last loaded into a client's brain, and what can be done about it. */
 export function LoadRunSummary(props: LoadRunSummaryProps) {
-  const { profile, runs, runError, departmentName, launch, isUnderWay, logButton, onEdit } = props;
+  const { profile, runs, runError, departmentName, isForeign, launch, isUnderWay, logButton, onEdit } = props;
   const { clientSlug, clientName, schedule } = profile;
   const [isBusy, setBusy] = useState(false);
   const { jobId, error: startError } = launch ?? {};
@@ -120,7 +122,11 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
   const progress = job?.progress.at(-1);
   return (
     <div className="flex flex-col gap-1.5">
-      <p className="text-muted">{`Loads from Drive and Gmail · ${schedule} · to: ${departmentName}`}</p>
+      <p className="text-muted">
+        {isForeign
+          ? "This was set up for another organization. Save it again to load here."
+          : `Loads from Drive and Gmail · ${schedule} · to: ${departmentName}`}
+      </p>
       <p className="digits">
         {runError
           ? `Could not read the runs: ${runError}`

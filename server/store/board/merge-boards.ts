@@ -1,10 +1,10 @@
-import type { JsonObject } from "../../../../common/json.js";
-import type { Board, Card, Column, Dependency } from "../../../../common/records/board.js";
-import { defaultColumns } from "../../../../common/records/columns.js";
-import { cardFromRow } from "../../../store/board/cloud-rows.js";
-import type { CloudBoard } from "../../../store/board/last-board.js";
-import { mergeColumns } from "../../../store/board/merge-columns.js";
-import { asStored } from "../../../store/state-cache.js";
+import type { JsonObject } from "../../../common/json.js";
+import type { Board, Card, Column, Dependency } from "../../../common/records/board.js";
+import { defaultColumns } from "../../../common/records/columns.js";
+import { asStored } from "../state-cache.js";
+import { cardFromRow } from "./cloud-rows.js";
+import type { CloudBoard } from "./last-board.js";
+import { mergeColumns } from "./merge-columns.js";
 
 /**
  * The board of this machine together with that of the cloud, without losing anything of either. Where both have
@@ -19,7 +19,8 @@ export function mergeBoards(
   const own = here.cards.map((card) => {
     const row = rows.get(card.id);
     rows.delete(card.id);
-    return row && isCloudRight ? cardFromCloud(row, card) : card;
+    // What was changed here without the cloud has yet to get there.
+    return row && isCloudRight && !card.awaitsCloud ? cardFromCloud(row, card) : card;
   });
   const columns = isCloudRight
     ? mergeColumns(cloud.columns.map(withOwnKind(here.columns)), here.columns)

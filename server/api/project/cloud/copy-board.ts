@@ -1,0 +1,26 @@
+import { isDeepStrictEqual } from "node:util";
+import { type CloudBoard, readLastBoard, saveLastBoard } from "../../../store/board/last-board.js";
+import type { CloudAccess } from "../../../store/context.js";
+import { readCloudBoard } from "./backup-board.js";
+
+/**
+ * Keeps a copy of a shared board: for the day on which the team cloud doesn't have the project any more, or is switched
+ * off here.
+ */
+export async function copySharedBoard(
+  slug: string,
+  cloud: CloudAccess,
+  signal?: AbortSignal,
+): Promise<CloudBoard | null> {
+  const { workersUrl } = cloud;
+  const last = await readLastBoard(slug, workersUrl);
+  const board = await readCloudBoard(cloud, slug, last?.cards);
+  // A board that lost all of its cards at once is rather a mishap than a wish.
+  const isEmptied = board?.cards.length === 0 && last !== null && last.cards.length > 0;
+  if (!board || isEmptied || signal?.aborted) return null;
+  const { columns, dependencies, cards } = last ?? {};
+  if (!isDeepStrictEqual(board, { columns, dependencies, cards })) {
+    await saveLastBoard(slug, workersUrl, board);
+  }
+  return board;
+}

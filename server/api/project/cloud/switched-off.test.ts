@@ -1,0 +1,131 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import type { TeamCloud } from "../../../../test/bench/index.js";
+import type { OpenedContext } from "../../../boot/create-server-context.js";
+import { keepSharedBoard } from "../../../boot/maintenance/keep-shared-board.js";
+import { changeMeta } from "../../../store/projects/project-metas.js";
+import { setConfig } from "../../machine/config/procedures.js";
+import { openCloudSite, type ProjectCaller } from "./cloud-site.fixture.js";
+
+let cloud: TeamCloud;
+let ctx: OpenedContext;
+let project: ProjectCaller;
+let cards: Record<string, unknown>[];
+
+const rowOf = (id: string, title: string, column = "backlog") => ({
+  ...{ id, title, prompt: `Do ${title}`, column_id: column, updated_at: "2026-02-03T04:05:06.000Z" },
+});
+
+beforeEach(async () => {
+  ({ cloud, ctx, project } = await openCloudSite());
+  await ctx.registry.add("", "Shop");
+  // As it was before it was shared.
+  const board = await ctx.getBoardManager("shop");
+  await board.createCard({
+    title: "Old",
+    prompt: "",
+    columnId: "backlog",
+    isolation: "worktree",
+    baseRef: "main",
+  });
+  await changeMeta("shop", (meta) => {
+    Object.assign(meta, { cloudSynced: true, cloudBrain: cloud.url });
+  });
+  await ctx.evictBoardManager("shop");
+  ({ cards } = cloud.addProject("shop", {
+    cards: [rowOf("aaa11", "Tax"), rowOf("bbb22", "Mail", "review")],
+  }));
+});
+
+const upkeep = async () => {
+  const [shop] = await ctx.registry.listWithSlugs();
+  if (!shop) throw new Error("There is no project.");
+  const pass = { ctx, project: shop, signal: new AbortController().signal, aside: () => undefined };
+  await keepSharedBoard(pass);
+};
+const here = async () => {
+  const all = await (await ctx.getBoardManager("shop")).getCards();
+  return Object.fromEntries(all.map(({ title, columnId }) => [title, columnId]));
+};
+const there = () => Object.fromEntries(cards.map(({ title, column_id }) => [String(title), column_id]));
+const set = async (changes: object) => {
+  const { cloud: before } = ctx.config;
+  await setConfig(ctx, { key: "cloud", value: { ...before, ...changes } });
+};
+
+it.each([
+  ["switched off", { enabled: false }, { enabled: true }],
+  ["that of another organization", { workersUrl: "http://127.0.0.1:9/" }, null],
+])(
+  "shows a shared board as it was last read while the cloud is %s, and sends what was changed",
+  async (_, away, back) => {
+    const { workersUrl } = ctx.config.cloud ?? {};
+    await upkeep();
+    await set(away);
+    await vi.waitFor(async () =>
+      expect(await here()).toEqual({ Tax: "backlog", Mail: "review", Old: "trash" }),
+    );
+
+    const board = await ctx.getBoardManager("shop");
+    await board.updateCard("aaa11", { title: "Taxes" });
+    await board.moveCard("aaa11", "on-hold");
+    await board.createCard({
+      title: "New",
+      prompt: "",
+      columnId: "backlog",
+      isolation: "worktree",
+      baseRef: "main",
+    });
+    // The team works on meanwhile.
+    Object.assign(cards[0] ?? {}, { prompt: "Do it twice", updated_at: "2026-02-04T00:00:00.000Z" });
+    Object.assign(cards[1] ?? {}, { column_id: "done", updated_at: "2026-02-04T00:00:00.000Z" });
+    // Away once more, it is the same board.
+    await ctx.evictBoardManager("shop");
+    expect(await here()).toEqual({ Taxes: "on-hold", Mail: "review", New: "backlog", Old: "trash" });
+
+    await set(back ?? { workersUrl });
+    await upkeep();
+    expect(there()).toEqual({ Taxes: "on-hold", Mail: "done", New: "backlog" });
+    expect(cards[0]).toMatchObject({ prompt: "Do it twice" });
+    expect(await here()).toEqual(there());
+  },
+);
+
+it("lets no old board take the place of the team's after it was disconnected without the cloud", async () => {
+  await upkeep();
+  await set({ enabled: false });
+  await project.disconnectProjectFromVoxbury({ slug: "shop" });
+  Object.assign(cards[0] ?? {}, {
+    title: "Taxes",
+    column_id: "done",
+    updated_at: "2026-02-04T00:00:00.000Z",
+  });
+  await set({ enabled: true });
+  expect(await project.syncToVoxbury({ slug: "shop" })).toMatchObject({ failures: [] });
+  expect(there()).toMatchObject({ Taxes: "done", Mail: "review" });
+});
+
+it("brings along what was made between disconnecting and joining again", async () => {
+  await upkeep();
+  await project.disconnectProjectFromVoxbury({ slug: "shop" });
+  const board = await ctx.getBoardManager("shop");
+  await board.createCard({
+    title: "New",
+    prompt: "",
+    columnId: "backlog",
+    isolation: "worktree",
+    baseRef: "main",
+  });
+  cards.splice(0, 1);
+  await project.joinProject({ slug: "shop", localPath: "" });
+  expect(there()).toMatchObject({ New: "backlog", Mail: "review" });
+  expect(there()).not.toHaveProperty("Tax");
+});
+
+it("deletes no project of which the list of cards came back empty", async () => {
+  await upkeep();
+  cloud.handle("GET /api/projects/shop/cards", () => ({ json: [] }));
+  await expect(project.removeProjectFromVoxbury({ slug: "shop" })).rejects.toThrow(
+    "Couldn't pull cards from Voxbury before delete: its list of cards lacks some that are there. Aborting — your data is safe.",
+  );
+  expect(cloud.projects.has("shop")).toBe(true);
+});
