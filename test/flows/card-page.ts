@@ -28,6 +28,7 @@ export const cardAnswers: Record<string, ProcedureAnswer> = {
   "focus.list": () => [],
   "marrowby.ticketSyncNotices": () => ({}),
   "project.get": () => ({ ...frameProjects[0], teamworkFlags: { assignees: false, timeLogging: false } }),
+  "session.landedUpstream": () => ({}),
   "session.changes": () => ({ kind: "nowhere" }),
   "session.terminalBuffer": () => ({ data: "", offset: 0, run: "", alive: false }),
   "project.repoShape": () => ({ kind: "single", repos: [], branches: {}, defaults: {} }),

@@ -165,6 +165,25 @@ it("leaves the card its room in a narrow window", async () => {
   await button(page, "Comments").click();
 });
 
+it("shows a question together with its choices in a window of 720 by 450 pixels", async () => {
+  const session = { taskId: servedCard.id, state: "running", alive: true, needsInput: true };
+  const { page } = await openServedCard(
+    { "session.list": () => ({ [servedCard.id]: session }) },
+    { viewport: { width: 720, height: 450 }, fields: { columnId: "in-progress" } },
+  );
+  await button(page, "Show Changes").click();
+  await page.getByText("No working changes").waitFor();
+  const terminal = page.getByRole("region", { name: "Terminal", exact: true });
+  await terminal.locator("textarea").focus();
+  const placeOf = () =>
+    terminal.evaluate((element) => {
+      const { top, bottom } = element.getBoundingClientRect();
+      const line = Number.parseFloat(getComputedStyle(element.querySelector("textarea") ?? element).height);
+      return { isInSight: top >= 0 && bottom <= innerHeight, hasLines: (bottom - top) / line > 12 };
+    });
+  await expect.poll(placeOf).toEqual({ isInSight: true, hasLines: true });
+});
+
 it("tells wherever it shows that its agent waits, and where its work is", async () => {
   const now = new Date().toISOString();
   const [{ id: projectSlug = "" } = {}] = frameProjects;

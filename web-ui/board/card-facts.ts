@@ -2,12 +2,12 @@ import { useMemo } from "react";
 import { cardAssigneeName } from "../kit/cloud-member-rules.js";
 import { useCloudMembersBySub } from "../kit/cloud-members.js";
 import { type RpcOutputs, rpc } from "../kit/rpc.js";
-import type { ListedCard } from "../shell/cards/types.js";
+import type { CardSession, FocusLink, Landed, ListedCard } from "../shell/cards/types.js";
+import { useLanded } from "../shell/cards/use-landed.js";
 import type { SessionMap } from "../shell/project-records.js";
-import type { FocusLink, Landed, Owner, Scope, Session, TicketNotice } from "./board-records.js";
+import type { Owner, Scope, TicketNotice } from "./board-records.js";
 
 const FOCUS_POLL_MS = 3000;
-const LANDED = { staleTime: 60_000, refetchInterval: 300_000 };
 /** Of services that may not be connected. */
 const BADGES = { staleTime: 10_000, refetchInterval: 15_000, retry: false };
 const MEMBERS_FRESH_MS = 60_000;
@@ -15,7 +15,7 @@ const ME_FRESH_MS = 300_000;
 
 /** What is known of one card beside the card itself. Each part stays the same object until it changes. */
 export interface CardFacts {
-  session: Session | undefined;
+  session: CardSession | undefined;
   landed: Landed | undefined;
   focus: FocusLink | undefined;
   notice: TicketNotice | undefined;
@@ -29,7 +29,7 @@ export type FactsOf = (card: ListedCard) => CardFacts;
 
 /** Asks once for the whole board. A board of hundreds of cards would otherwise keep thousands of timers. */
 export function useCardFacts(slug: string, sessions: SessionMap | undefined, ownerOf: OwnerOf): FactsOf {
-  const landed = rpc.session.landedUpstream.useQuery(undefined, LANDED).data;
+  const landed = useLanded();
   const focus = rpc.focus.list.useQuery(undefined, {
     refetchInterval: FOCUS_POLL_MS,
     select: focusLinks,

@@ -4,7 +4,7 @@ import { CardScreen } from "./card-screen.js";
 import { TaskRail } from "./rail/task-rail.js";
 
 /** With less, the other cards would leave the open one no room. */
-const MIN_WIDTH_REM = 40;
+const MIN_WIDTH_REM = 56;
 
 export interface TaskDetailViewProps {
   slug: string;

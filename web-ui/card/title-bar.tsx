@@ -78,7 +78,7 @@ export function TitleBar({ slug, cardId, title, isLive }: TitleBarProps) {
         }}
         className="h-7! max-w-[36rem]"
       />
-      <Button type="button" size="sm" variant="primary" disabled={rename.isBusy} onClick={save}>
+      <Button type="button" size="sm" disabled={rename.isBusy} onClick={save}>
         Save
       </Button>
       <Button type="button" size="sm" variant="ghost" disabled={rename.isBusy} onClick={close}>

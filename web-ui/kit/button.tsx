@@ -8,6 +8,8 @@ export type ButtonSize = "sm" | "md";
 export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   variant?: ButtonVariant;
   size?: ButtonSize;
+  /** A "done" button that isn't the next step: a tint, until somebody points at it. */
+  isQuiet?: boolean;
   /**
    * Why it can't be pressed now, as its tooltip says. Unlike a disabled button it is a stop of the Tab key, and a press
    * tells the reason too: neither keys nor fingers show a tooltip.
@@ -38,6 +40,9 @@ const responseClasses: Record<ButtonVariant, string> = {
   icon: PLAIN,
 };
 
+const QUIET =
+  "bg-done/14 text-done-badge hover:bg-done hover:text-on-done focus-visible:bg-done focus-visible:text-on-done";
+
 /** One of several choices: the filled look stays with the view's main action. */
 const choiceClasses = {
   chosen: "border border-accent/60 bg-accent-soft text-ink",
@@ -57,10 +62,11 @@ const sizeClasses: Record<ButtonSize, string> = {
 
 /** Gives no type of its own: a button in a form that must not submit it says `type="button"`. */
 export function Button(props: ButtonProps) {
-  const { variant = "secondary", size = "md", obstacle, className, ...rest } = props;
+  const { variant = "secondary", size = "md", isQuiet = false, obstacle, className, ...rest } = props;
   const isChoice = rest["aria-pressed"] !== undefined && (variant === "primary" || variant === "secondary");
   const pressed = rest["aria-pressed"] === true ? pressedClasses[variant] : undefined;
-  const look = isChoice ? choiceClasses[rest["aria-pressed"] ? "chosen" : "open"] : variantClasses[variant];
+  const plain = isQuiet && variant === "done" ? QUIET : variantClasses[variant];
+  const look = isChoice ? choiceClasses[rest["aria-pressed"] ? "chosen" : "open"] : plain;
   return (
     <button
       {...rest}

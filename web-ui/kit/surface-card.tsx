@@ -44,7 +44,7 @@ export function SurfaceCard(props: SurfaceCardProps) {
       onPointerDown={ownEvent(rest.onPointerDown)}
       className={classNames(
         "relative rounded-card border border-hairline bg-surface-1 shadow-card",
-        interactive && "transition duration-150 hover:-translate-y-px hover:border-muted/40",
+        interactive && "transition-colors hover:border-muted/40",
         className,
       )}
     >

@@ -1,22 +1,28 @@
-import { Children, memo, type ReactNode, useContext, useRef, useState } from "react";
+import { memo, useContext, useId, useRef, useState } from "react";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import { Avatar } from "../../kit/avatar.js";
-import { Badge } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
 import { ContextMenu, isMenuKey, menuPoint, type Point } from "../../kit/context-menu.js";
-import { useDragHint } from "../../kit/drag/drag-context.js";
+import { useDragHint, useOpenHint } from "../../kit/drag/drag-context.js";
 import { DragItem } from "../../kit/drag/drag-item.js";
 import { Icon } from "../../kit/icon.js";
 import { SurfaceCard } from "../../kit/surface-card.js";
 import { toneTextClasses } from "../../kit/tone.js";
 import { avatarColorClass } from "../../shell/card-texts.js";
+import {
+  cardState,
+  promptPreview,
+  type StatusLine,
+  shortPath,
+  statusLine,
+} from "../../shell/cards/card-state.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { useBoard } from "../board-context.js";
 import { MarksContext, useMarks } from "../board-marks.js";
 import type { Owner } from "../board-records.js";
 import type { CardFacts } from "../card-facts.js";
 import { CardBadges } from "./card-badges.js";
-import { cardState, promptPreview, type StatusLine, shortPath, statusLine } from "./card-state.js";
+import { CardTitle } from "./card-title.js";
 import { CompleteButton } from "./complete-button.js";
 import { pressCard } from "./press-card.js";
 import { ResumeButton } from "./resume-button.js";
@@ -37,7 +43,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
   const marks = useContext(MarksContext);
   const isSelected = useMarks(({ selected }) => selected.includes(card.id));
   const isSource = useMarks(({ source }) => source === card.id);
-  const hint = useDragHint();
+  const hints = [useOpenHint(), useDragHint()];
   const element = useRef<HTMLDivElement>(null);
   useFocusHeir(element);
   const [menuAt, setMenuAt] = useState<Point | null>(null);
@@ -48,9 +54,11 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
 
   const state = cardState(props);
   const line = statusLine(props);
+  const lineId = useId();
   const preview = promptPreview(card);
   const path = session && ["running", "review", "paused"].includes(session.state) && session.workspacePath;
-  const isCompletable = isAtGate && !focus;
+  const hasFailed = session?.state === "failed";
+  const isWaiting = card.columnId === BACKLOG_COLUMN;
   const name = card.title || card.id;
   return (
     <DragItem id={card.id} label={name} data-card={card.id}>
@@ -59,7 +67,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
         role="group"
         tabIndex={0}
         aria-label={state.label ? `${name}, ${state.label}` : name}
-        aria-describedby={hint}
+        aria-describedby={[hasFailed && lineId, ...hints].filter(Boolean).join(" ")}
         tone={state.tone === "neutral" ? undefined : state.tone}
         pulse={state.pulse}
         onClick={(event) => pressCard(event, { id: card.id, focus }, board, marks)}
@@ -83,27 +91,30 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
         )}
       >
         <CardBadges {...props} state={state} isSelected={isSelected} />
-        <p title={name} className="line-clamp-3 font-medium wrap-anywhere">
-          {name}
-        </p>
-        {preview && <p className="line-clamp-2 font-mono text-label text-faint wrap-anywhere">{preview}</p>}
-        <CardFoot updatedAt={card.updatedAt}>
-          <Line line={line} />
-          {owner && <OwnerRow owner={owner} isMe={props.isPrimaryMe} worksInFocus={!!focus} />}
-          {path && (
-            <p title={path} className="flex min-w-0 grow basis-16 text-label text-faint">
-              <FolderPath>{shortPath(path)}</FolderPath>
-            </p>
-          )}
-          {/* Beside the time, nothing would be left of the folder's name. */}
-          {path && !isCompletable && <span />}
-          {isCompletable && (
-            <span className="flex gap-1">
-              {session?.state === "failed" && <ResumeButton cardId={card.id} />}
-              <CompleteButton card={card} />
-            </span>
-          )}
-        </CardFoot>
+        <CardTitle className="line-clamp-5 font-medium">{name}</CardTitle>
+        {preview && (
+          <p
+            className={classNames(
+              "font-mono text-label text-faint wrap-anywhere",
+              isWaiting ? "line-clamp-2" : "line-clamp-1",
+            )}
+          >
+            {preview}
+          </p>
+        )}
+        {!line.isPlace && <Line id={lineId} line={line} />}
+        {(owner || path) && (
+          <div className="flex min-w-0 items-center justify-between gap-3">
+            {owner && <OwnerName owner={owner} isMe={props.isPrimaryMe} worksInFocus={!!focus} />}
+            {path && <FolderPath path={path} />}
+          </div>
+        )}
+        <div className="flex min-w-0 flex-wrap items-center gap-1">
+          {line.isPlace && <Line line={line} />}
+          {isAtGate && !focus && hasFailed && <ResumeButton cardId={card.id} />}
+          {isAtGate && !focus && <CompleteButton card={card} />}
+          <UpdatedAgo updatedAt={card.updatedAt} />
+        </div>
       </SurfaceCard>
       {menuAt && (
         <ContextMenu
@@ -118,27 +129,10 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
   );
 });
 
-/** The time stands at the end of the last line. Names and places give it room; below a sentence it has its own. */
-function CardFoot({ updatedAt, children }: { updatedAt: string; children: ReactNode }) {
-  const lines = Children.toArray(children);
-  return Children.map(lines, (line, index) => (
-    <div className="flex min-w-0 flex-wrap items-center gap-x-1 gap-y-1">
-      {line}
-      {index === lines.length - 1 && <UpdatedAgo updatedAt={updatedAt} />}
-    </div>
-  ));
-}
-
-function Line({ line }: { line: StatusLine }) {
+function Line({ id, line }: { id?: string; line: StatusLine }) {
   const { text, tone, icon, title = text, isPlace } = line;
   return (
-    <p
-      className={classNames(
-        "flex min-w-0 items-center gap-1 text-label",
-        isPlace && "grow basis-26",
-        toneTextClasses[tone],
-      )}
-    >
+    <p id={id} className={classNames("flex min-w-0 items-center gap-1 text-label", toneTextClasses[tone])}>
       {icon && <Icon name={icon} className="size-3!" />}
       <span title={title} className={isPlace ? "truncate" : "line-clamp-2 wrap-anywhere"}>
         {text}
@@ -148,26 +142,26 @@ function Line({ line }: { line: StatusLine }) {
 }
 
 /** Its end tells one from another, so it is cut at its beginning. */
-function FolderPath({ children }: { children: string }) {
+function FolderPath({ path }: { path: string }) {
   return (
-    <span dir="rtl" className="truncate font-mono">
-      <bdi dir="ltr">{children}</bdi>
-    </span>
+    <p title={path} dir="rtl" className="min-w-0 truncate font-mono text-label text-faint">
+      <bdi dir="ltr">{shortPath(path)}</bdi>
+    </p>
   );
 }
 
-interface OwnerRowProps {
+interface OwnerNameProps {
   owner: Owner;
   isMe: boolean;
   worksInFocus: boolean;
 }
 
-function OwnerRow({ owner, isMe, worksInFocus }: OwnerRowProps) {
+function OwnerName({ owner, isMe, worksInFocus }: OwnerNameProps) {
   const { name, picture, color } = owner;
   return (
     <p
       title={worksInFocus ? `${name} works on this in Focus` : name}
-      className="flex min-w-0 grow basis-16 items-center gap-1.5 text-label text-muted"
+      className="flex min-w-12 items-center gap-1.5 text-label text-muted"
     >
       <Avatar
         size="xs"
@@ -178,9 +172,9 @@ function OwnerRow({ owner, isMe, worksInFocus }: OwnerRowProps) {
       />
       <span className="truncate">{name}</span>
       {isMe && (
-        <Badge tone="accent" title="Primary is you" className="px-1.5! py-0! font-medium!">
+        <span title="Primary is you" className="text-faint">
           you
-        </Badge>
+        </span>
       )}
     </p>
   );

@@ -4,13 +4,13 @@ import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { StatusDot } from "../../kit/status-dot.js";
 import { TickBox } from "../../kit/tick-box.js";
+import type { CardState } from "../../shell/cards/card-state.js";
 import { SessionMemoryBadge } from "../../shell/cards/session-memory-notice.js";
 import { useIsStarting } from "../../shell/cards/start-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { ScopeBadge } from "../../shell/scope-badge.js";
 import { MarksContext } from "../board-marks.js";
 import type { CardFacts } from "../card-facts.js";
-import type { CardState } from "./card-state.js";
 import { NoticeBadge } from "./notice-badge.js";
 
 interface CardBadgesProps extends Pick<CardFacts, "session" | "notice" | "scope"> {
@@ -38,7 +38,7 @@ export function CardBadges(props: CardBadgesProps) {
       )}
       <SessionMemoryBadge fault={session?.memoryFault} />
       <NoticeBadge notice={notice} />
-      {isStarting ? <Busy>Starting…</Busy> : state.label && <StateBadge {...state} label={state.label} />}
+      {isStarting ? <Busy>Starting…</Busy> : state.label && <StateWord {...state} />}
       <ScopeBadge entry={scope} />
       {isSelected && (
         <TickBox
@@ -52,12 +52,22 @@ export function CardBadges(props: CardBadgesProps) {
   );
 }
 
-function StateBadge({ tone, pulse, label }: CardState) {
+/** Quiet unless somebody has to act: the column has told it already. */
+function StateWord({ tone, pulse, label }: CardState) {
+  const dot = <StatusDot tone={tone} pulse={pulse} />;
+  if (tone === "blocked") {
+    return (
+      <Badge tone={tone}>
+        {dot}
+        {label}
+      </Badge>
+    );
+  }
   return (
-    <Badge tone={tone}>
-      <StatusDot tone={tone} pulse={pulse} />
+    <span className="inline-flex items-center gap-1.5 text-label text-muted">
+      {dot}
       {label}
-    </Badge>
+    </span>
   );
 }
 

@@ -12,6 +12,8 @@ export function CompleteButton({ card }: { card: ListedCard }) {
     <Button
       type="button"
       variant="done"
+      // Filled, several of them would outshout the titles, and invite to merge what nobody has looked at.
+      isQuiet
       size="sm"
       disabled={isCompleting}
       onClick={(event) => {

@@ -1,12 +1,14 @@
 import { memo, useContext } from "react";
 import { MonoText } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
+import { useOpenHint } from "../../kit/drag/drag-context.js";
 import { StatusDot } from "../../kit/status-dot.js";
 import { SurfaceCard } from "../../kit/surface-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
 import { useBoard } from "../board-context.js";
 import { MarksContext, useMarks } from "../board-marks.js";
 import type { TicketNotice } from "../board-records.js";
+import { CardTitle } from "./card-title.js";
 import { NoticeBadge } from "./notice-badge.js";
 import { pressCard } from "./press-card.js";
 import { UpdatedAgo } from "./updated-ago.js";
@@ -23,6 +25,7 @@ interface DoneCardProps {
 export const DoneCard = memo(function DoneCard({ card, notice, isRunning }: DoneCardProps) {
   const board = useBoard();
   const marks = useContext(MarksContext);
+  const hint = useOpenHint();
   const isMarked = useMarks(({ selected, source }) => source === card.id || selected.includes(card.id));
   const name = card.title || card.id;
   return (
@@ -30,10 +33,11 @@ export const DoneCard = memo(function DoneCard({ card, notice, isRunning }: Done
       role="group"
       tabIndex={0}
       aria-label={name}
+      aria-describedby={hint}
       interactive={false}
       onClick={(event) => pressCard(event, card, board, marks)}
       onKeyDown={(event) => {
-        if (event.key !== "Enter") return;
+        if (event.key !== "Enter" || event.target !== event.currentTarget) return;
         event.preventDefault();
         pressCard(event, card, board, marks);
       }}
@@ -45,9 +49,7 @@ export const DoneCard = memo(function DoneCard({ card, notice, isRunning }: Done
         isMarked ? "ring-2 ring-accent" : "group-data-linking/board:ring-1 ring-accent/40",
       )}
     >
-      <p title={name} className="truncate text-muted">
-        {name}
-      </p>
+      <CardTitle className="block truncate text-muted">{name}</CardTitle>
       <p className="flex items-baseline justify-between gap-3">
         <MonoText>{card.id}</MonoText>
         <UpdatedAgo updatedAt={card.updatedAt} />

@@ -1,10 +1,10 @@
 import { server } from "../../kit/rpc.js";
+import type { FocusLink } from "../../shell/cards/types.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime } from "../../shell/under-way.js";
 import { openFocusSession } from "../../shell/window-events.js";
 import type { BoardContextValue } from "../board-context.js";
 import type { BoardMarks } from "../board-marks.js";
-import type { FocusLink } from "../board-records.js";
 
 /** A click, or Enter with the same keys held. */
 export interface Press {

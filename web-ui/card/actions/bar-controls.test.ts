@@ -1,9 +1,14 @@
 import { expect, it } from "vitest";
-import { type BarSituation, barControls } from "./bar-controls.js";
+import { cardSession } from "../../shell/cards/card-session.fixture.js";
+import { openCardLine, openCardState } from "../../shell/cards/card-state.js";
+import type { CardSession } from "../../shell/cards/types.js";
+import { type BarSituation, barControls, leadingButton } from "./bar-controls.js";
 
 const backlog: BarSituation = {
   columnId: "backlog",
   sessionState: undefined,
+  needsInput: false,
+  offersResume: false,
   isLive: false,
   isFocusManaged: false,
   hasFolder: true,
@@ -43,4 +48,78 @@ it.each<[string, Partial<BarSituation>, string[]]>([
     .filter(([, isShown]) => isShown)
     .map(([name]) => name);
   expect(names.sort()).toEqual(shown.sort());
+});
+
+type Standing = [label: string | null, tone: string, text: string | undefined, textTone?: string];
+
+/** What stands above the buttons, and which of them is filled. */
+it.each<[string, string, Partial<CardSession>, Standing, ReturnType<typeof leadingButton>]>([
+  ["works", "in-progress", {}, ["Running", "running", "Thinking...", "running"], null],
+  [
+    "asks something",
+    "in-progress",
+    { needsInput: true },
+    ["Needs input", "blocked", "Needs input: Claude waits for your answer", "blocked"],
+    null,
+  ],
+  [
+    "is through",
+    "review",
+    { state: "review" },
+    ["Review", "review", "Awaiting review", "neutral"],
+    "complete",
+  ],
+  [
+    "asks something in Review",
+    "review",
+    { state: "review", needsInput: true },
+    ["Needs input", "blocked", "Needs input: Claude waits for your answer", "blocked"],
+    null,
+  ],
+  [
+    "has failed",
+    "review",
+    { state: "failed", alive: false },
+    ["Failed", "blocked", "Failed — claude exited with an error.", "blocked"],
+    "resume",
+  ],
+  [
+    "was stopped",
+    "in-progress",
+    { state: "paused", alive: false },
+    ["Paused", "neutral", undefined],
+    "resume",
+  ],
+  [
+    "ended with the server",
+    "review",
+    { state: "paused", alive: false, interruptedAt: "2026-01-01" },
+    ["Paused", "neutral", "Session interrupted", "neutral"],
+    "resume",
+  ],
+])("tells of a card whose agent %s what comes next", (_, columnId, part, standing, leading) => {
+  const session = cardSession(part);
+  const situation = {
+    card: { isolation: "worktree", baseRef: "main" } as const,
+    session,
+    isAtGate: columnId === "review",
+  };
+  const { label, tone } = openCardState(situation);
+  const line = openCardLine(situation);
+  expect([label, tone, line?.text, ...(line ? [line.tone] : [])]).toEqual(standing);
+  const { state: sessionState, needsInput } = session;
+  const bar = { ...backlog, columnId, sessionState, needsInput, isLive: true };
+  expect(leadingButton(bar)).toBe(leading);
+  // Where the terminal's place offers to go on, that button is the one.
+  expect(leadingButton({ ...bar, offersResume: true })).toBeNull();
+});
+
+it.each<[string, Partial<BarSituation>, ReturnType<typeof leadingButton>]>([
+  ["in Backlog", {}, "start"],
+  ["in Backlog with a conversation", { sessionState: "paused" }, "start"],
+  ["in Progress that never ran", { columnId: "in-progress" }, "start"],
+  ["in Progress of whose session nothing is known yet", { columnId: "in-progress", isLive: true }, null],
+  ["in Done", { columnId: "done", sessionState: "completed" }, null],
+])("leads on with a card %s", (_, change, leading) => {
+  expect(leadingButton({ ...backlog, ...change })).toBe(leading);
 });

@@ -5,6 +5,10 @@ import { sessionActionRules } from "../../shell/session-actions.js";
 export interface BarSituation {
   columnId: string | undefined;
   sessionState: string | undefined;
+  /** The agent asks something. */
+  needsInput: boolean;
+  /** The terminal's place is empty, and offers to resume the session itself. */
+  offersResume: boolean;
   isLive: boolean;
   isFocusManaged: boolean;
   hasFolder: boolean;
@@ -16,7 +20,7 @@ export interface BarControls {
   complete: boolean;
   /** One place for both. */
   session: "pause" | "resume" | null;
-  /** Its agent has failed, so going on is likelier meant than completing. */
+  /** Its agent has failed, so going on stands before completing. */
   isResumeFirst: boolean;
   finish: boolean;
   /** What concerns the card's design. */
@@ -45,6 +49,19 @@ export function barControls(situation: BarSituation): BarControls {
     finish: canFinish && situation.pushesOnComplete,
     design: columnId !== TRASH_COLUMN && hasFolder,
   };
+}
+
+/**
+ * The next step, whose button alone is filled. None where the terminal has the keyboard or offers the step itself, nor for a
+ * card that is done.
+ */
+export function leadingButton(situation: BarSituation): "start" | "complete" | "resume" | null {
+  const { columnId, sessionState, needsInput, offersResume } = situation;
+  const { start, complete, session } = barControls(situation);
+  if (start) return "start";
+  if (session !== "resume" || needsInput || offersResume) return null;
+  const isForReview = sessionState === "review" || (!sessionState && columnId === REVIEW_COLUMN);
+  return complete && isForReview ? "complete" : sessionState ? "resume" : null;
 }
 
 /** Why a card's agent can't be started here, as its button tells it. */

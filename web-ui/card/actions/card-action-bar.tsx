@@ -8,7 +8,7 @@ import { CompletionOutcomePanel } from "../../shell/completion/completion-outcom
 import { useOpenDesignForCard } from "../card-places.js";
 import { showChanges } from "../show-changes.js";
 import type { OpenCard } from "../use-open-card.js";
-import { type BarControls, barControls, startObstacle } from "./bar-controls.js";
+import { type BarControls, barControls, leadingButton, startObstacle } from "./bar-controls.js";
 import { CompletionProgressToast } from "./completion-progress-toast.js";
 import { DesignButtons } from "./design-buttons.js";
 import { TimeButtons } from "./time-buttons.js";
@@ -20,21 +20,27 @@ interface CardActionBarProps {
   open: OpenCard;
   actions: SessionActions;
   publish: Publishing;
+  /** The terminal's place has a button of its own to resume the session. */
+  offersResume: boolean;
   onBack: () => void;
   onSelectTask: (cardId: string) => void;
 }
 
 /** What can be done with the card. */
-export function CardActionBar({ open, actions, publish, onBack, onSelectTask }: CardActionBarProps) {
+export function CardActionBar(props: CardActionBarProps) {
+  const { open, actions, publish, offersResume, onBack, onSelectTask } = props;
   const { slug, cardId, columnId, isLive, hasFolder } = open;
-  const controls = barControls({
+  const situation = {
     columnId,
     sessionState: open.session?.state,
+    needsInput: open.session?.needsInput === true,
+    offersResume,
     isLive,
     isFocusManaged: !!open.focus,
     hasFolder,
     pushesOnComplete: open.project?.pushOnComplete === true,
-  });
+  };
+  const controls = barControls(situation);
   const design = useOpenDesignForCard(cardId);
   const items = useMoreItems(open, { onBack, onSelectTask, design: controls.design ? design : null });
   const hasChanges = showChanges.use();
@@ -61,7 +67,12 @@ export function CardActionBar({ open, actions, publish, onBack, onSelectTask }: 
         </div>
       )}
       <div className="flex min-h-12 flex-wrap items-center justify-end gap-2 px-3 py-2">
-        <SessionButtons open={open} controls={controls} actions={actions} />
+        <SessionButtons
+          open={open}
+          controls={controls}
+          leading={leadingButton(situation)}
+          actions={actions}
+        />
         <TimeButtons open={open} />
         {/* Keeps the others at the right, and takes no room. */}
         <span className="mr-auto -ml-2" />
@@ -87,14 +98,21 @@ export function CardActionBar({ open, actions, publish, onBack, onSelectTask }: 
 interface SessionButtonsProps {
   open: OpenCard;
   controls: BarControls;
+  leading: ReturnType<typeof leadingButton>;
   actions: SessionActions;
 }
 
-function SessionButtons({ open, controls, actions }: SessionButtonsProps) {
+function SessionButtons({ open, controls, leading, actions }: SessionButtonsProps) {
   const obstacle = startObstacle({ isFocusManaged: !!open.focus, hasFolder: open.hasFolder });
   const isCompleting = actions.isCompleting || actions.isFinishing;
   const resume = controls.session === "resume" && (
-    <Button type="button" size="sm" disabled={actions.isResuming} onClick={actions.resume}>
+    <Button
+      type="button"
+      size="sm"
+      variant={leading === "resume" ? "primary" : "ghost"}
+      disabled={actions.isResuming}
+      onClick={actions.resume}
+    >
       Resume
     </Button>
   );
@@ -104,7 +122,7 @@ function SessionButtons({ open, controls, actions }: SessionButtonsProps) {
         <Button
           type="button"
           size="sm"
-          variant={controls.complete ? "secondary" : "primary"}
+          variant="primary"
           obstacle={obstacle?.title}
           disabled={actions.isStarting}
           onClick={actions.start}
@@ -114,7 +132,14 @@ function SessionButtons({ open, controls, actions }: SessionButtonsProps) {
       )}
       {controls.isResumeFirst && resume}
       {controls.complete && (
-        <Button type="button" size="sm" variant="done" disabled={isCompleting} onClick={actions.complete}>
+        <Button
+          type="button"
+          size="sm"
+          variant="done"
+          isQuiet={leading !== "complete"}
+          disabled={isCompleting}
+          onClick={actions.complete}
+        >
           Complete
         </Button>
       )}

@@ -26,7 +26,7 @@ export function CardDiffPanel({ slug, taskId, workBranch, onOpenBranch }: CardDi
     <aside
       aria-label="Changes"
       style={{ width: widthInRem(width) }}
-      className="relative flex h-2/5 max-w-full min-w-full shrink-0 flex-col divide-y divide-hairline overflow-y-auto border-t border-hairline bg-surface-1 @3xl:h-auto @3xl:max-w-1/2 @3xl:min-w-0 @3xl:overflow-visible @3xl:border-t-0 @3xl:border-l"
+      className="relative flex h-[45%] min-h-40 max-w-full min-w-full flex-col divide-y divide-hairline overflow-y-auto border-t border-hairline bg-surface-1 @3xl:h-auto @3xl:max-w-1/2 @3xl:shrink-0 @3xl:min-w-0 @3xl:overflow-visible @3xl:border-t-0 @3xl:border-l"
     >
       <ResizeStrip
         edge="left"

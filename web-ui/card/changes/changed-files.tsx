@@ -1,6 +1,7 @@
-import { memo, useRef, useState } from "react";
+import { memo, useId, useRef, useState } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
+import { moveBetweenRows } from "../../kit/move-between-rows.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 import { DiffCutNote } from "../../shell/diff/diff-cut-note.js";
 import { type PatchFile, patchFiles } from "../../shell/diff/patch-files.js";
@@ -14,33 +15,69 @@ export type Repository = Changes["repositories"][number];
 const MAX_OPEN_FILES = 12;
 const MAX_OPEN_LINES = 400;
 
-/** What was changed in each file, as a comparison. */
+/** What was changed in each file, as a comparison. The files are one stop of the Tab key: there can be hundreds. */
 export function ChangedFiles({ repositories }: { repositories: readonly Repository[] }) {
+  const [held, setHeld] = useState<string | null>(null);
+  const hint = useId();
   let before = 0;
-  return repositories.map((repository) => {
-    const place = before;
-    before += repository.changedFiles;
-    return <RepositoryFiles key={repository.repo} repository={repository} filesBefore={place} />;
-  });
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for the controls of a form.
+    <div
+      role="group"
+      aria-label="Changed files"
+      aria-describedby={hint}
+      onKeyDown={moveBetweenRows}
+      onFocus={({ target }) => setHeld(target.getAttribute("data-row"))}
+      className="panel-code"
+    >
+      <p id={hint} hidden>
+        Arrow keys go from file to file.
+      </p>
+      {repositories.map((repository) => {
+        const filesBefore = before;
+        before += repository.changedFiles;
+        return (
+          <RepositoryFiles
+            key={repository.repo}
+            repository={repository}
+            filesBefore={filesBefore}
+            held={held}
+          />
+        );
+      })}
+    </div>
+  );
 }
 
 interface RepositoryFilesProps {
   repository: Repository;
   /** Of the repositories above. */
   filesBefore: number;
+  /** The file that had the focus last. */
+  held: string | null;
 }
 
-function RepositoryFiles({ repository, filesBefore }: RepositoryFilesProps) {
+function RepositoryFiles({ repository, filesBefore, held }: RepositoryFilesProps) {
   const { repo, diff, truncated } = repository;
   const files = usePatchFiles(diff);
   if (files.length === 0) return null;
   return (
-    <div className="panel-code border-t border-hairline">
+    <div className="border-t border-hairline">
       {repo && <h4 className="px-3 pt-2.5 pb-1 font-mono font-medium">{repo}</h4>}
       <DiffCutNote truncated={truncated} />
-      {files.map((file, place) => (
-        <ChangedFile key={file.path} file={file} isAmongFirst={filesBefore + place < MAX_OPEN_FILES} />
-      ))}
+      {files.map((file, index) => {
+        const row = `${repo ?? ""}/${file.path}`;
+        const place = filesBefore + index;
+        return (
+          <ChangedFile
+            key={file.path}
+            file={file}
+            row={row}
+            isStop={place === 0 || held === row}
+            isAmongFirst={place < MAX_OPEN_FILES}
+          />
+        );
+      })}
     </div>
   );
 }
@@ -54,13 +91,16 @@ function usePatchFiles(diff: string): readonly PatchFile[] {
   return files;
 }
 
-const ChangedFile = memo(function ChangedFile({
-  file,
-  isAmongFirst,
-}: {
+interface ChangedFileProps {
   file: PatchFile;
+  /** Its name among the rows that the keys go through. */
+  row: string;
+  isStop: boolean;
+  /** Of all that the card has changed. */
   isAmongFirst: boolean;
-}) {
+}
+
+const ChangedFile = memo(function ChangedFile({ file, row, isStop, isAmongFirst }: ChangedFileProps) {
   const { path, notes, insertions, deletions, text } = file;
   const hasLines = text.changes.length > 0;
   const [isOpen, setOpen] = useState(() => isAmongFirst && text.before.length + insertions <= MAX_OPEN_LINES);
@@ -78,11 +118,12 @@ const ChangedFile = memo(function ChangedFile({
       <h4 className="sticky top-0 z-1 bg-surface-1">
         <button
           type="button"
+          data-row={row}
+          tabIndex={isStop ? 0 : -1}
           aria-expanded={hasLines ? isOpen : undefined}
-          disabled={!hasLines}
           title={path}
-          onClick={({ currentTarget }) => toggle(currentTarget)}
-          className="focus-inset flex h-8 w-full items-center gap-2 px-3 text-left text-label transition-colors enabled:hover:bg-surface-2"
+          onClick={({ currentTarget }) => hasLines && toggle(currentTarget)}
+          className="focus-inset flex h-8 w-full items-center gap-2 px-3 text-left text-label transition-colors hover:bg-surface-2"
         >
           <Icon
             name={isOpen && hasLines ? "chevron-down" : "chevron-right"}

@@ -12,7 +12,7 @@ const panelLook = EditorView.theme({
   ".cm-content": { padding: "0 0 0.5rem" },
   ".cm-lineNumbers .cm-gutterElement": { minWidth: "1.75rem", padding: "0 0.25rem 0 0.375rem" },
   ".cm-leftOut": {
-    padding: "0.25rem 0 0.25rem calc(6px + 1.5ch)",
+    padding: "0.25rem 0 0.25rem calc(6px + 2ch)",
     font: "0.75rem/1rem var(--font-sans)",
     color: "var(--text-color-faint)",
   },

@@ -1,14 +1,12 @@
 import { fileListText } from "../../../common/file-list-text.js";
-import { counted } from "../../kit/counted.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { onDemand } from "../../shell/on-demand.js";
 import { FailedRead } from "../failed-read.js";
-import { LineCounts } from "./line-counts.js";
+import { ChangeCounts } from "./change-counts.js";
 import { PanelNote } from "./panel-note.js";
 
 type Changes = RpcOutputs["session"]["changes"];
-type Repository = Extract<Changes, { kind: "here" }>["repositories"][number];
 
 const POLL_MS = 5_000;
 
@@ -33,22 +31,15 @@ export function ThisCard({ slug, taskId }: { slug: string; taskId: string }) {
     >
       <header className="flex min-h-10 shrink-0 items-center gap-2 px-3">
         <h3 className="mr-auto font-semibold">This card</h3>
-        {changes?.kind === "here" && <Counts repositories={changes.repositories} />}
+        {changes?.kind === "here" && changes.repositories.length > 0 && (
+          <span className="flex items-baseline gap-2 text-label text-muted">
+            <ChangeCounts repositories={changes.repositories} />
+          </span>
+        )}
       </header>
       {failure && <FailedRead text={failure} error={error} onTryAgain={refetch} />}
       {changes ? <Body changes={changes} /> : !failure && <PanelNote isLoading>Loading...</PanelNote>}
     </section>
-  );
-}
-
-function Counts({ repositories }: { repositories: readonly Repository[] }) {
-  const sumOf = (field: "changedFiles" | "insertions" | "deletions") =>
-    repositories.reduce((sum, repository) => sum + repository[field], 0);
-  return (
-    <>
-      <span className="digits text-label text-muted">{`${counted(sumOf("changedFiles"), "file")} changed`}</span>
-      <LineCounts insertions={sumOf("insertions")} deletions={sumOf("deletions")} />
-    </>
   );
 }
 
@@ -57,6 +48,9 @@ function Body({ changes }: { changes: Exclude<Changes, { kind: "nowhere" }> }) {
     return <PanelNote>{`This card's work is on ${changes.owner}'s machine.`}</PanelNote>;
   }
   const { repositories, isProjectFolder } = changes;
+  if (repositories.length === 0) {
+    return <PanelNote>This folder isn't kept with git, so its changes can't be shown.</PanelNote>;
+  }
   const newFiles = repositories.flatMap((repository) =>
     repository.newFiles.map((file) => (repository.repo ? `${repository.repo}/${file}` : file)),
   );

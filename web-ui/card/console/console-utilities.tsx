@@ -2,6 +2,7 @@ import { type ReactNode, useRef } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import type { IconName } from "../../kit/icon-registry.js";
+import { rpc } from "../../kit/rpc.js";
 import { onDemand, Waiting } from "../../shell/on-demand.js";
 import type { ConsoleUtilitiesProps } from "../card-props.js";
 import { ClipActions, ClipDrawer } from "./clip-drawer.js";
@@ -19,6 +20,16 @@ const names: Record<DrawerId, { name: string; icon: IconName }> = {
   clip: { name: "Clip", icon: "clip" },
 };
 
+/** The card below has notes too. */
+function WhoseNotes({ slug }: { slug: string }) {
+  const project = rpc.project.get.useQuery({ slug }).data;
+  return (
+    project && (
+      <span className="truncate text-label text-muted">{`of ${project.name}, for all its cards`}</span>
+    )
+  );
+}
+
 /** A project's notes and copied texts, in drawers that slide over a terminal. */
 export function ConsoleUtilities({ slug, expanded, top, onExpand }: ConsoleUtilitiesProps) {
   const strip = useRef<HTMLDivElement>(null);
@@ -27,7 +38,10 @@ export function ConsoleUtilities({ slug, expanded, top, onExpand }: ConsoleUtili
   const host = useHostSize(strip);
   const layout = layoutUtilityDrawers(host, drawers.shown.length, top);
   const bodies: Record<DrawerId, { actions?: ReactNode; body: ReactNode }> = {
-    notes: { body: <NotesDrawer slug={slug} takesFocus={drawers.asked === "notes"} /> },
+    notes: {
+      actions: <WhoseNotes slug={slug} />,
+      body: <NotesDrawer slug={slug} takesFocus={drawers.asked === "notes"} />,
+    },
     clip: { actions: <ClipActions slug={slug} />, body: <ClipDrawer slug={slug} /> },
   };
   return (

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
 import { rpc } from "../../kit/rpc.js";
@@ -19,10 +19,14 @@ interface CardTerminalProps {
   /** Each new number connects at once and gives the terminal the keyboard. */
   focusTrigger: number;
   onCopy?: (text: string) => void;
+  onFace: (face: TerminalFace) => void;
 }
 
-/** The terminal on a card's own screen. It says when the agent is gone, and how to go on. */
-export function CardTerminal({ taskId, slug, focusTrigger, onCopy }: CardTerminalProps) {
+/** What the terminal's place shows: an agent, what one has left, or nothing but a button to go on. */
+export type TerminalFace = "agent" | "ended" | "empty";
+
+/** The terminal on a card's own screen. */
+export function CardTerminal({ taskId, slug, focusTrigger, onCopy, onFace }: CardTerminalProps) {
   const [state, setState] = useState<TerminalState | null>(null);
   const handle = useRef<TerminalHandle>(null);
   const session = rpc.session.list.useQuery(
@@ -33,6 +37,12 @@ export function CardTerminal({ taskId, slug, focusTrigger, onCopy }: CardTermina
   const isGoneForLong = useHoldsFor(isGone, FOUND_AGAIN_MS);
   const isEnded = isGone && (session?.state !== "running" || isGoneForLong);
   const isInterrupted = isEnded && state.isEmpty;
+
+  const face = isInterrupted ? "empty" : isEnded ? "ended" : "agent";
+  useLayoutEffect(() => {
+    onFace(face);
+    return () => onFace("agent");
+  }, [face, onFace]);
 
   // Without a view, the session alone tells that there is something to see again.
   const isBack = isInterrupted && session?.alive === true;
@@ -71,11 +81,6 @@ export function CardTerminal({ taskId, slug, focusTrigger, onCopy }: CardTermina
           </>
         )}
       />
-      {isEnded && (
-        <output className="shrink-0 border-t border-hairline bg-surface-1 px-3 py-1.5 text-label text-muted">
-          Session ended — use <strong className="font-semibold text-ink">Resume</strong> to continue this task
-        </output>
-      )}
     </div>
   );
 }

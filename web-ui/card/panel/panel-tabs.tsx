@@ -1,10 +1,19 @@
-import { type ReactNode, type Ref, useEffect, useRef } from "react";
+import {
+  type ReactNode,
+  type Ref,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { Badge } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { StatusDot } from "../../kit/status-dot.js";
 import { useWrapped } from "../../kit/use-wrapped.js";
+import { interfaceScale } from "../../shell/interface-scale.js";
 import type { SessionTab } from "./session-tabs.js";
 
 interface PanelTabsProps {
@@ -68,6 +77,8 @@ export function PanelTabs(props: PanelTabsProps) {
 }
 
 const SHELL = "shell";
+/** Narrower, nothing of a title would be left. */
+const MIN_TAB_PX = 96;
 const scrolledRow = "flex min-w-0 flex-1 scroll-pr-4 items-center gap-1 overflow-x-auto";
 
 /** Lies over the last tab only as long as there is more to see. */
@@ -89,21 +100,48 @@ interface FoldedTabsProps {
 function FoldedTabs({ ref, shell, tabs, tabOf }: FoldedTabsProps) {
   const start = useRef<HTMLDivElement>(null);
   const wrapped = useWrapped(start);
+  const [first, ...others] = tabs.filter(({ taskId }) => wrapped.has(taskId));
+  const room = useRoomBehind(start, tabs.length - others.length - (first ? 1 : 0));
+  const isCut = first !== undefined && room >= MIN_TAB_PX * interfaceScale();
   return (
     <>
-      <div
-        ref={start}
-        className="flex h-7 w-[calc(50%-5rem)] shrink-0 flex-wrap gap-x-1 gap-y-4 overflow-clip"
-      >
-        {shell}
-        {tabs.map((tab) => tabOf(tab, wrapped.has(tab.taskId)))}
+      <div className="relative h-7 w-[calc(50%-5rem)] shrink-0">
+        <div ref={start} className="flex h-7 flex-wrap gap-x-1 gap-y-4 overflow-clip">
+          {shell}
+          {tabs.map((tab) => tabOf(tab, wrapped.has(tab.taskId)))}
+        </div>
+        {isCut && (
+          <div style={{ width: room }} className="absolute inset-y-0 right-0 flex *:min-w-0 *:shrink">
+            {tabOf(first)}
+          </div>
+        )}
       </div>
       <div ref={ref} className={classNames(scrolledRow, "ml-37")}>
-        {tabs.filter(({ taskId }) => wrapped.has(taskId)).map((tab) => tabOf(tab))}
+        {(isCut || !first ? others : [first, ...others]).map((tab) => tabOf(tab))}
         {scrollCover}
       </div>
     </>
   );
+}
+
+/** The pixels that a row has left behind those of its tabs that fit, in which the next one can stand cut. */
+function useRoomBehind(row: RefObject<HTMLElement | null>, fitting: number): number {
+  const [room, setRoom] = useState(0);
+  useLayoutEffect(() => {
+    const element = row.current;
+    // The project's own terminal comes first.
+    const last = element?.children[fitting];
+    if (!element || !last) return;
+    const gap = Number.parseFloat(getComputedStyle(element).columnGap);
+    const measure = () =>
+      setRoom(element.getBoundingClientRect().right - last.getBoundingClientRect().right - gap);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    observer.observe(last);
+    return () => observer.disconnect();
+  }, [row, fitting]);
+  return room;
 }
 
 interface PanelTabProps {

@@ -48,7 +48,13 @@ export function StatusBanner({ taskId, state, onResume, onComplete }: StatusBann
           </Button>
         )}
         {banner.canResume && (
-          <Button type="button" size="sm" disabled={isBusy} onClick={onResume}>
+          <Button
+            type="button"
+            variant={banner.canComplete ? "ghost" : "primary"}
+            size="sm"
+            disabled={isBusy}
+            onClick={onResume}
+          >
             {isResuming ? "Resuming..." : "Resume"}
           </Button>
         )}

@@ -1,5 +1,5 @@
 import { memo } from "react";
-import { Badge, CountBadge } from "../../kit/badge.js";
+import { CountBadge } from "../../kit/badge.js";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { MemberAvatar } from "../../kit/member-avatar.js";
@@ -65,13 +65,13 @@ interface RailRowProps {
 /** A board can have thousands, and is read every few seconds: only those that changed are drawn again. */
 const RailRow = memo(function RailRow(props: RailRowProps) {
   const { card, isActive, isWaiting, ownership, onSelect } = props;
-  const tone = isWaiting ? NEEDS_INPUT.tone : railColumnTone(card.columnId);
+  const tone = railColumnTone(card.columnId);
   const isDim = card.columnId === "trash" || ownership === "other";
   return (
     <button
       type="button"
       aria-current={isActive ? "true" : undefined}
-      title={card.title}
+      title={isWaiting ? `${card.title} — ${NEEDS_INPUT.label}` : card.title}
       onClick={() => onSelect(card.id)}
       className={classNames(
         "focus-inset flex h-8 w-full items-center gap-2 rounded-control border-l-2 pr-1.5 pl-2 text-left transition-colors [contain-intrinsic-height:2rem] [content-visibility:auto]",
@@ -79,22 +79,27 @@ const RailRow = memo(function RailRow(props: RailRowProps) {
         !isActive && (isDim ? "text-muted" : ownership === "mine" && "font-medium"),
       )}
     >
-      {tone && <StatusDot tone={tone} />}
+      {isWaiting ? <WaitingMark /> : tone && <StatusDot tone={tone} />}
       <span className="min-w-0 flex-1 truncate">{card.title}</span>
-      {isWaiting && (
-        <Badge tone={NEEDS_INPUT.tone} className="px-1.5! py-0! font-medium!">
-          {NEEDS_INPUT.label}
-        </Badge>
-      )}
       <TaskRailOwnerMark ownership={ownership} name={cardOwnerName(card)} />
     </button>
   );
 });
 
+/** A form of its own, as wide as a dot: a dot that is only red tells nothing to who doesn't see red. */
+function WaitingMark() {
+  return (
+    <span className="-mx-0.75 flex shrink-0 text-blocked">
+      <Icon name="help" className="size-3!" />
+      <span className="sr-only">{NEEDS_INPUT.label}</span>
+    </span>
+  );
+}
+
 export function TaskRailOwnerMark({ ownership, name }: { ownership: Ownership; name: string | null }) {
   if (ownership === "mine") {
     return (
-      <span title="Your card" className="shrink-0 text-label text-accent">
+      <span title="Your card" className="shrink-0 text-label text-faint">
         you
       </span>
     );

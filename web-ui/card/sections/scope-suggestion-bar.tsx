@@ -37,7 +37,7 @@ export function ScopeSuggestionBar(props: ScopeSuggestionBarProps) {
               {suggestion}
             </span>
             <span className="flex shrink-0 gap-2">
-              <Button type="button" variant="primary" size="sm" disabled={linking} onClick={onLink}>
+              <Button type="button" size="sm" disabled={linking} onClick={onLink}>
                 Link
               </Button>
               <Button type="button" variant="ghost" size="sm" disabled={linking} onClick={onDismiss}>

@@ -40,8 +40,12 @@ export interface DragAreaProps extends DragRules {
 export function DragArea({ onDrop, canDrop, disabled = false, children }: DragAreaProps) {
   const [store] = useState(() => new DragStore());
   const hintId = useId();
+  const openHintId = useId();
   const sensors = useSensors(useSensor(MouseSensor, MOUSE), useSensor(TouchSensor, TOUCH));
-  const area = useMemo(() => ({ store, isDisabled: disabled, hintId }), [store, disabled, hintId]);
+  const area = useMemo(
+    () => ({ store, isDisabled: disabled, openHintId, hintId }),
+    [store, disabled, openHintId, hintId],
+  );
   useLayoutEffect(() => {
     store.rules = { onDrop, canDrop };
   }, [store, onDrop, canDrop]);
@@ -65,6 +69,9 @@ export function DragArea({ onDrop, canDrop, disabled = false, children }: DragAr
         {children}
         <PointerDrag />
       </DndContext>
+      <p id={openHintId} hidden>
+        Enter opens it.
+      </p>
       <p id={hintId} hidden>
         Space lifts it to move it with the arrow keys.
       </p>

@@ -5,13 +5,15 @@ import { type DragState, DragStore } from "./drag-store.js";
 export interface AreaContextValue {
   store: DragStore;
   isDisabled: boolean;
-  /** The id of the sentence that tells how to move things by keys. */
+  /** The ids of the sentences that tell how to open and to move things by keys. */
+  openHintId: string;
   hintId: string;
 }
 
 export const AreaContext = createContext<AreaContextValue>({
   store: new DragStore(),
   isDisabled: true,
+  openHintId: "",
   hintId: "",
 });
 
@@ -34,4 +36,9 @@ export function useDragState<Part extends string | boolean | null>(pick: (state:
 export function useDragHint(): string | undefined {
   const { isDisabled, hintId } = useContext(AreaContext);
   return isDisabled ? undefined : hintId;
+}
+
+/** The same for one that Enter opens. */
+export function useOpenHint(): string {
+  return useContext(AreaContext).openHintId;
 }

@@ -3,6 +3,17 @@ import type { RpcInputs, RpcOutputs } from "../../kit/rpc.js";
 /** A card as lists have it: without the texts that only its own screen needs. */
 export type ListedCard = RpcOutputs["board"]["getCards"][number];
 
+/** What is known of a card's agent. */
+export type CardSession = RpcOutputs["session"]["list"][string];
+/** Work of a card that came into the base branch by another way. */
+export type Landed = RpcOutputs["session"]["landedUpstream"][string];
+
+/** A session of the Focus screen that works on a card. */
+export interface FocusLink {
+  id: string;
+  running: boolean;
+}
+
 /** What makes a card: New Task and the dialogs for outside sources build it. */
 export type CardCreateInput = RpcInputs["board"]["createCard"];
 

@@ -101,11 +101,11 @@ export function markedWord(text: string, start: number, { from, to }: TextRange)
 
 /** The sign has a column of its own, beside which long lines go on. */
 const look = EditorView.theme({
-  ".cm-line, .cm-removedLine": { paddingLeft: "calc(6px + 1.5ch)" },
+  ".cm-line, .cm-removedLine": { paddingLeft: "calc(6px + 2ch)" },
   ".cm-sign": {
     display: "inline-block",
-    width: "1.5ch",
-    marginLeft: "-1.5ch",
+    width: "2ch",
+    marginLeft: "-2ch",
     userSelect: "none",
   },
   ".cm-sign[data-sign='+']": { color: "var(--text-color-running-badge)" },

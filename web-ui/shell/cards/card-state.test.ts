@@ -1,21 +1,13 @@
 import { describe, expect, it } from "vitest";
 import { planModePrefix } from "../../../common/card-defaults.js";
-import type { Session } from "../board-records.js";
+import { cardSession as session } from "./card-session.fixture.js";
 import { type CardSituation, cardState, promptPreview, shortPath, statusLine } from "./card-state.js";
-
-function session(part: Partial<Session>): Session {
-  const times = { startedAt: "", updatedAt: "", lastOutputAt: "" };
-  const agent = { pid: null, exitCode: null, claudeSessionId: null, claudeSessionCapturedAt: null };
-  const live = { alive: true, needsInput: false, memoryFault: null, contextWarning: null };
-  const work = { workspacePath: "/w", latestActivity: null, checkpoint: null };
-  return { taskId: "a", state: "running", ...times, ...agent, ...live, ...work, ...part };
-}
 
 function situation(part: Partial<CardSituation>): CardSituation {
   return { card: { isolation: "worktree", baseRef: "main" }, isAtGate: false, ...part };
 }
 
-const running = session({});
+const running = session();
 const did = (toolName: string | null, text = "At it") =>
   session({ latestActivity: { text, toolName, timestamp: "" } });
 const work = { kinds: [], descriptions: ["Tests", "Build"], observedAt: "" };
@@ -52,6 +44,12 @@ describe("statusLine", () => {
   it.each<[string, Partial<CardSituation>, string, string]>([
     ["what the agent does", { session: did("MultiEdit") }, "At it", "running"],
     ["a command", { session: did("Bash") }, "At it", "warn"],
+    [
+      "a file in the card's own folder",
+      { session: did("Edit", "Edit: /trees/a/src/cart.ts") },
+      "Edit: src/cart.ts",
+      "running",
+    ],
     ["a look", { session: did("Read") }, "At it", "review"],
     ["an agent that has not begun", { session: running }, "Thinking...", "running"],
     [

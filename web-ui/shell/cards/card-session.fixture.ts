@@ -1,0 +1,24 @@
+import type { CardSession } from "./types.js";
+
+/** A session as the server lists it, at work unless said otherwise. */
+export function cardSession(part: Partial<CardSession> = {}): CardSession {
+  return {
+    taskId: "a",
+    state: "running",
+    startedAt: "",
+    updatedAt: "",
+    lastOutputAt: "",
+    pid: null,
+    exitCode: null,
+    claudeSessionId: null,
+    claudeSessionCapturedAt: null,
+    alive: true,
+    needsInput: false,
+    memoryFault: null,
+    contextWarning: null,
+    workspacePath: "/trees/a",
+    latestActivity: null,
+    checkpoint: null,
+    ...part,
+  };
+}
