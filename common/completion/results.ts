@@ -39,6 +39,8 @@ export type Blocked = { ok: false; message: string } & (
       files: string[];
       /** Where they are. */
       workspace: string;
+      /** Whoever is asked makes designs, and knows nothing of git. */
+      isDesign?: true;
     }
   | {
       blocked: "branchMoved";

@@ -263,6 +263,8 @@ export interface DesignServices {
     card: Readonly<Card>,
     cloud: CloudAccess | null,
   ): Promise<boolean>;
+  /** Commits the pages of a card in its worktree, as publishing does. What lies beside them stays as it is. */
+  savePages(card: Pick<Card, "dnaOutputSlug">, worktree: string): Promise<void>;
   placeDesignExample(
     folder: string,
     uploadPath: string,

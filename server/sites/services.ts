@@ -1,3 +1,4 @@
+import { designOutputDir } from "../../common/designs/slugs.js";
 import type { AppConfig } from "../../common/records/config.js";
 import type { DesignServices } from "../agents/context.js";
 import { designSkillInstruction } from "./designs/design-skill.js";
@@ -30,6 +31,10 @@ export function createDesignServices(config: AppConfig): DesignServices {
     },
     async refreshPages(...pages) {
       return (await import("./updates/site-branch.js")).refreshPages(...pages);
+    },
+    async savePages({ dnaOutputSlug }, checkout) {
+      const { saveCardPages } = await import("./updates/merge-site.js");
+      await saveCardPages({ checkout, folder: designOutputDir(dnaOutputSlug) });
     },
     storeDesignUpload,
     resolveStoredUpload,

@@ -189,6 +189,25 @@ it("leads from a finished design to where it was published, and to its pages", a
   await preview(page).getByRole("heading", { name: "Bread" }).waitFor();
 });
 
+it("finishes a design with its pages, and asks about the rest in its maker's words", async () => {
+  const { place, url, api } = await openDesignTeam();
+  const brandDescription = "Bread\nwrite: output/bakery/index.html <h1>Bread</h1>\nwrite: wishes.md Warm";
+  const { links } = await api.coworker.runDna.mutate({ projectName: "Bakery", brandDescription });
+  await agentEvent(place.agentDir, "turn-end", undefined, AGENT_LIMIT);
+  const page = await openCoworkPage(url);
+  await page
+    .getByRole("complementary", { name: "Recent work" })
+    .getByRole("button", { name: /^Bakery/ })
+    .click();
+  await button(page, "Finish").click();
+  await page.getByText("1 file is not saved with this design yet. It is wishes.md.").waitFor();
+  await button(page, "Save it and finish").click();
+  await page.getByText("Card completed.").waitFor();
+  const branch = `plenara/${links?.boardCardId}`;
+  const saved = await git(join(place.dataDir, "design-dna-repo"), "ls-tree", "-r", "--name-only", branch);
+  expect(saved.split("\n")).toEqual(expect.arrayContaining(["output/bakery/index.html", "wishes.md"]));
+});
+
 it("brings an update of a live site to its client, and asks before it is finished without that", async () => {
   const { place, url, api, cloud, host } = await openDesignTeam();
   // A design that has gone live.
@@ -216,8 +235,10 @@ it("brings an update of a live site to its client, and asks before it is finishe
   await button(page, "Finish").click();
   const question = dialog(page, "This change is not published");
   await question.getByText("The site is as it was. Publish first?").waitFor();
-  await question.getByRole("button", { name: "Back to publish" }).click();
-  await button(page, "Preview").click();
+  await page.keyboard.press("Escape");
+  await question.waitFor({ state: "detached" });
+  await button(page, "Finish").click();
+  await question.getByRole("button", { name: "Look and publish" }).click();
   await preview(page).getByRole("heading", { name: "Cake" }).waitFor();
   await button(page, "Publish").click();
   // The client is known from the site.

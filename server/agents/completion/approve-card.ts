@@ -18,7 +18,7 @@ import { conflictsDir } from "../memory/clear-synced-files.js";
 import { assertWorkingFolder, type SessionPlace, sessionPlace } from "../session/card-session.js";
 import { syncBrainAtCompletion } from "../session/project-cloud.js";
 import type { ApproveOptions } from "./approve-options.js";
-import { cardWorkOf } from "./card-work.js";
+import { cardWorkOf, isDesignWork, withWorktree } from "./card-work.js";
 import { closeCard } from "./close-card.js";
 import { findCardWork, workIsElsewhere } from "./find-work.js";
 import { returnToReview } from "./hand-back.js";
@@ -169,6 +169,9 @@ async function land(
   if (!options.isMemorySynced) await syncBrainAtCompletion(ctx, place, work.workspace);
   const blocked = await repairWorktreeHeads(sessions, cardId, work, options.repairHeads);
   if (blocked) return blocked;
+  // Who makes designs knows of pages and of nothing that has to be committed.
+  if (card && isDesignWork(work) && (await withWorktree(work)).length > 0)
+    await ctx.designs.savePages(card, work.workspace);
   const left = await settleNewFiles(place, work, options.untracked);
   if ("blocked" in left) return left;
 

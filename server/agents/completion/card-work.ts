@@ -5,6 +5,7 @@ import { branchForWorktree } from "../../../common/worktree-label.js";
 import { entryExists } from "../../lib/file-there.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { repoBranches, resolveRepoBaseRefs } from "../git/multi-repo.js";
+import { DESIGN_BASE_BRANCH } from "../git/refs.js";
 import { contentOf, openFilesOf } from "../git/worktree-content.js";
 import { worktreeExists } from "../git/worktrees.js";
 import { isWorktreeThere } from "../git/worktrees-folder.js";
@@ -51,6 +52,11 @@ export async function cardWorkOf(
     baseRef: bases[repo] ?? baseRef,
   }));
   return { workspace, branch, repositories };
+}
+
+/** Whether the card works on the branch of the designs: its pages are published from there, and never land. */
+export function isDesignWork({ repositories }: CardWork): boolean {
+  return repositories.some(({ baseRef }) => baseRef === DESIGN_BASE_BRANCH);
 }
 
 /** The repositories whose worktree is there: an earlier completion may have merged and removed some. */

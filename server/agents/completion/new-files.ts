@@ -6,9 +6,9 @@ import { includeUntrackedWork } from "../git/untracked-work.js";
 import { contentOf } from "../git/worktree-content.js";
 import type { SessionPlace } from "../session/card-session.js";
 import type { ApproveOptions } from "./approve-options.js";
-import { type CardRepository, type CardWork, shownPath, withWorktree } from "./card-work.js";
+import { type CardRepository, type CardWork, isDesignWork, shownPath, withWorktree } from "./card-work.js";
 import { returnToReview } from "./hand-back.js";
-import { firstLine, newFilesText } from "./sentences.js";
+import { firstLine, newFilesText, unsavedDesignText } from "./sentences.js";
 
 /**
  * New files that nobody committed may be work or litter: that is for a person to say. Gives the files that stay
@@ -39,7 +39,9 @@ export async function settleNewFiles(
   }
   await returnToReview(sessions, cardId, "New files were never committed.");
   const { workspace } = work;
-  return { ok: false, blocked: "untrackedFiles", files, workspace, message: newFilesText(files, workspace) };
+  const question = { ok: false, blocked: "untrackedFiles", files, workspace } as const;
+  if (isDesignWork(work)) return { ...question, isDesign: true, message: unsavedDesignText(files) };
+  return { ...question, message: newFilesText(files, workspace) };
 }
 
 async function include(found: readonly { repository: CardRepository; files: string[] }[]): Promise<void> {

@@ -1,3 +1,4 @@
+import { counted } from "../../../common/counted.js";
 import { fileListText } from "../../../common/file-list-text.js";
 import { commitRefusedHandBackMessage, conflictHandBackMessage } from "../git/merge-messages.js";
 import type { BlockedCheckout, StoppedMerge } from "../git/results.js";
@@ -67,6 +68,12 @@ export function newFilesText(files: readonly string[], workspace: string): strin
   return files.length === 1
     ? `${neverCommitted(files)} Include it in the card's work, or complete without it and it stays in ${workspace}.`
     : `${neverCommitted(files)} Include them in the card's work, or complete without them and they stay in ${workspace}.`;
+}
+
+/** The same for a design, whose makers have never heard of a worktree. */
+export function unsavedDesignText(files: readonly string[]): string {
+  const [are, they] = files.length === 1 ? ["is", "It is"] : ["are", "They are"];
+  return `${counted(files.length, "file")} ${are} not saved with this design yet. ${they} ${fileListText(files)}.`;
 }
 
 /** For an agent that completes another card: its tool offers no such choice, and it can do more. */

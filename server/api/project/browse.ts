@@ -2,6 +2,7 @@ import { mkdir, readdir, stat } from "node:fs/promises";
 import { dirname, isAbsolute, join, normalize, resolve } from "node:path";
 import { isPlainName } from "../../../common/plain-name.js";
 import { remoteOriginUrl } from "../../agents/git/repo-identity.js";
+import { isWithoutGit } from "../../agents/git/repo-shape.js";
 import { gitNew } from "../../agents/git/run-git.js";
 import { errorCode, isMissing } from "../../lib/file-error.js";
 import { entryExists } from "../../lib/file-there.js";
@@ -95,12 +96,15 @@ export async function createFolderOnDisk(input: { parent: string; name: string }
   return { path, name };
 }
 
+interface LocalFolder {
+  exists: boolean;
+  origin: string | null;
+  /** It is in no repository, and holds none. */
+  isWithoutGit?: true;
+}
+
 /** What is in a folder that may become a project's. */
-export async function checkLocalRepo({
-  path,
-}: {
-  path: string;
-}): Promise<{ exists: boolean; origin: string | null }> {
+export async function checkLocalRepo({ path }: { path: string }): Promise<LocalFolder> {
   // Without git every repository looks unreadable, and allowing the folder would not help.
   if ((await gitNew(["--version"])).code !== 0) {
     throw new RpcError(
@@ -110,5 +114,6 @@ export async function checkLocalRepo({
   }
   const folder = typedFolder(path);
   if (!(await entryExists(folder))) return { exists: false, origin: null };
-  return { exists: true, origin: await remoteOriginUrl(folder) };
+  const [isPlain, origin] = await Promise.all([isWithoutGit(folder), remoteOriginUrl(folder)]);
+  return { exists: true, origin, ...(isPlain && { isWithoutGit: true }) };
 }

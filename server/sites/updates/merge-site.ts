@@ -38,6 +38,15 @@ export async function commitCardPages(pages: CardPages): Promise<string> {
   return cloneGitLine(checkout, ["rev-parse", "HEAD"]);
 }
 
+/** The same for a card that is finished without that. What git has not finished there is told by the completion. */
+export async function saveCardPages(pages: CardPages): Promise<void> {
+  const { checkout } = pages;
+  if (await unfinishedIn(checkout)) return;
+  await assertFolderTrusted(checkout, "git");
+  await keepBytes(checkout);
+  await commitPages(pages, "Pages as they are finished");
+}
+
 /**
  * Brings what others have made of a published folder into a card's branch. Whatever both changed is for the agent: nothing
  * is published before it has merged the commit that the refusal names.
@@ -110,7 +119,7 @@ export async function unmergedFiles(checkout: string): Promise<string> {
 const refusal = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentence);
 
 /** What publishing takes, and what the agent has staged by itself. Dependencies and notes may lie beside it. */
-export async function commitPages(pages: CardPages): Promise<void> {
+async function commitPages(pages: CardPages, message = "Pages as they are published"): Promise<void> {
   const { checkout, folder } = pages;
   const files = (await listDesignRepoFiles(join(checkout, folder))).map((path) => `${folder}/${path}`);
   const there = new Set(files);
@@ -128,7 +137,7 @@ export async function commitPages(pages: CardPages): Promise<void> {
     if (added.code !== 0) throw new Error(`The pages could not be committed: ${added.stderr.trim()}`);
   }
   // All that is staged: git merges nothing into a branch with changes that wait.
-  const committed = await run(["commit", "--quiet", "-m", "Pages as they are published"]);
+  const committed = await run(["commit", "--quiet", "-m", message]);
   // Without a word where they are as they were.
   if (committed.code !== 0 && committed.stderr.trim())
     throw new Error(`The pages could not be committed: ${committed.stderr.trim()}`);

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { largeAnswer, rpc } from "../../kit/rpc.js";
 import { type Tab, Tabs } from "../../kit/tabs.js";
 import { interfaceScale } from "../../shell/interface-scale.js";
 import { ResizeStrip } from "../../shell/resize-strip.js";
@@ -22,6 +23,8 @@ const tabs: Tab<ChangesTab>[] = [
 export function CardDiffPanel({ slug, taskId, workBranch, onOpenBranch }: CardDiffPanelProps) {
   const [tab, setTab] = useState<ChangesTab>("all");
   const [width, setWidth] = useState(START_WIDTH_PX);
+  // Of a folder without git nothing is known, below as little as above.
+  const { data: changes } = rpc.session.changes.useQuery({ slug, taskId }, { trpc: largeAnswer });
   return (
     <aside
       aria-label="Changes"
@@ -38,17 +41,19 @@ export function CardDiffPanel({ slug, taskId, workBranch, onOpenBranch }: CardDi
         className="hidden @3xl:block"
       />
       <ThisCard slug={slug} taskId={taskId} />
-      <section
-        aria-label="Project folder"
-        className="flex min-w-0 shrink-0 flex-col only-of-type:min-h-0 only-of-type:flex-1 not-only-of-type:@3xl:max-h-2/5"
-      >
-        {workBranch && <WhoseChanges branch={workBranch} onOpenBranch={onOpenBranch} />}
-        <Tabs tabs={tabs} active={tab} onChange={setTab} className="shrink-0 px-3" />
-        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a patch is read with the arrow keys. */}
-        <div key={tab} tabIndex={0} className="focus-inset flex min-h-0 flex-1 flex-col overflow-auto">
-          {tab === "all" ? <WorkingChangesSummary slug={slug} /> : <LastTurnDiff slug={slug} />}
-        </div>
-      </section>
+      {changes?.kind !== "withoutGit" && (
+        <section
+          aria-label="Project folder"
+          className="flex min-w-0 shrink-0 flex-col only-of-type:min-h-0 only-of-type:flex-1 not-only-of-type:@3xl:max-h-2/5"
+        >
+          {workBranch && <WhoseChanges branch={workBranch} onOpenBranch={onOpenBranch} />}
+          <Tabs tabs={tabs} active={tab} onChange={setTab} className="shrink-0 px-3" />
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a patch is read with the arrow keys. */}
+          <div key={tab} tabIndex={0} className="focus-inset flex min-h-0 flex-1 flex-col overflow-auto">
+            {tab === "all" ? <WorkingChangesSummary slug={slug} /> : <LastTurnDiff slug={slug} />}
+          </div>
+        </section>
+      )}
     </aside>
   );
 }

@@ -1,4 +1,5 @@
 import { fileListText } from "../../../common/file-list-text.js";
+import { WITHOUT_GIT } from "../../../common/without-git.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { onDemand } from "../../shell/on-demand.js";
@@ -31,7 +32,7 @@ export function ThisCard({ slug, taskId }: { slug: string; taskId: string }) {
     >
       <header className="flex min-h-10 shrink-0 items-center gap-2 px-3">
         <h3 className="mr-auto font-semibold">This card</h3>
-        {changes?.kind === "here" && changes.repositories.length > 0 && (
+        {changes?.kind === "here" && (
           <span className="flex items-baseline gap-2 text-label text-muted">
             <ChangeCounts repositories={changes.repositories} />
           </span>
@@ -44,13 +45,11 @@ export function ThisCard({ slug, taskId }: { slug: string; taskId: string }) {
 }
 
 function Body({ changes }: { changes: Exclude<Changes, { kind: "nowhere" }> }) {
+  if (changes.kind === "withoutGit") return <PanelNote>{WITHOUT_GIT}</PanelNote>;
   if (changes.kind === "elsewhere") {
     return <PanelNote>{`This card's work is on ${changes.owner}'s machine.`}</PanelNote>;
   }
   const { repositories, isProjectFolder } = changes;
-  if (repositories.length === 0) {
-    return <PanelNote>This folder isn't kept with git, so its changes can't be shown.</PanelNote>;
-  }
   const newFiles = repositories.flatMap((repository) =>
     repository.newFiles.map((file) => (repository.repo ? `${repository.repo}/${file}` : file)),
   );

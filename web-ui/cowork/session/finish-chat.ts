@@ -5,13 +5,15 @@ import { completionOutcome } from "../../shell/completion/outcome.js";
 import { pageCache } from "../../shell/page-cache.js";
 import type { CardOf } from "./chat/replies.js";
 
-export async function finishChat({ slug, cardId }: CardOf): Promise<void> {
-  await finishCard(slug, cardId, (result) => {
+/** `publish` leads to the preview of a chat that makes pages. */
+export async function finishChat({ slug, cardId }: CardOf, publish?: () => unknown): Promise<void> {
+  const tell = (result: ApproveResult) => {
     // What went another way than meant is told with what can be done about it.
     if (completionOutcome(result)) return false;
     showToast(finishedText(result), "success");
     return true;
-  });
+  };
+  await finishCard(slug, cardId, tell, publish);
   void pageCache.coworker.sessionStatus.invalidate({ slug, cardId });
 }
 

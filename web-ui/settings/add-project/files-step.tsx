@@ -1,4 +1,5 @@
 import { useId } from "react";
+import { WITHOUT_GIT } from "../../../common/without-git.js";
 import { Button } from "../../kit/button.js";
 import { FailedCheck } from "./failed-check.js";
 import { InlineFolderBrowser } from "./inline-folder-browser.js";
@@ -100,11 +101,11 @@ function PickedFolder({ folder, state: { owner, check }, onOpen }: PickedFolderP
   }
   if (check.isChecking) return <p className="text-muted wrap-anywhere">{`Checking ${folder}…`}</p>;
   if (!check.found) return <FailedCheck error={check.error} onAgain={check.again} />;
-  const { exists, origin } = check.found;
+  const { exists, isWithoutGit, origin } = check.found;
   if (!exists) return <p className="text-blocked wrap-anywhere">{`No such folder: ${folder}`}</p>;
   return (
     <p className="text-muted wrap-anywhere">
-      {origin ? `Git origin: ${origin}` : "This folder has no git origin."}
+      {origin ? `Git origin: ${origin}` : isWithoutGit ? WITHOUT_GIT : "This folder has no git origin."}
     </p>
   );
 }

@@ -18,11 +18,13 @@ export async function finishCard(
   taskId: string,
   /** False: the screen can't show the outcome any more. */
   onResult: (result: ApproveResult, input: ApproveInput) => boolean,
+  /** Where a change is published that nobody has seen yet; by default in the publish dialog. */
+  publish?: () => unknown,
 ): Promise<void> {
   if (!(await isMeantNow(slug, taskId))) return;
   await onceAtATime(finishName(taskId), async () => {
     takeBackToast(completionName(taskId));
-    if (!(await mayStayUnpublished(slug, taskId))) return;
+    if (!(await mayStayUnpublished(slug, taskId, publish))) return;
     try {
       const result = await server.session.finish.mutate({ slug, taskId }, longCall);
       settleCompletion(result, { slug, taskId }, onResult);

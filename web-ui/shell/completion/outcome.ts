@@ -26,6 +26,12 @@ function followUpsOf(result: ApproveResult): FollowUp[] {
   switch (result.blocked) {
     case "untrackedFiles": {
       const them = result.files.length === 1 ? "it" : "them";
+      if (result.isDesign) {
+        return [
+          again(`Save ${them} and finish`, { untracked: "include" }),
+          again(`Leave ${them} out`, { untracked: "leave" }),
+        ];
+      }
       return [
         again(`Include ${them} and complete`, { untracked: "include" }),
         again(`Complete without ${them}`, { untracked: "leave" }),

@@ -5,7 +5,7 @@ import { BuildYourOwnPanel } from "../../results/build-your-own-panel.js";
 import { RunResultDelivery } from "../../results/run-result-delivery.js";
 import { SideRail } from "../../side-rail.js";
 import type { CoworkSession } from "../use-cowork-session.js";
-import { DesignPreviewButton } from "./design-preview-button.js";
+import { DesignPreviewButton, showDesignPreview } from "./design-preview-button.js";
 import { ItemTitleEditor } from "./item-title-editor.js";
 import { ProjectSelect } from "./project-select.js";
 import { SessionControls } from "./session-controls.js";
@@ -26,6 +26,7 @@ interface CoworkSessionRailProps {
 /** What belongs to a session besides its conversation. */
 export function CoworkSessionRail({ item, session, onResult }: CoworkSessionRailProps) {
   const { card, status, reader } = session;
+  const hasPreview = PREVIEWED.has(item.type);
   const isBuilder = item.kind === "chip-builder";
   const { files = [], fileCount = 0, filesFailure = null, todos } = status ?? {};
   return (
@@ -38,8 +39,12 @@ export function CoworkSessionRail({ item, session, onResult }: CoworkSessionRail
     >
       <div className="flex flex-col gap-5">
         <ItemTitleEditor item={item} />
-        <SessionControls session={session} itemType={item.type}>
-          {PREVIEWED.has(item.type) && <DesignPreviewButton item={item} />}
+        <SessionControls
+          session={session}
+          itemType={item.type}
+          onPreview={hasPreview ? () => showDesignPreview(item) : undefined}
+        >
+          {hasPreview && <DesignPreviewButton item={item} />}
           {onResult && (
             <Button type="button" size="sm" onClick={onResult}>
               <Icon name="file" className="size-3.5" />

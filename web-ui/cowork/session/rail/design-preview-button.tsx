@@ -3,10 +3,16 @@ import { Button } from "../../../kit/button.js";
 import { Icon } from "../../../kit/icon.js";
 import type { CoworkItem } from "../../../shell/cowork/cowork-items.js";
 import { dialogOnDemand } from "../../../shell/on-demand.js";
+import { askInDialog } from "../../../shell/page-dialogs.js";
 
 const DnaPreviewDialog = dialogOnDemand(() =>
   import("../../designs/dna-preview-dialog.js").then((file) => file.DnaPreviewDialog),
 );
+
+/** Shows the same from whatever screen. */
+export function showDesignPreview(item: CoworkItem): void {
+  void askInDialog<void>((close) => <DnaPreviewDialog item={item} onClose={close} />);
+}
 
 /** Shows what the agent of a design has built so far. */
 export function DesignPreviewButton({ item }: { item: CoworkItem }) {

@@ -16,17 +16,20 @@ import type { CoworkSession } from "../use-cowork-session.js";
 
 const FINISH_WORK =
   "Commit and push this session's work, merge it into its base branch, and move the card to Done. ";
+const FINISH_DESIGN = "Save the pages and move the card to Done. ";
 const FINISH_CHAT = "Move the card to Done. ";
 const OR_PAUSE = "Use Pause to stop without completing.";
 
 interface SessionControlsProps {
   session: CoworkSession;
   itemType: string;
+  /** Shows what was made and can be published, for a session that makes pages. */
+  onPreview?: (() => void) | undefined;
   /** What only some sessions have, in front. */
   children?: ReactNode;
 }
 
-export function SessionControls({ session, itemType, children }: SessionControlsProps) {
+export function SessionControls({ session, itemType, onPreview, children }: SessionControlsProps) {
   const { card, status, baseRef, reader } = session;
   const { slug, cardId } = card;
   const isResuming = useIsResumingChat(cardId);
@@ -39,6 +42,7 @@ export function SessionControls({ session, itemType, children }: SessionControls
   if (session.isDeleted) return <div className="flex flex-wrap gap-2">{children}</div>;
   // What a deploy leaves behind are notes about somebody's WordPress.
   const isMerged = baseRef !== COWORK_BASE_REF && itemType !== "wpdeploy";
+  const whatFinishDoes = onPreview ? FINISH_DESIGN : isMerged ? FINISH_WORK : FINISH_CHAT;
   return (
     <div className="flex flex-wrap gap-2">
       {children}
@@ -69,9 +73,9 @@ export function SessionControls({ session, itemType, children }: SessionControls
         <Button
           type="button"
           size="sm"
-          title={(isMerged ? FINISH_WORK : FINISH_CHAT) + OR_PAUSE}
+          title={whatFinishDoes + OR_PAUSE}
           disabled={isFinishing}
-          onClick={() => void finishChat(card)}
+          onClick={() => void finishChat(card, onPreview)}
         >
           {isFinishing ? <Spinner /> : <Icon name="check" className="size-3.5" />}
           Finish

@@ -1,0 +1,56 @@
+import { Button } from "../../kit/button.js";
+import { Modal } from "../../kit/modal.js";
+import { server } from "../../kit/rpc.js";
+import { askInDialog } from "../page-dialogs.js";
+import { publishCard } from "../publish/publish-card.js";
+
+/**
+ * Asks before a card is closed whose change its client has never seen. False when it stays open: `publish` leads to where
+ * that can be shown to them. What can't be known keeps no card open.
+ */
+export async function mayStayUnpublished(
+  slug: string,
+  cardId: string,
+  publish: () => unknown = () => publishCard({ slug, cardId }),
+): Promise<boolean> {
+  const isOpen = await server.board.hasUnpublishedChange.query({ slug, cardId }).catch(() => false);
+  if (!isOpen) return true;
+  const answer = await askInDialog<"publish" | "finish" | "neither">((give) => (
+    <UnpublishedQuestion
+      onPublish={() => give("publish")}
+      onFinish={() => give("finish")}
+      onClose={() => give("neither")}
+    />
+  ));
+  if (answer === "publish") void publish();
+  return answer === "finish";
+}
+
+interface UnpublishedQuestionProps {
+  onPublish: () => void;
+  onFinish: () => void;
+  onClose: () => void;
+}
+
+function UnpublishedQuestion({ onPublish, onFinish, onClose }: UnpublishedQuestionProps) {
+  return (
+    <Modal
+      open
+      size="sm"
+      title="This change is not published"
+      onClose={onClose}
+      footer={
+        <>
+          <Button type="button" variant="ghost" size="sm" onClick={onFinish}>
+            Finish without publishing
+          </Button>
+          <Button type="button" variant="primary" size="sm" onClick={onPublish}>
+            Look and publish
+          </Button>
+        </>
+      }
+    >
+      <p className="text-muted">The site is as it was. Publish first?</p>
+    </Modal>
+  );
+}

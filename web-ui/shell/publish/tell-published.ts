@@ -1,0 +1,13 @@
+import { showToast } from "../../kit/toast-store.js";
+import type { PublishedDesign } from "./publish-design.js";
+
+/** The design is live by now, whatever else did not come true. */
+export function tellWhatIsMissing({ dnaSyncAlert, siteAlert, showcaseError }: PublishedDesign): void {
+  if (dnaSyncAlert)
+    showToast(
+      `Published, but not synced to the DNA repo. ${dnaSyncAlert.title}. ${dnaSyncAlert.hint}`,
+      "warn",
+    );
+  if (siteAlert) showToast(siteAlert, "warn");
+  if (showcaseError) showToast(`Main publish OK, showcase sync failed. ${showcaseError}`, "warn");
+}
