@@ -83,7 +83,7 @@ async function endChild(child: ChildProcess): Promise<void> {
 }
 
 /** It remembers the temporary folder of its first moment, which has to outlast the test. */
-async function loadPlaywright() {
+export async function loadPlaywright() {
   const { TMPDIR } = process.env;
   process.env.TMPDIR = filePlace().tmpDir;
   return import("playwright-core").finally(() => {

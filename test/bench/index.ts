@@ -68,6 +68,7 @@ export {
 export { git, makeRepo, type RepoOptions } from "./repo.js";
 export { type ProcedureAnswer, type ServedPage, servePage } from "./serve-page.js";
 export { type RunningServer, type ServerOptions, startServer } from "./server.js";
+export { openShownBrowser } from "./shown-browser.js";
 export {
   answerTool,
   type StandIn,

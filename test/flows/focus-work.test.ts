@@ -71,7 +71,7 @@ it("a question outlives the server's stop, notifies once, and nothing but its an
   const notified = await hide(page);
   await mutate(url, "focus.sendCommand", { sessionId, text: "permit: true" });
   await expect.poll(notified).toEqual(["Claude needs you"]);
-  expect(await page.title()).toBe("● Notes · Plenara");
+  expect(await page.title()).toBe("● Notes · Focus – Plenara");
 
   await server.stop();
   await startServer(place, { port: server.port });

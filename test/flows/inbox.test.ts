@@ -70,7 +70,7 @@ it("lists the cards of all projects, and joins one of the team", async () => {
   await page.getByText("Failed to fetch projects from Voxbury: HTTP 500").waitFor();
   refuse();
 
-  await project(page, "Old").getByRole("button", { name: "Delete" }).click();
+  await project(page, "Old").getByRole("button", { name: "Delete Old" }).click();
   const question = page.getByRole("dialog");
   await question.getByText(/^Delete "Old" from Voxbury for the whole team\?/).waitFor();
   await question.getByRole("button", { name: "Delete" }).click();

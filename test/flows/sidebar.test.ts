@@ -62,7 +62,10 @@ describe("projects and groups", () => {
     await expect.poll(() => rows(page)).toEqual(["Museum", "Bakery"]);
     await page.keyboard.press("Enter");
     await page.getByTitle("Project folder: bakery").waitFor();
+    // Whoever opens a project by keyboard is at its board.
+    await page.locator("main:focus").waitFor();
 
+    await row(page, "Bakery").focus();
     await page.keyboard.press("Tab");
     await page.keyboard.press("Enter");
     await page.getByRole("menuitem", { name: "Edit" }).waitFor();
@@ -72,7 +75,7 @@ describe("projects and groups", () => {
     await page.keyboard.press("Enter");
     await row(page, "Baker's shop").waitFor();
     expect(await page.evaluate(() => document.activeElement?.getAttribute("aria-label"))).toBe(
-      "Project actions",
+      "Project actions for Baker's shop",
     );
   });
 
@@ -83,7 +86,9 @@ describe("projects and groups", () => {
     };
     const { url } = await serveFrame({ ...shelf.answers, "project.rename": refuse });
     const page = await openPage(url, { expectErrors: [/./] });
-    await sidebar(page).getByRole("button", { name: "Project actions" }).click();
+    await sidebar(page)
+      .getByRole("button", { name: /^Project actions/ })
+      .click();
     await page.getByRole("menuitem", { name: "Edit" }).click();
     const field = page.getByRole("textbox", { name: "Rename project" });
     await field.fill("Baker's");
@@ -116,7 +121,10 @@ describe("projects and groups", () => {
     const page = await openPage(url);
     await row(page, "Bakery").click();
     await page.getByTitle("Project folder: bakery").waitFor();
-    await sidebar(page).getByRole("button", { name: "Project actions" }).first().click();
+    await sidebar(page)
+      .getByRole("button", { name: /^Project actions/ })
+      .first()
+      .click();
     await page.getByRole("menuitem", { name: "Remove" }).click();
     await page.getByRole("button", { name: "Confirm" }).click();
     await page.getByRole("button", { name: "Client Emails" }).waitFor();
@@ -161,7 +169,9 @@ describe("a site without code", () => {
     });
     const page = await openPage(site.url);
     await sidebar(page).getByText("Bakery", { exact: true }).hover();
-    await sidebar(page).getByRole("button", { name: "Project actions" }).click();
+    await sidebar(page)
+      .getByRole("button", { name: /^Project actions/ })
+      .click();
     await page.getByRole("menuitem", { name: "Start working on this site" }).click();
     const dialog = page.getByRole("dialog", { name: "Start working on this site" });
     const start = dialog.getByRole("button", { name: "Start working on this site" });
@@ -199,7 +209,9 @@ describe("the fold", () => {
     await page.reload();
     await expand.click();
     await row(page, "Bakery").hover();
-    await sidebar(page).getByRole("button", { name: "Project actions" }).click();
+    await sidebar(page)
+      .getByRole("button", { name: /^Project actions/ })
+      .click();
     await page.getByRole("menuitem", { name: "Move", exact: true }).click();
     await page.keyboard.press("Control+\\");
     await page.getByRole("dialog", { name: "Move project to…" }).waitFor();
@@ -281,6 +293,7 @@ describe("the frame with sixty projects", () => {
       if (texts.length > 0) faint[id] = texts;
     }
     expect(faint).toEqual({});
+    await page.getByRole("link", { name: "Skip to the board" }).focus();
     const stops = await walkByTab(page);
     expect(stops.length).toBeGreaterThan(120);
     expect(stops.filter(({ name, hasRing }) => !hasRing || /^\w* *$/.test(name))).toEqual([]);

@@ -19,11 +19,12 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
 }
 
 const variantClasses: Record<ButtonVariant, string> = {
-  primary: "bg-accent text-accent-ink",
+  // The borders that nobody sees are all that contrast themes leave of filled buttons.
+  primary: "border border-transparent bg-accent text-accent-ink",
   secondary: "border border-accent/40 text-accent",
-  done: "bg-done text-on-done",
+  done: "border border-transparent bg-done text-on-done",
   /** Confirms what can't be undone. */
-  danger: "bg-blocked text-on-blocked",
+  danger: "border border-transparent bg-blocked text-on-blocked",
   ghost: "text-muted",
   icon: "size-8.5 text-muted",
 };

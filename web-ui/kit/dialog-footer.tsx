@@ -25,7 +25,7 @@ export function DialogFooter(props: DialogFooterProps) {
         </p>
       )}
       {leave && (
-        <Button type="button" variant="ghost" onClick={leave}>
+        <Button type="button" variant="ghost" data-way-back={onBack && ""} onClick={leave}>
           {onBack ? backLabel : cancelLabel}
         </Button>
       )}

@@ -6,8 +6,8 @@ import { controlMovedUp, type RowPlace, rowPlaceOf } from "./row-place.js";
 /**
  * For a dialog, or a part of a screen that takes the focus of presses beside its controls (`tabIndex={-1}`). Gives the
  * focus back to a control that was disabled while it saved, and to what stands around one that went, such as the button
- * that removed its own row: then the same button of the next row has it. From one that stays disabled, such as the Save button of a saved form, the next Tab goes on.
- * Without all that it begins at the top.
+ * that removed its own row: then the same button of the next row has it. From one that stays disabled, such as the
+ * Save button of a saved form, the next Tab goes on. Without all that it begins at the top.
  */
 export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
   useEffect(() => {
@@ -61,7 +61,8 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
       }
       const around = way.find((other) => other.isConnected);
       const left = around instanceof HTMLElement && (tabStops(around)[0] ?? rowOf(around, element));
-      const target = around === last ? last : left;
+      // When all went that lay in the dialog, such as one of its steps, its first stop is what closes it.
+      const target = around === last || around === element ? around : left;
       if (target instanceof HTMLElement && !target.matches(":disabled"))
         target.focus({ preventScroll: true });
     };

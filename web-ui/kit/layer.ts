@@ -87,6 +87,21 @@ export function useLayer(layer: Layer): void {
   }, [isOpen, element, trigger, isPartOfScreen]);
 }
 
+/**
+ * One step back, as the browser's Back asks for it: what lies on top closes as by Escape. A button marked with
+ * `data-way-back` comes first, such as that of a dialog's step or of a screen that Escape doesn't leave. False when nothing is open.
+ */
+export function goBack(): boolean {
+  const layer = stack.top;
+  const place = layer ? layer.element() : document;
+  const buttons = [...(place?.querySelectorAll<HTMLElement>("[data-way-back]") ?? [])];
+  const button = buttons.findLast((other) => other.checkVisibility());
+  // One that is disabled meanwhile does nothing, and neither does Back.
+  if (button) button.click();
+  else layer?.onEscape();
+  return !!button || !!layer;
+}
+
 /** Gives the focus to what opened a list or menu, without scrolling to it. */
 export function returnFocus(trigger: RefObject<HTMLElement | null>): void {
   trigger.current?.focus({ preventScroll: true });

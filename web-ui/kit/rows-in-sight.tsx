@@ -5,6 +5,7 @@ import {
   type Ref,
   type RefObject,
   useEffectEvent,
+  useId,
   useImperativeHandle,
   useLayoutEffect,
   useRef,
@@ -27,6 +28,8 @@ interface RowsInSightProps<Row> extends Omit<HTMLAttributes<HTMLDivElement>, "ch
   draw: (row: Row, isHeld: boolean) => ReactNode;
   /** Whether the keyboard has anything to do there. */
   isStop?: (row: Row) => boolean;
+  /** Which of them Tab reaches at first; the first one without this. */
+  isBeginning?: (row: Row) => boolean;
   /** For keys beyond those that go from row to row. */
   onRowKey?: (event: KeyboardEvent<HTMLElement>, row: Row) => void;
   list?: Ref<RowList>;
@@ -39,7 +42,19 @@ const anyRow = () => true;
  * the page. Up, down, Home and End go from row to row. One that goes while it has the focus leaves it to its neighbour.
  */
 export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
-  const { rows, keyOf, heightRem, draw, isStop = anyRow, onRowKey, list, className, ...rest } = props;
+  const {
+    rows,
+    keyOf,
+    heightRem,
+    draw,
+    isStop = anyRow,
+    isBeginning = isStop,
+    onRowKey,
+    list,
+    className,
+    ...rest
+  } = props;
+  const hintId = useId();
   const scroller = useRef<HTMLDivElement>(null);
   const sight = useSight(scroller, heightRem);
   const [held, setHeld] = useState({ key: "", index: 0 });
@@ -50,7 +65,8 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
 
   const isHeld = (row: Row | undefined) => row !== undefined && keyOf(row) === held.key;
   const known = isHeld(rows[held.index]) ? held.index : rows.findIndex(isHeld);
-  const at = known >= 0 ? known : nearestStop(rows, held.index, isStop);
+  const wantedAt = held.key === "" ? rows.findIndex(isBeginning) : known;
+  const at = wantedAt >= 0 ? wantedAt : nearestStop(rows, held.index, isStop);
 
   const hold = (key: string, index: number) => {
     wanted.current = key;
@@ -105,6 +121,7 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: callers give the role; the keys belong to the rows inside.
     <div
+      aria-describedby={hintId}
       {...rest}
       ref={scroller}
       onKeyDown={(event) => {
@@ -131,6 +148,9 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
           </div>
         ))}
       </div>
+      <p id={hintId} hidden>
+        Arrow keys go from row to row.
+      </p>
     </div>
   );
 }

@@ -35,6 +35,7 @@ export function ScreenHeader(props: ScreenHeaderProps) {
               variant="ghost"
               size="sm"
               title="Back to board"
+              data-way-back
               className="-mt-1 -ml-2.5"
               onClick={onBack}
             >

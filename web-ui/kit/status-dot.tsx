@@ -14,6 +14,7 @@ export function StatusDot({
   return (
     <span
       aria-hidden="true"
+      data-tone={tone}
       className={classNames(
         "inline-block size-1.5 shrink-0 rounded-pill",
         toneFillClasses[tone],

@@ -25,6 +25,7 @@ export function Tabs<Key extends string>({ tabs, active, onChange, className }: 
           type="button"
           data-tour={dataTour}
           data-active={key === active}
+          aria-current={key === active || undefined}
           onClick={() => onChange(key)}
           className={classNames(
             "focus-inset h-8.5 shrink-0 border-b-2 px-0.5 text-body transition-colors",

@@ -1,3 +1,4 @@
+import { isFocusFree } from "../kit/focus-free.js";
 export function insertAtRange(
   text: string,
   start: number,
@@ -16,8 +17,7 @@ export function insertAtRange(
 export function insertAtCursor(field: HTMLTextAreaElement, insert: string): string {
   const at = field.selectionEnd ?? field.value.length;
   const { value, cursor } = insertAtRange(field.value, at, at, insert);
-  const focused = document.activeElement;
-  const mayFocus = !focused || focused === document.body || focused === field;
+  const mayFocus = isFocusFree() || document.activeElement === field;
   // Once the caller has set the new text.
   setTimeout(() => {
     if (!field.isConnected) return;

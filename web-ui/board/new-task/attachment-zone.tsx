@@ -27,7 +27,7 @@ export function AttachmentZone({ draft, onFiles }: AttachmentZoneProps) {
         <button
           type="button"
           onClick={() => chooser.current?.click()}
-          className="rounded-control text-accent hover:underline"
+          className="sentence-link rounded-control"
         >
           browse
         </button>

@@ -22,7 +22,7 @@ export function CardOrigin({ card }: Pick<CardFieldsProps, "card">) {
           <ExternalLink
             href={linkedTask.url}
             title={linkedTask.title}
-            className="text-accent hover:underline"
+            className="sentence-link"
           >{`Imported from #${linkedTask.id}`}</ExternalLink>
         </Origin>
       )}

@@ -38,7 +38,7 @@ export const InboxProjectSection = memo(function InboxProjectSection(props: Inbo
         <button
           type="button"
           title={action}
-          aria-label={action}
+          aria-label={`${action} ${name}`}
           aria-expanded={!isFolded}
           data-help="home#expand"
           onClick={() => setInboxCollapsed([slug], !isFolded)}
@@ -112,6 +112,7 @@ function DeleteButton({ slug, name, isInSight }: DeleteButtonProps) {
       variant="ghost"
       size="sm"
       title="Admin only — deletes this project from Voxbury for everyone."
+      aria-label={`Delete ${name}`}
       className={classNames(
         !isInSight &&
           "opacity-0 group-hover/project:opacity-100 focus-visible:opacity-100 disabled:opacity-50",

@@ -5,7 +5,7 @@ import { ExternalLink } from "../../kit/external-link.js";
 export function SafeLink({ url, children }: { url: string; children: ReactNode }) {
   if (!/^https?:\/\//i.test(url.trim())) return children;
   return (
-    <ExternalLink href={url.trim()} className="text-accent wrap-anywhere hover:underline">
+    <ExternalLink href={url.trim()} className="sentence-link wrap-anywhere">
       {children}
     </ExternalLink>
   );

@@ -186,7 +186,7 @@ function PublishedAt({ card }: { card: DesignCard }) {
         <>
           <dt className="text-muted">Published:</dt>
           <dd className="min-w-0 wrap-anywhere">
-            <ExternalLink href={card.previewUrl} className="text-accent hover:underline">
+            <ExternalLink href={card.previewUrl} className="sentence-link">
               {card.previewUrl}
             </ExternalLink>
           </dd>
@@ -196,7 +196,7 @@ function PublishedAt({ card }: { card: DesignCard }) {
         <>
           <dt className="text-muted">Client review link:</dt>
           <dd className="min-w-0 wrap-anywhere">
-            <ExternalLink href={reviewLink} className="text-accent hover:underline">
+            <ExternalLink href={reviewLink} className="sentence-link">
               {reviewLink}
             </ExternalLink>
             <CopyButton text={reviewLink} label="Copy" size="sm" className="ml-2" />

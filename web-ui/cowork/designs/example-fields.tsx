@@ -80,7 +80,7 @@ export function ExampleFields({ design, isUploading }: ExampleFieldsProps) {
                 type="button"
                 aria-expanded={isDriveOpen}
                 onClick={() => setDriveOpen(!isDriveOpen)}
-                className="text-accent hover:underline"
+                className="sentence-link"
               >
                 take it from the client's Drive folder
               </button>

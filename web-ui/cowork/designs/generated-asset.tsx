@@ -17,11 +17,11 @@ export function GeneratedAsset({ url, ending }: GeneratedAssetProps) {
         <video src={url} controls className="w-full rounded-control" />
       )}
       {ending === "glb" && (
-        <a href={url} download className="text-accent hover:underline">
+        <a href={url} download className="sentence-link">
           Download asset
         </a>
       )}
-      <ExternalLink href={url} className="text-accent hover:underline">
+      <ExternalLink href={url} className="sentence-link">
         Open asset
       </ExternalLink>
     </div>

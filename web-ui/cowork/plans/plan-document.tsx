@@ -72,7 +72,7 @@ export function PublishedAt({ url }: { url: string }) {
   return (
     <p className="wrap-anywhere">
       Published at{" "}
-      <ExternalLink href={url} className="text-accent hover:underline">
+      <ExternalLink href={url} className="sentence-link">
         {url}
       </ExternalLink>{" "}
       <CopyButton text={url} label="Copy" size="sm" />

@@ -138,11 +138,7 @@ function Direction({ choices, onChange, hasDeck }: DirectionProps) {
           />
         )}
       </div>
-      <button
-        type="button"
-        className="text-accent hover:underline"
-        onClick={() => onChange(surpriseDirection(choices))}
-      >
+      <button type="button" className="sentence-link" onClick={() => onChange(surpriseDirection(choices))}>
         Surprise me
       </button>
     </div>

@@ -38,7 +38,7 @@ export function DevRequestPage({ item, onClose }: DevRequestPageProps) {
           {neededBy && <p className="text-muted">Needed by {neededBy}</p>}
           {task && (
             <p>
-              <ExternalLink href={task} className="text-accent hover:underline">
+              <ExternalLink href={task} className="sentence-link">
                 Task in Teamwork
               </ExternalLink>
             </p>

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import {
   RESULT_DESTINATIONS,
   RESULT_FORMATS,
@@ -14,6 +14,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { ExternalLink, openExternalLink } from "../../kit/external-link.js";
 import { Failure } from "../../kit/failure.js";
 import { FilePreview, type PreviewedFile } from "../../kit/file-preview.js";
+import { returnFocus } from "../../kit/layer.js";
 import { LinkButton } from "../../kit/link-button.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
@@ -47,6 +48,7 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
   const isBusy = useIsUnderWay(name);
   const problem = useKeptState(problems, (all) => all[itemId]);
   const [shown, show] = useState<PreviewedFile & { title: string }>();
+  const button = useRef<HTMLButtonElement>(null);
   if (!choice) return null;
   const delivery = deliveredOf(item);
   const resultFile = files?.find(({ path }) => `/${path}`.endsWith(`/${resultFilePath(choice.format)}`));
@@ -85,7 +87,13 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
       <p className="text-label text-muted">
         {RESULT_FORMATS[choice.format].label}, {RESULT_DESTINATIONS[choice.destination].label}
       </p>
-      <Button type="button" size="sm" disabled={!resultFile || isBusy} onClick={() => void deliver()}>
+      <Button
+        ref={button}
+        type="button"
+        size="sm"
+        disabled={!resultFile || isBusy}
+        onClick={() => void deliver()}
+      >
         {isBusy && <Spinner />}
         {deliverLabel(choice, delivery)}
       </Button>
@@ -105,7 +113,11 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
           open
           title={shown.title}
           size="reading"
-          onClose={() => show(undefined)}
+          onClose={() => {
+            show(undefined);
+            // It was disabled while the page was made, and had lost the focus by then.
+            if (shown.contentType === "text/html") returnFocus(button);
+          }}
           footer={shown.contentType === "application/pdf" && <DownloadPdf file={shown} delivery={delivery} />}
         >
           <FilePreview file={shown} />

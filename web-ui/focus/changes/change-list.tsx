@@ -19,6 +19,7 @@ export function ChangeList({ sessionId, locked, onOpenDiff, onOpenFile, rows, ba
       keyOf={keyOf}
       heightRem={1.75}
       isStop={isStop}
+      isBeginning={({ kind }) => kind === "file"}
       draw={(row, isHeld) => {
         const place = { sessionId, locked, isHeld };
         if (row.kind === "section") return <ChangeSectionRow {...place} row={row} />;

@@ -15,6 +15,17 @@ const tones: Partial<Record<string, Tone>> = {
   C: "review",
 };
 
+const statusWords: Partial<Record<string, string>> = {
+  M: "modified",
+  T: "modified",
+  A: "new",
+  "?": "new",
+  D: "deleted",
+  U: "in conflict",
+  R: "renamed",
+  C: "copied",
+};
+
 const WORKING = "Claude is working";
 
 interface ChangedFileRowProps {
@@ -45,6 +56,9 @@ export function ChangedFileRow({ sessionId, row, locked, isHeld, onOpen }: Chang
         data-row=""
         tabIndex={tabIndex}
         title={from === undefined ? path : `${from} → ${path}`}
+        aria-label={[fileNameOf(path), isRepository && "repository", folder, statusWords[status]]
+          .filter(Boolean)
+          .join(", ")}
         onClick={onOpen}
         className="focus-inset flex h-full min-w-0 flex-1 items-center gap-2 pl-3 text-left"
       >

@@ -1,6 +1,7 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { GitStatus } from "../../../common/focus/git.js";
 import { Failure } from "../../kit/failure.js";
+import { useKeptFocus } from "../../kit/kept-focus.js";
 import { Spinner } from "../../kit/loading.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
@@ -59,8 +60,11 @@ export function ChangesPanel(props: ChangesPanelProps) {
   const offered = views.filter(({ needsRepo }) => isRepo || !needsRepo);
   const view = offered.find((other) => other.view === chosen)?.view ?? "session";
   const isUnread = !status && !failure;
+  // A step that was carried out takes its button with it.
+  const panel = useRef<HTMLDivElement>(null);
+  useKeptFocus(panel);
   return (
-    <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+    <div ref={panel} tabIndex={-1} className="flex min-h-0 flex-1 flex-col overflow-y-auto outline-none">
       <div className="flex shrink-0 flex-col gap-2 p-2">
         <Select
           aria-label="Changes to show"

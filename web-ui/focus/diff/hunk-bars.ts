@@ -95,6 +95,7 @@ const look = EditorView.baseTheme({
   },
   ".cm-hunk-actions button": {
     font: "500 0.75rem var(--font-sans)",
+    minHeight: "1.5rem",
     padding: "0.0625rem 0.5rem",
     borderRadius: "var(--radius-control)",
     border: "1px solid var(--color-hairline-strong)",

@@ -45,7 +45,7 @@ export function SessionHeader(props: SessionHeaderProps) {
   const name = session.name || "Untitled session";
   return (
     <header className="flex min-h-11 shrink-0 flex-wrap items-center gap-x-2 gap-y-1 border-b border-hairline bg-surface-1 px-2 py-1">
-      <Button type="button" variant="ghost" size="sm" onClick={props.onBack}>
+      <Button type="button" variant="ghost" size="sm" data-way-back onClick={props.onBack}>
         ← Sessions
       </Button>
       <span

@@ -40,65 +40,66 @@ export function SessionTile({ row, state, actions, onOpen, play }: SessionTilePr
   const tracked = trackedTimeText(row.trackedMs);
   const folderName = folder.split(/[\\/]/).findLast(Boolean);
   return (
-    <li className="group flex min-w-0 flex-col gap-2">
-      <div
-        className={classNames(
-          "relative aspect-video overflow-hidden rounded-card border border-hairline transition-colors",
-          "focus-within:border-muted/60 hover:border-muted/60",
-          colorTint(color),
-        )}
-      >
-        <button
-          type="button"
-          aria-label={isTemplate ? `Edit template ${name}` : `Open ${name}`}
-          onClick={onOpen}
-          className="focus-inset absolute inset-0 flex flex-col items-center justify-center gap-1 rounded-card px-4"
-        >
-          <span
-            title={folder || undefined}
-            className={classNames("max-w-full truncate font-mono text-title", !folderName && "text-faint")}
-          >
-            {folderName ?? "no folder"}
-          </span>
-          <span className="text-label text-muted">{materialOf(row)}</span>
-        </button>
-        <span className="pointer-events-none absolute top-2 left-2 flex flex-wrap gap-1">
-          {badge && (
-            <Badge tone={badge.tone} className="bg-surface-1!">
-              {badge.tone === "warn" && <StatusDot tone="warn" />}
-              {badge.label}
-            </Badge>
+    <li className="group @container flex min-w-0 flex-col gap-2">
+      <div className="relative">
+        <div
+          className={classNames(
+            "relative aspect-video overflow-hidden rounded-card border border-hairline transition-colors",
+            "focus-within:border-muted/60 hover:border-muted/60",
+            colorTint(color),
           )}
-          {!row.saved && !isTemplate && <Badge className="bg-surface-1!">Unsaved</Badge>}
-          {isTemplate && row.sharedTemplateId && <Badge className="bg-surface-1!">Shared</Badge>}
-        </span>
-        {row.cardLink && (
-          <span className="pointer-events-none absolute bottom-2 left-2 max-w-[60%] truncate font-mono text-label text-muted">
-            {row.cardLink.cardId}
-          </span>
-        )}
-        {tracked && (
-          <span
-            title="Time tracked in this session"
-            className="digits absolute right-2 bottom-2 rounded-control bg-surface-1 px-1.5 text-label"
+        >
+          <button
+            type="button"
+            aria-label={isTemplate ? `Edit template ${name}` : `Open ${name}`}
+            onClick={onOpen}
+            className="focus-inset absolute inset-0 flex flex-col items-center justify-center gap-1 rounded-card px-4"
           >
-            {tracked}
-          </span>
-        )}
-        <span className="absolute top-1.5 right-1.5 flex rounded-control bg-surface-1 opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
-          {actions.map(({ label, icon, isDanger, run }) => (
-            <IconButton
-              key={label}
-              label={label}
-              size="sm"
-              className={isDanger ? "hover:text-blocked!" : undefined}
-              onClick={run}
+            <span
+              title={folder || undefined}
+              className={classNames("max-w-full truncate font-mono text-title", !folderName && "text-faint")}
             >
-              <Icon name={icon} />
-            </IconButton>
-          ))}
-        </span>
-        {play}
+              {folderName ?? "no folder"}
+            </span>
+            <span className="text-label text-muted">{materialOf(row)}</span>
+          </button>
+          <span className="absolute top-1.5 right-1.5 flex rounded-control bg-surface-1 opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
+            {actions.map(({ label, icon, isDanger, run }) => (
+              <IconButton
+                key={label}
+                label={label}
+                size="sm"
+                className={isDanger ? "hover:text-blocked!" : undefined}
+                onClick={run}
+              >
+                <Icon name={icon} />
+              </IconButton>
+            ))}
+          </span>
+          {play}
+        </div>
+        {/* In a narrow tile they would lie over the name. */}
+        <div className="pointer-events-none absolute inset-0 flex flex-wrap content-between items-end justify-between gap-1 p-2 @max-[10rem]:static @max-[10rem]:px-0">
+          <span className="flex min-h-5 w-full flex-wrap gap-1 @max-[10rem]:min-h-0">
+            {badge && (
+              <Badge tone={badge.tone} className="bg-surface-1!">
+                {badge.tone === "warn" && <StatusDot tone="warn" />}
+                {badge.label}
+              </Badge>
+            )}
+            {!row.saved && !isTemplate && <Badge className="bg-surface-1!">Unsaved</Badge>}
+            {isTemplate && row.sharedTemplateId && <Badge className="bg-surface-1!">Shared</Badge>}
+          </span>
+          <span className="max-w-[60%] truncate font-mono text-label text-muted">{row.cardLink?.cardId}</span>
+          {tracked && (
+            <span
+              title="Time tracked in this session"
+              className="digits pointer-events-auto rounded-control bg-surface-1 px-1.5 text-label"
+            >
+              {tracked}
+            </span>
+          )}
+        </div>
       </div>
       <div className="flex min-w-0 gap-2.5">
         <span

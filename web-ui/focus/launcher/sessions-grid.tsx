@@ -28,7 +28,7 @@ const GROUP_KEY = "voxbury:focusGroupBy";
 
 /** At least 250 px wide each, but never fewer than three nor more than seven in a row. */
 const COLUMNS =
-  "grid grid-cols-[repeat(auto-fill,minmax(max(min(250px,(100%-2rem)/3),(100%-6rem)/7),1fr))] gap-x-4 gap-y-6";
+  "grid grid-cols-[repeat(auto-fill,minmax(max(min(250px,(100%-1rem)/2),(100%-6rem)/7),1fr))] gap-x-4 gap-y-6";
 
 interface SessionsGridProps {
   onOpen: (sessionId: string) => void;

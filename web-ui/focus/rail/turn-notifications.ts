@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import type { FocusTurnState } from "../../../common/focus/live-events.js";
+import { callFromTitle } from "../../shell/window-title.js";
 
 type Attention = "finished" | "needs-you";
 
@@ -19,8 +20,8 @@ const texts = {
   },
 } as const;
 
-export function flaggedTitle(title: string, kind: Attention, name: string): string {
-  return `${texts[kind].mark} ${name.trim() || texts[kind].title} · ${title}`;
+function titleCall(kind: Attention, name: string): string {
+  return `${texts[kind].mark} ${name.trim() || texts[kind].title}`;
 }
 
 export function notifyTurnChange(kind: Attention, name: string, onNeedsYou: () => void): void {
@@ -51,25 +52,17 @@ export function useTurnNotifications(
   onNeedsYou: () => void,
 ): void {
   const previous = useRef<FocusTurnState>("none");
-  const savedTitle = useRef<string | null>(null);
-  const isFlagged = useRef(false);
   const answer = useEffectEvent(onNeedsYou);
   useEffect(() => {
     const attention = running ? turnAttention(previous.current, turn) : null;
     previous.current = running ? turn : "none";
     if (!attention || isInSight()) return;
     notifyTurnChange(attention, name, () => answer());
-    savedTitle.current ??= document.title;
-    isFlagged.current = true;
-    document.title = flaggedTitle(savedTitle.current, attention, name);
+    callFromTitle(titleCall(attention, name));
   }, [name, turn, running]);
 
   useEffect(() => {
-    const clear = () => {
-      if (!isFlagged.current || savedTitle.current === null) return;
-      isFlagged.current = false;
-      document.title = savedTitle.current;
-    };
+    const clear = () => callFromTitle(null);
     const look = () => isInSight() && clear();
     document.addEventListener("visibilitychange", look);
     window.addEventListener("focus", look);

@@ -126,11 +126,13 @@ function EditorTabButton(props: EditorTabButtonProps) {
       >
         {path && <FileIcon name={fileNameOf(path)} />}
         <span className="truncate">{name}</span>
+        {isDirty && <span className="sr-only">, unsaved</span>}
         {folder && <span className="max-w-24 truncate text-label text-faint">{folder}</span>}
       </button>
+      {/* For the mouse: a list of tabs holds nothing else, and the Delete key does the same. */}
       <button
         type="button"
-        aria-label={`${closeTitle} ${name}`}
+        aria-hidden="true"
         title={closeTitle}
         tabIndex={-1}
         onClick={onClose}

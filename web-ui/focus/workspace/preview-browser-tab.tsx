@@ -45,7 +45,7 @@ export function PreviewBrowserTab({ url }: { url: string }) {
         <Button size="sm" title="Reload the page">
           Reload
         </Button>
-        <ExternalLink href={shown.address} className="text-accent hover:underline">
+        <ExternalLink href={shown.address} className="sentence-link">
           Open in browser
         </ExternalLink>
       </form>

@@ -91,7 +91,7 @@ export default function Marks() {
         />
         <CopyButton text="plenara add ." size="sm" />
         <CopyButton text=" " size="sm" />
-        <ExternalLink href="https://example.org" className="text-accent hover:underline">
+        <ExternalLink href="https://example.org" className="sentence-link">
           A link
         </ExternalLink>
         <output className="text-muted">{`Chosen: ${chosen}`}</output>

@@ -9,6 +9,7 @@ import {
 } from "react";
 import { joinBoards } from "../../../common/lab/join-boards.js";
 import type { Blueprint } from "../../../common/records/blueprint.js";
+import { isFocusFree } from "../../kit/focus-free.js";
 import { useKeptFocus } from "../../kit/kept-focus.js";
 import { ownEvent } from "../../kit/own-events.js";
 import { isEditableTarget } from "../../shell/shortcuts.js";
@@ -79,7 +80,7 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
   // What had the keyboard's place may be gone with the change. From here the next Tab leads on.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
   useEffect(() => {
-    if (document.activeElement === document.body) root.current?.focus({ preventScroll: true });
+    if (isFocusFree()) root.current?.focus({ preventScroll: true });
   }, [board]);
 
   useEffect(() => {

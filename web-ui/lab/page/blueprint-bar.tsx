@@ -26,7 +26,14 @@ export function BlueprintBar({ lab, blueprint, onBack, children }: BlueprintBarP
     // Where both parts don't fit beside each other, the second one goes below as a whole.
     <header className="flex shrink-0 flex-wrap items-center gap-x-6 gap-y-1.5 border-b border-hairline bg-surface-1 px-2 py-1.5">
       <div className="flex min-w-0 flex-1 basis-80 items-center gap-1">
-        <Button type="button" variant="ghost" size="sm" title="Back to the blueprint list" onClick={onBack}>
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          title="Back to the blueprint list"
+          data-way-back
+          onClick={onBack}
+        >
           ← Lab
         </Button>
         <BlueprintName lab={lab} name={blueprint?.name} />

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
+import { isFocusFree } from "../../kit/focus-free.js";
 import { ScreenColumn } from "../../kit/screen-column.js";
 import { FilterBar, ScreenHeader } from "../../kit/screen-header.js";
 import { SearchInput } from "../../kit/search-input.js";
@@ -35,7 +36,7 @@ export function BlueprintList({ filter, onFilter, lastOpen, onOpen }: BlueprintL
   const groups = groupBlueprints(rows ?? [], { ...filter, folder });
   // Whoever comes back goes on from there.
   useEffect(() => {
-    if (lastOpen === null || document.activeElement !== document.body) return;
+    if (lastOpen === null || !isFocusFree()) return;
     document.querySelector<HTMLElement>(`[data-blueprint="${CSS.escape(lastOpen)}"]`)?.focus();
   }, [lastOpen]);
   return (

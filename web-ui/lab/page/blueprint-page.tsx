@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { DropdownMenu } from "../../kit/dropdown-menu.js";
 import { Failure } from "../../kit/failure.js";
+import { isFocusFree } from "../../kit/focus-free.js";
 import { useLayer } from "../../kit/layer.js";
 import { Delayed, Waiting } from "../../shell/on-demand.js";
 import { BoardEditor, type BoardEditorHandle } from "../editor/board-editor.js";
@@ -43,7 +44,7 @@ export function BlueprintPage({ id, onBack }: BlueprintPageProps) {
     },
   });
   useEffect(() => {
-    if (document.activeElement === document.body) element.current?.focus();
+    if (isFocusFree()) element.current?.focus();
   }, []);
 
   const isEmpty = !blueprint || Object.values(blueprint.boards).every(({ nodes }) => nodes.length === 0);

@@ -73,7 +73,13 @@ export function ProjectSetupWizard({ onClose, onDone, onOpenScope }: ProjectSetu
       body: <BrainStep state={brainStep} />,
       footer: (
         <>
-          <Button type="button" variant="ghost" disabled={brainStep.isBusy} onClick={() => setStep("Files")}>
+          <Button
+            type="button"
+            variant="ghost"
+            data-way-back
+            disabled={brainStep.isBusy}
+            onClick={() => setStep("Files")}
+          >
             Back
           </Button>
           <BrainAction state={brainStep} onOpen={onDone} />

@@ -19,7 +19,7 @@ export default function OrgBrandView() {
       hint="What goes on the documents, proposals and client emails your team produces. This is your own brand, not a client's — per-client brands live under Brands. It is edited in Quellan."
       action={
         url.data && (
-          <ExternalLink className="text-accent hover:underline" href={url.data}>
+          <ExternalLink className="sentence-link" href={url.data}>
             Edit in Quellan
           </ExternalLink>
         )

@@ -52,6 +52,7 @@ export function LearnHowThisWorks() {
                 variant="ghost"
                 size="sm"
                 className="my-2 -ml-2.5"
+                data-way-back
                 onClick={() => show(null)}
               >
                 <Icon name="chevron-left" className="size-3" /> Back

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { isFocusFree } from "../../kit/focus-free.js";
 import { Listeners } from "../../kit/listeners.js";
 
 let isOn = false;
@@ -27,6 +28,5 @@ export function useHelpMode(): boolean {
 }
 
 function isFocusInHelp(): boolean {
-  const { activeElement } = document;
-  return !activeElement || activeElement === document.body || !!activeElement.closest("[data-help-layer]");
+  return isFocusFree() || !!document.activeElement?.closest("[data-help-layer]");
 }

@@ -124,7 +124,7 @@ function ProjectChoice({ slug, linked, onLink }: ProjectChoiceProps) {
           {resolve.isSaving ? "Resolving..." : "Resolve from git remote"}
         </Button>
         {status?.baseUrl && (
-          <ExternalLink href={`${status.baseUrl}/projects`} className="text-accent hover:underline">
+          <ExternalLink href={`${status.baseUrl}/projects`} className="sentence-link">
             Open Marrowby projects
           </ExternalLink>
         )}

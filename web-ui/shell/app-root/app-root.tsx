@@ -2,13 +2,17 @@ import { isInCoworkFolder } from "../../../common/cowork/cowork-project.js";
 import { rpc } from "../../kit/rpc.js";
 import { useWhoami } from "../cloud-user.js";
 import { useFeatures } from "../use-features.js";
+import { SpokenSessions } from "./bar/spoken-sessions.js";
 import { DevLayout } from "./dev-layout.js";
+import { SkipLink } from "./main-area.js";
 import { ModeLayout } from "./mode-layout.js";
+import { useBrowserBack } from "./navigation/browser-back.js";
 import { usePageKeys, useWindowEvents } from "./navigation/page-events.js";
 import { useNavigation } from "./navigation/use-navigation.js";
 import { useAgentNotifications, useNotificationsAllowed } from "./notifications.js";
 import { PageHosts } from "./page-hosts.js";
 import { useProjectData } from "./project-data.js";
+import { screenNames } from "./screen-names.js";
 import { useUntrueNotices } from "./untrue-notices.js";
 
 /** The page: where the user is, and what is drawn for it. */
@@ -21,6 +25,7 @@ export function AppRoot() {
   const [at, go] = useNavigation({ projects, features });
   useWindowEvents(go, features);
   usePageKeys(go, at.mode === "dev");
+  useBrowserBack();
 
   const isAllowed = useNotificationsAllowed();
   const data = useProjectData(at.project, isAllowed);
@@ -28,13 +33,21 @@ export function AppRoot() {
   const coworkProject = projects?.find(isInCoworkFolder)?.id ?? null;
   useAgentNotifications({ project: at.project, coworkProject, data, isAllowed });
 
+  const names = screenNames(at, projects, features);
   return (
     <>
+      <SkipLink to={names.inSentence} />
       {at.mode === "dev" ? (
-        <DevLayout at={at} go={go} data={data} canOpenAdmin={canOpenAdmin} />
+        <DevLayout at={at} names={names} go={go} data={data} canOpenAdmin={canOpenAdmin} />
       ) : (
-        <ModeLayout at={at} go={go} features={features} canOpenAdmin={canOpenAdmin} />
+        <ModeLayout at={at} names={names} go={go} canOpenAdmin={canOpenAdmin} />
       )}
+      <SpokenSessions
+        project={at.project}
+        sessions={at.project === coworkProject ? undefined : data.sessionMap}
+        cards={data.cards}
+        openCard={at.mode === "dev" ? at.card : null}
+      />
       <PageHosts />
     </>
   );

@@ -4,11 +4,13 @@ import { NoticeStack } from "../cards/notice-stack.js";
 import { ContextWarning } from "../sessions/context-warning.js";
 import { AreaView } from "./area-view.js";
 import { DevHeader } from "./bar/dev-header.js";
+import { MainArea } from "./main-area.js";
 import type { Navigation } from "./navigation/navigation.js";
 import type { Navigator } from "./navigation/navigator.js";
 import type { ProjectData } from "./project-data.js";
 import { ProjectElsewhere } from "./project-elsewhere.js";
 import { ProjectView } from "./project-view.js";
+import type { ScreenNames } from "./screen-names.js";
 import { ProjectSetupWizard } from "./screens.js";
 import { ProjectSidebar } from "./sidebar/project-sidebar.js";
 
@@ -18,13 +20,14 @@ const Header = memo(DevHeader);
 
 interface DevLayoutProps {
   at: Navigation;
+  names: ScreenNames;
   go: Navigator;
   data: ProjectData;
   canOpenAdmin: boolean;
 }
 
 /** Projects in the sidebar, and beside it the board of the active one or what concerns all of them. */
-export function DevLayout({ at, go, data, canOpenAdmin }: DevLayoutProps) {
+export function DevLayout({ at, names, go, data, canOpenAdmin }: DevLayoutProps) {
   const { card, area } = at;
   const projects = rpc.project.list.useQuery().data;
   const isElsewhere = at.project !== null && projects?.every(({ id }) => id !== at.project) === true;
@@ -64,7 +67,7 @@ export function DevLayout({ at, go, data, canOpenAdmin }: DevLayoutProps) {
             onOpenInbox={go.openInbox}
             onOpenAdmin={canOpenAdmin ? go.openAdmin : undefined}
           />
-          <main className="flex min-h-0 flex-1 flex-col">
+          <MainArea names={names}>
             {isElsewhere && at.project !== null ? (
               <ProjectElsewhere slug={at.project} onLeave={go.showAllProjects} />
             ) : project === null ? (
@@ -72,7 +75,7 @@ export function DevLayout({ at, go, data, canOpenAdmin }: DevLayoutProps) {
             ) : (
               <ProjectView at={at} go={go} project={project} data={data} />
             )}
-          </main>
+          </MainArea>
         </NoticeStack>
       </div>
       {at.isWizardOpen && (

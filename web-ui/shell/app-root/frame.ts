@@ -84,7 +84,7 @@ export interface NavBarCustomizerProps {
 }
 
 /** By card. */
-export type SessionStates = Readonly<Record<string, { state: string }>>;
+export type SessionStates = Readonly<Record<string, { state: string; needsInput?: boolean }>>;
 
 export interface SessionNotificationsOptions {
   /** Those of the selected project; missing until they are read. */

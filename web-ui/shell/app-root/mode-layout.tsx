@@ -1,12 +1,14 @@
 import { HelpModeToggle } from "../../settings/help-mode.js";
-import { appModeRows, availableAppModes, type PageFeature, pageIdOfMode } from "../app-modes.js";
+import { pageIdOfMode } from "../app-modes.js";
 import { useAttentionCounts } from "./bar/attention-counts.js";
 import { NavBarCustomizer } from "./bar/nav-bar-customizer.js";
 import { TopNav } from "./bar/top-nav.js";
 import { UsageMeter } from "./bar/usage-meter.js";
 import { WhatsNewCheck } from "./dialogs/whats-new-check.js";
+import { MainArea } from "./main-area.js";
 import type { Navigation } from "./navigation/navigation.js";
 import type { Navigator } from "./navigation/navigator.js";
+import type { ScreenNames } from "./screen-names.js";
 import {
   CoworkerView,
   FocusView,
@@ -22,22 +24,22 @@ const helpTopics: Partial<Record<string, string>> = { coworker: "cowork", focus:
 
 interface ModeLayoutProps {
   at: Navigation;
+  names: ScreenNames;
   go: Navigator;
-  features: readonly PageFeature[] | undefined;
   canOpenAdmin: boolean;
 }
 
 /** One screen that fills the page, under a slim bar. */
-export function ModeLayout({ at, go, features, canOpenAdmin }: ModeLayoutProps) {
+export function ModeLayout({ at, names, go, canOpenAdmin }: ModeLayoutProps) {
   const { mode } = at;
-  // A screen that was just switched off stays until its user leaves it.
-  const row = [...availableAppModes(features), ...appModeRows].find((other) => other.mode === mode);
-  const label = row?.label ?? pageIdOfMode(mode) ?? mode;
+  const label = names.name;
   return (
     <div className="flex h-dvh flex-col">
       <header className="flex h-10 shrink-0 items-center gap-2 border-b border-hairline bg-surface-1 px-3">
+        {/* Where room is short, the screen's name stays. */}
         <h1 className="truncate font-semibold" data-help={helpTopics[mode]}>
-          Plenara · {label}
+          <span className="max-sm:sr-only">Plenara · </span>
+          {label}
         </h1>
         <UsageMeter />
         <TopNav
@@ -52,9 +54,9 @@ export function ModeLayout({ at, go, features, canOpenAdmin }: ModeLayoutProps) 
         <HelpModeToggle />
         <NavBarCustomizer canOpenAdmin={canOpenAdmin} />
       </header>
-      <main className="flex min-h-0 flex-1 flex-col">
+      <MainArea names={names}>
         <ModeScreen at={at} go={go} label={label} />
-      </main>
+      </MainArea>
       {at.isModeSettingsOpen && <SettingsDialog onClose={go.closeModeSettings} />}
       <WhatsNewCheck />
     </div>

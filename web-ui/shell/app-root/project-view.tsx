@@ -1,6 +1,7 @@
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { BoardView } from "../../board/board-view.js";
 import { MemoryReviewButton } from "../../brain/memory/memory-review-button.js";
+import { isFocusFree } from "../../kit/focus-free.js";
 import { useLayer } from "../../kit/layer.js";
 import { ScreenBoundary } from "../on-demand.js";
 import type { Navigation } from "./navigation/navigation.js";
@@ -72,7 +73,7 @@ function CardLayer({ onEscape, children }: { onEscape: () => void; children: Rea
 }
 
 function focusUnlessElsewhere(element: HTMLElement | null): void {
-  if (document.activeElement === document.body) element?.focus();
+  if (isFocusFree()) element?.focus();
 }
 
 interface BoardProps extends ProjectViewProps {

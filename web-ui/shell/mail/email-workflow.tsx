@@ -78,6 +78,8 @@ function OpenWorkflow(props: EmailWorkflowProps) {
   };
   const write = () => void draftMail({ place, mode, fields, suggested: mail.began.instruction });
   const { draft } = fields;
+  const wasDrafting = useRef(false);
+  if (isDrafting) wasDrafting.current = true;
   if (isDrafting) {
     return (
       <Frame asPage={asPage} onClose={onClose}>
@@ -111,8 +113,14 @@ function OpenWorkflow(props: EmailWorkflowProps) {
       </>
     );
     return (
-      <Frame asPage={asPage} onClose={onClose} footer={footer}>
+      <Frame
+        asPage={asPage}
+        onClose={onClose}
+        footer={footer}
+        note={wasDrafting.current ? "Your draft is ready." : undefined}
+      >
         <ReviewStage
+          isAwaited={wasDrafting.current}
           draft={draft}
           knowledge={fields.draftedFrom?.knowledge ?? []}
           error={error}
@@ -174,14 +182,24 @@ interface FrameProps {
   asPage: boolean;
   onClose: () => void;
   footer?: ReactNode;
+  /** For those who don't see what has changed. */
+  note?: string | undefined;
   children: ReactNode;
 }
 
 const TITLE = "Draft Email";
 
-function Frame({ asPage, ...rest }: FrameProps) {
-  if (asPage) return <PageFrame {...rest} />;
-  const { onClose, footer, children } = rest;
+function Frame({ asPage, note, children: content, ...rest }: FrameProps) {
+  const children = (
+    <>
+      <p role="status" className="sr-only">
+        {note}
+      </p>
+      {content}
+    </>
+  );
+  if (asPage) return <PageFrame {...rest}>{children}</PageFrame>;
+  const { onClose, footer } = rest;
   return (
     <Modal open size="lg" title={TITLE} onClose={onClose} footer={footer}>
       {children}
@@ -189,7 +207,7 @@ function Frame({ asPage, ...rest }: FrameProps) {
   );
 }
 
-function PageFrame({ onClose, footer, children }: Omit<FrameProps, "asPage">) {
+function PageFrame({ onClose, footer, children }: Omit<FrameProps, "asPage" | "note">) {
   const page = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     // What was pressed to come here is gone.

@@ -28,6 +28,7 @@ export function ChoiceTiles<Value extends string>(props: ChoiceTilesProps<Value>
         {choices.map((choice) => (
           <label
             key={choice.value}
+            data-chosen={choice.value === value}
             className={classNames(
               "flex min-w-0 cursor-pointer flex-col rounded-control border px-3 py-2 transition-colors",
               "has-focus-visible:outline-2 has-focus-visible:outline-offset-2 has-focus-visible:outline-accent-text",

@@ -1,8 +1,9 @@
-import { Fragment, useCallback, useMemo } from "react";
+import { Fragment, useCallback, useId, useMemo, useState } from "react";
 import { DragArea } from "../../kit/drag/drag-area.js";
 import { DragItem } from "../../kit/drag/drag-item.js";
 import { DragList } from "../../kit/drag/drag-list.js";
 import { orderAfterDrop } from "../../kit/drag/drag-order.js";
+import { moveBetweenRows } from "../../kit/move-between-rows.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import {
   normalizeSortMode,
@@ -35,6 +36,11 @@ export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRow
     [onNavigate],
   );
   const canDrag = mode === "manual";
+  /** The one row that Tab reaches, with its buttons: there may be dozens before the board. */
+  const [last, setLast] = useState("");
+  const keys = rows.map(sessionKey);
+  const held = keys.includes(last) ? last : keys[0];
+  const hintId = useId();
   return (
     <>
       <div className="sticky top-0 z-1 flex items-center gap-2 bg-surface-1 pr-2 pb-1.5 pl-4">
@@ -51,16 +57,22 @@ export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRow
         </Select>
       </div>
       {rows.length === 0 && emptyText && <p className="px-4 py-1.5 text-muted">{emptyText}</p>}
+      <p id={hintId} hidden>
+        Arrow keys go from row to row.
+      </p>
       <DragArea
         disabled={!canDrag}
         // Whoever is moved once gives all of them a place.
-        onDrop={(drop) => manualOrder.set(orderAfterDrop(rows.map(sessionKey), drop.id, drop))}
+        onDrop={(drop) => manualOrder.set(orderAfterDrop(keys, drop.id, drop))}
       >
         <DragList
           id="sessions"
           kind="session"
           label="Active Sessions"
           className="flex flex-col gap-0.5 px-2 pb-2"
+          onKeyDown={(event) => {
+            if (event.target instanceof Element && event.target.matches("[data-row]")) moveBetweenRows(event);
+          }}
         >
           {rows.map((row, at) => {
             const header = at === dividerIndex ? "Not ordered" : sessionGroupHeader(mode, row, rows[at - 1]);
@@ -71,13 +83,15 @@ export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRow
                     {header}
                   </h4>
                 )}
-                <DragItem id={sessionKey(row)} label={row.taskTitle}>
+                <DragItem id={sessionKey(row)} label={row.taskTitle} onFocus={() => setLast(sessionKey(row))}>
                   <SessionRow
                     row={row}
                     isOpen={row.taskId === activeTaskId}
                     namesProject={mode !== "project"}
                     canHide={canDismiss(row)}
                     canDrag={canDrag}
+                    isHeld={sessionKey(row) === held}
+                    hintId={hintId}
                     onOpen={open}
                     onHide={dismiss}
                   />

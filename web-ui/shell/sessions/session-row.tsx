@@ -20,13 +20,17 @@ export interface SessionRowProps {
   namesProject: boolean;
   canHide: boolean;
   canDrag: boolean;
+  /** Whether Tab reaches it. */
+  isHeld: boolean;
+  /** Of the element that tells how to get to the others. */
+  hintId: string;
   onOpen: (row: ActiveSession) => void;
   onHide: (row: ActiveSession) => void;
 }
 
 /** Drawn again only when something about its own session changes. */
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
-  const { row, canHide, onHide } = props;
+  const { row, canHide, isHeld, onHide } = props;
   const [menuAt, openMenuAt] = useState<{ x: number; y: number } | null>(null);
   const [mode, setMode] = useState<"shown" | "renamed" | "shown again">("shown");
   const menuButton = useRef<HTMLButtonElement>(null);
@@ -59,6 +63,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           title="Rename or hide"
           label={`Actions for ${title}`}
           isMenu
+          isHeld={isHeld}
           isOpen={menuAt !== null}
           onClick={() => {
             const box = menuButton.current?.getBoundingClientRect();
@@ -71,6 +76,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           <SmallButton
             title="Hide from this list (does not stop the session)"
             label={`Hide ${title} from the sessions list`}
+            isHeld={isHeld}
             onClick={() => onHide(row)}
           >
             <Icon name="close" />
@@ -103,7 +109,8 @@ interface RowButtonProps extends SessionRowProps {
   takesFocus: boolean;
 }
 
-function RowButton({ row, isOpen, namesProject, canDrag, onOpen, takesFocus }: RowButtonProps) {
+function RowButton(props: RowButtonProps) {
+  const { row, isOpen, namesProject, canDrag, isHeld, hintId, onOpen, takesFocus } = props;
   const hint = useDragHint();
   const { tone, label, pulse, isTold } = sessionStatus(row);
   const work = row.state === "running" ? backgroundWorkLabel(row.backgroundWork) : null;
@@ -133,7 +140,9 @@ function RowButton({ row, isOpen, namesProject, canDrag, onOpen, takesFocus }: R
       // biome-ignore lint/a11y/noAutofocus: the field that it comes back for had the focus.
       autoFocus={takesFocus}
       data-drag-grip={canDrag ? "" : undefined}
-      aria-describedby={canDrag ? hint : undefined}
+      data-row=""
+      tabIndex={isHeld ? 0 : -1}
+      aria-describedby={canDrag ? `${hintId} ${hint}` : hintId}
       aria-current={isOpen ? "true" : undefined}
       title={isOpen ? `${place} (currently open)` : place}
       onClick={() => onOpen(row)}
@@ -164,6 +173,7 @@ function RowButton({ row, isOpen, namesProject, canDrag, onOpen, takesFocus }: R
 interface SmallButtonProps {
   title: string;
   label: string;
+  isHeld: boolean;
   isMenu?: boolean;
   isOpen?: boolean;
   onClick: () => void;
@@ -171,12 +181,14 @@ interface SmallButtonProps {
   children: ReactNode;
 }
 
-function SmallButton({ title, label, isMenu, isOpen, onClick, ref, children }: SmallButtonProps) {
+function SmallButton(props: SmallButtonProps) {
+  const { title, label, isHeld, isMenu, isOpen, onClick, ref, children } = props;
   return (
     <button
       ref={ref}
       type="button"
       title={title}
+      tabIndex={isHeld ? 0 : -1}
       aria-label={label}
       aria-haspopup={isMenu ? "menu" : undefined}
       aria-expanded={isMenu ? isOpen : undefined}

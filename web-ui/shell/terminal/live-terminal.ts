@@ -2,6 +2,7 @@ import { TerminalClipboard } from "./clipboard.js";
 import { isCompatibilityMode } from "./compatibility-mode.js";
 import { type Emulator, isMotionReduced, openEmulator } from "./emulator.js";
 import { followTextWithoutKeys } from "./own-text-input.js";
+import { type KeyboardUse, PassingBy } from "./passing-by.js";
 import { pastedFile } from "./pasted-files.js";
 import { ReadBack } from "./read-back.js";
 import { ScreenWriter } from "./screen-writer.js";
@@ -22,6 +23,9 @@ export interface LiveTerminalOptions {
   onCopy(text: string): void;
   onFile(file: File): void;
   onIdleKey(): void;
+  onKeyboard(use: KeyboardUse): void;
+  /** The element that says how the keyboard leaves it. */
+  hintId: string;
   /** It is drawn, and can take the focus. */
   onReady(): void;
 }
@@ -35,6 +39,7 @@ export class LiveTerminal {
   private readonly stopFollowing: () => void;
   private stopTextInput: (() => void) | null = null;
   private readonly listening = new AbortController();
+  private readonly passing: PassingBy;
 
   constructor(
     private readonly element: HTMLElement,
@@ -47,6 +52,8 @@ export class LiveTerminal {
       onCellSize: () => this.fit(),
     });
     const { terminal } = this.emulator;
+    terminal.textarea?.setAttribute("aria-describedby", options.hintId);
+    this.passing = new PassingBy(options.onKeyboard);
     const writer = new ScreenWriter(terminal);
     this.clipboard = new TerminalClipboard(terminal, {
       terminalId,
@@ -130,9 +137,13 @@ export class LiveTerminal {
 
   /** Whether the key is no business of the program. */
   private takeKey(event: KeyboardEvent): boolean {
-    if (isLeaveKey(event)) {
+    const isLeaving = isLeaveKey(event);
+    const meaning = isLeaving ? "goes on" : this.isPageKey(event) ? "typed" : this.passing.meaningOf(event);
+    if (meaning !== "typed") {
       event.preventDefault();
-      leaveTerminal(this.element);
+      if (meaning === "held") return true;
+      this.passing.leave();
+      leaveTerminal(this.element, !isLeaving && event.shiftKey);
       return true;
     }
     return this.isPageKey(event) || this.readBack?.takeKey(event) || this.clipboard.takeKey(event);
@@ -151,13 +162,18 @@ export class LiveTerminal {
     ) => this.element.addEventListener(name, listener, { signal, capture });
 
     listen("pointerdown", () => {
+      this.passing.stay();
       this.link.connect();
       this.claimSize();
     });
     listen("keydown", () => this.claimSize());
     // All other keys belong to the program, also those that the emulator lets pass.
     listen("keydown", (event) => !this.isPageKey(event) && event.stopPropagation(), false);
-    listen("focusin", () => this.fit());
+    listen("focusin", ({ relatedTarget }) => {
+      this.passing.arrive(relatedTarget);
+      this.fit();
+    });
+    listen("focusout", () => this.passing.lose());
     listen("copy", () => this.clipboard.noteBrowserCopy(), false);
     // Before the emulator, which would take any paste for text.
     listen("paste", (event) => this.paste(event));
@@ -165,6 +181,7 @@ export class LiveTerminal {
 
   private paste(event: ClipboardEvent): void {
     if (!event.clipboardData) return;
+    this.passing.stay();
     event.preventDefault();
     event.stopPropagation();
     const file = uploadTargetOf(this.options.terminalId) && pastedFile(event.clipboardData);

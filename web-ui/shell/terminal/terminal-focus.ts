@@ -1,6 +1,7 @@
 import { tabStops } from "../../kit/hold-tab.js";
 import { topmostModal } from "../../kit/layer.js";
 import { isEditableTarget } from "../shortcuts.js";
+import { lastPress } from "./last-press.js";
 
 const VIEW_MARK = "data-terminal-id";
 
@@ -18,12 +19,15 @@ export function focusTerminal(terminalId: string): boolean {
   return document.activeElement === input;
 }
 
-/** Gives the keyboard to the first control after a terminal, from where Shift+Tab leads back. */
-export function leaveTerminal(terminal: Element): void {
+/** Gives the keyboard to the next control after a terminal, or to the one before it. */
+export function leaveTerminal(terminal: Element, isBackwards = false): void {
   const others = tabStops(topmostModal() ?? document.body).filter((stop) => !terminal.contains(stop));
   const isAfter = (stop: Element) =>
     (terminal.compareDocumentPosition(stop) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
-  (others.find(isAfter) ?? others[0])?.focus();
+  const next = isBackwards
+    ? (others.findLast((stop) => !isAfter(stop)) ?? others.at(-1))
+    : (others.find(isAfter) ?? others[0]);
+  next?.focus();
 }
 
 /**
@@ -44,12 +48,13 @@ export function focusTerminalSoon(terminalId: string, delaysMs: readonly number[
   return stop;
 }
 
-/** Whether the focus is where words or choices go, other than to a terminal. */
+/** Whether the focus is where words or choices go, other than to a terminal, or on what somebody has just reached with Tab. */
 function isBusyElsewhere(view: Element | null): boolean {
   const focused = document.activeElement;
   const modal = topmostModal();
   if (modal && !modal.contains(view)) return true;
   if (!focused || view?.contains(focused)) return false;
+  if (lastPress() === "tab" && focused !== document.body) return true;
   const over = focused.closest('[role="menu"], [role="listbox"], [role="dialog"]');
   if (over && !over.contains(view)) return true;
   return isEditableTarget(focused) && !focused.closest(`[${VIEW_MARK}]`);

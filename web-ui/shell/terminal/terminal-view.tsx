@@ -6,12 +6,14 @@ import {
   useId,
   useImperativeHandle,
   useRef,
+  useState,
 } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { terminalDebugLogger } from "./debug-log.js";
 import { TERMINAL_COLORS } from "./emulator.js";
 import { LiveTerminal } from "./live-terminal.js";
+import type { KeyboardUse } from "./passing-by.js";
 import { ReadAloudSwitch, useReadAloud } from "./read-aloud-switch.js";
 import { focusTerminal, viewMark } from "./terminal-focus.js";
 import type { TerminalState } from "./terminal-link.js";
@@ -51,6 +53,7 @@ export function TerminalView(props: TerminalViewProps) {
   const element = useRef<HTMLDivElement>(null);
   const live = useRef<LiveTerminal>(null);
   const [isReadAloud, setReadAloud] = useReadAloud();
+  const [keyboard, setKeyboard] = useState<KeyboardUse>("none");
   const files = useTerminalUpload(terminalId, (text) => live.current?.type(text));
 
   const onState = useEffectEvent((state: TerminalState) => props.onState?.(state));
@@ -76,6 +79,8 @@ export function TerminalView(props: TerminalViewProps) {
       onIdleKey,
       onFile,
       onReady,
+      onKeyboard: setKeyboard,
+      hintId,
     });
     live.current = terminal;
     onMounted();
@@ -84,7 +89,7 @@ export function TerminalView(props: TerminalViewProps) {
       live.current = null;
       terminal.dispose();
     };
-  }, [terminalId, fontSize, leavesPageKeys]);
+  }, [terminalId, fontSize, leavesPageKeys, hintId]);
   useEffect(() => live.current?.setReadAloud(isReadAloud), [isReadAloud]);
   useEffect(() => live.current?.setBlinking(cursorBlink), [cursorBlink]);
   useImperativeHandle(props.ref, () => ({ connect: () => live.current?.connect() }), []);
@@ -92,15 +97,11 @@ export function TerminalView(props: TerminalViewProps) {
   return (
     <section
       aria-label="Terminal"
-      aria-describedby={hintId}
       className="relative flex min-h-0 min-w-0 flex-1 flex-col"
       style={{ backgroundColor: TERMINAL_COLORS.background }}
       {...viewMark(terminalId)}
       {...files.dropHandlers}
     >
-      <p id={hintId} hidden>
-        Ctrl with the full stop key leaves it.
-      </p>
       <ReadAloudSwitch isOn={isReadAloud} onChange={setReadAloud} />
       {/* biome-ignore lint/a11y: the emulator has an input of its own; this is the margin around it. */}
       <div
@@ -108,9 +109,33 @@ export function TerminalView(props: TerminalViewProps) {
         onClick={() => focus("container click focus")}
         className="min-h-0 flex-1 overflow-hidden [&>.xterm]:p-2 [&_.xterm-viewport]:bg-transparent!"
       />
+      <KeyboardMark id={hintId} use={keyboard} />
       {files.isOver && <DropHint details={props.dropDetails} />}
       <UploadNotice status={files.status} uploadedText={props.uploadedText} onDismiss={files.dismiss} />
     </section>
+  );
+}
+
+/**
+ * Shows that this terminal has the keyboard, in the colour of its cursor, which stands out on its ground in every
+ * palette. Whoever came with the keys reads how they go on.
+ */
+function KeyboardMark({ id, use }: { id: string; use: KeyboardUse }) {
+  return (
+    <div
+      className={classNames("pointer-events-none absolute inset-0 border-2", use === "none" && "invisible")}
+      style={{ borderColor: TERMINAL_COLORS.cursor }}
+    >
+      <p
+        id={id}
+        className={classNames(
+          "absolute top-0 right-0 max-w-full rounded-bl-control bg-elev px-2.5 py-1 text-label text-ink",
+          use !== "passing" && "invisible",
+        )}
+      >
+        Tab goes on. Once you have typed, Ctrl+. does.
+      </p>
+    </div>
   );
 }
 

@@ -15,7 +15,7 @@ export function DeployTargetsLine({ sites }: { sites: readonly { platform?: stri
     <p className="text-muted wrap-anywhere">
       Deploy targets: {targetLabels(targets, sites).join(", ")}.{" "}
       {settings.data && (
-        <ExternalLink href={settings.data} className="text-accent hover:underline">
+        <ExternalLink href={settings.data} className="sentence-link">
           Manage in Quellan
         </ExternalLink>
       )}

@@ -64,7 +64,7 @@ export function ConnectionGate({ isReading, onConnected }: ConnectionGateProps) 
         {again ? "Reconnect Gmail" : "Connect Gmail"}
       </Button>
       {fallbackUrl && (
-        <ExternalLink href={fallbackUrl} className="text-accent hover:underline">
+        <ExternalLink href={fallbackUrl} className="sentence-link">
           Open the Google sign-in page
         </ExternalLink>
       )}
@@ -113,7 +113,7 @@ function SetUpSteps() {
       <ol className="flex list-decimal flex-col gap-2.5 pl-5 marker:text-muted">
         <li>
           Open the{" "}
-          <ExternalLink href={GOOGLE_CREDENTIALS_URL} className="text-accent hover:underline">
+          <ExternalLink href={GOOGLE_CREDENTIALS_URL} className="sentence-link">
             Google Cloud credentials page
           </ExternalLink>{" "}
           and pick or create a project.

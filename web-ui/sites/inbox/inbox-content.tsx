@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import type { InboxThread } from "../../../common/mail/inbox.js";
 import { Button } from "../../kit/button.js";
+import { classNames } from "../../kit/class-names.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
@@ -118,7 +119,12 @@ function Columns(props: InboxContentProps & { failure: string | null }) {
             isMarking={isMarking}
             onMarkAll={() => void markAll()}
           />
-          <section ref={reader} aria-label="Reader" className="flex min-w-0 flex-1 flex-col">
+          <section
+            ref={reader}
+            aria-label="Reader"
+            // Below the list it is as high as the window from the first, so that its beginning can be scrolled to the top.
+            className={classNames("flex min-w-0 flex-1 flex-col", active && "@max-3xl:min-h-dvh")}
+          >
             <ActionBar
               targets={targets}
               isRunning={isRunning}

@@ -22,7 +22,15 @@ export function LiveSiteDetail({ siteId, site, onBack }: LiveSiteDetailProps) {
   return (
     <div className="flex max-w-[60rem] flex-col gap-4">
       <header className="flex flex-col items-start gap-1">
-        <Button type="button" variant="ghost" size="sm" autoFocus onClick={onBack} className="-ml-2.5">
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          autoFocus
+          data-way-back
+          onClick={onBack}
+          className="-ml-2.5"
+        >
           <Icon name="chevron-left" className="size-3" /> Reviews
         </Button>
         <h3 className="text-title wrap-anywhere">{site?.name || "Live site"}</h3>

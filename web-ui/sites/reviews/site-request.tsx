@@ -75,7 +75,7 @@ function Facts({ request }: { request: ReviewComment }) {
     <dl className="grid grid-cols-[repeat(auto-fit,minmax(min(15rem,100%),1fr))] gap-x-6 gap-y-1 text-label">
       <Fact term="Page">
         {address ? (
-          <ExternalLink href={address} className="text-accent hover:underline">
+          <ExternalLink href={address} className="sentence-link">
             {address}
           </ExternalLink>
         ) : (

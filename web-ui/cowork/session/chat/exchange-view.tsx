@@ -9,6 +9,7 @@ export const ExchangeView = memo(
     return (
       <>
         {userBlocks.length > 0 && <Bubble text={userBlocks.map(wordsOf).join("\n\n")} />}
+        {assistantBlocks.length > 0 && <p className="sr-only">Claude:</p>}
         {assistantBlocks.map((block, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added, at the end.
           <AnswerBlock key={at} block={block} />
@@ -34,6 +35,7 @@ export function Bubble({ text }: { text: string }) {
       aria-live="off"
       className="mt-4 max-w-[min(85%,38rem)] self-end rounded-card bg-accent-soft px-3.5 py-2.5 text-reading whitespace-pre-wrap text-ink wrap-anywhere"
     >
+      <span className="sr-only">You: </span>
       {text}
     </p>
   );

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { isFocusFree } from "../../../kit/focus-free.js";
 import { putBack, takeCutOff, useDraft } from "../../draft.js";
 import { MessageBox } from "../../message-box.js";
 import { ComposerAddMenu } from "./composer-add-menu.js";
@@ -19,7 +20,7 @@ export function ReplyBox({ card, model, reader }: ReplyBoxProps) {
   const isSending = inFlight !== null;
   useEffect(() => {
     // The field or form that a chat was started from is gone, and the focus with it.
-    if (document.activeElement === document.body) field.current?.focus();
+    if (isFocusFree()) field.current?.focus();
   }, []);
   useEffect(() => {
     const cutOff = takeCutOff(place);

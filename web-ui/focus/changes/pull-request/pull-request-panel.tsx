@@ -85,7 +85,7 @@ function CompareLink({ sessionId, base, branch }: CompareLinkProps) {
   const repo = rpc.focus.git.github.useQuery({ sessionId }, options).data?.repo;
   if (!repo) return null;
   return (
-    <ExternalLink href={githubCompareUrl(repo, base, branch)} className="text-accent hover:underline">
+    <ExternalLink href={githubCompareUrl(repo, base, branch)} className="sentence-link">
       Open PR on GitHub
     </ExternalLink>
   );

@@ -38,7 +38,7 @@ export function BrainLogEntryDetail({ id, onClose, onGone, onErase }: BrainLogEn
   const goBack = () => (stack.length > 1 ? setStack(stack.slice(0, -1)) : onClose());
   return (
     <div ref={page} className="flex scroll-mt-4 flex-col gap-4">
-      <Button type="button" variant="ghost" size="sm" className="self-start" onClick={goBack}>
+      <Button type="button" variant="ghost" size="sm" className="self-start" data-way-back onClick={goBack}>
         <Icon name="chevron-left" className="size-3" />
         Back
       </Button>

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { notifySessionTransitions } from "./session-notifications.js";
+import { newsOfSessions } from "./spoken-sessions.js";
 
 const shown: string[] = [];
 
@@ -53,4 +54,20 @@ it.each([
   openWindow(permission, visibility);
   notify(false);
   expect(shown).toEqual([]);
+});
+
+it("says what came to the cards of the project, also that one has started", () => {
+  const running = { state: "running", needsInput: false };
+  const asking = { state: "running", needsInput: true };
+  const last = { a: running, b: running, c: running, d: asking, e: running };
+  const next = {
+    ...{ a: asking, b: { state: "review" }, c: { state: "failed" }, d: asking, e: { state: "paused" } },
+    f: running,
+  };
+  expect(newsOfSessions(last, next, (id) => `Card ${id}`)).toEqual([
+    "Card a needs input",
+    "Card b is ready for review",
+    "Card c failed",
+    "Card f: started",
+  ]);
 });

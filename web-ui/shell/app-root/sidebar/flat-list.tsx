@@ -53,7 +53,7 @@ export function FlatList(props: FlatListProps) {
       >
         {shown.projects.map((project) => (
           <DragItem key={project.id} id={project.id} label={project.name}>
-            <MenuRow menuLabel="Project actions" items={props.projectMenu(project)}>
+            <MenuRow menuLabel={`Project actions for ${project.name}`} items={props.projectMenu(project)}>
               <ProjectButton
                 project={project}
                 notes={notesOf(project)}

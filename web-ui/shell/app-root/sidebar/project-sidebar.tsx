@@ -4,6 +4,7 @@ import { interfaceScale } from "../../interface-scale.js";
 import { commandKey } from "../../machine-texts.js";
 import { readStored, writeStored } from "../../stored.js";
 import type { ProjectSidebarProps } from "../frame.js";
+import { focusMain } from "../main-area.js";
 import { ExpandedSidebar } from "./expanded-sidebar.js";
 import { useProjectLists } from "./sidebar-data.js";
 import { useSidebarView } from "./sidebar-view.js";
@@ -11,13 +12,13 @@ import { useSidebarView } from "./sidebar-view.js";
 const COLLAPSED_KEY = "vintrel:sidebarCollapsed";
 
 /** A window of less leaves the board no room beside the sidebar. */
-const MIN_WINDOW_PX = 640;
+const MIN_WINDOW_PX = 768;
 
 const SHORTCUT = `(${commandKey()}+\\)`;
 
 /** The projects in their groups, or a narrow strip in their place. */
 export function ProjectSidebar(props: ProjectSidebarProps) {
-  const [isCollapsed, toggle, root] = useCollapse();
+  const { isCollapsed, toggle, makeRoom, root } = useCollapse();
   const lists = useProjectLists();
   // What is searched for and where the user is outlive the fold.
   const view = useSidebarView();
@@ -31,6 +32,16 @@ export function ProjectSidebar(props: ProjectSidebarProps) {
       >
         <ExpandedSidebar
           {...props}
+          onSelectProject={(project) => {
+            props.onSelectProject(project);
+            makeRoom();
+            // A terminal that opens with it takes the keyboard from there.
+            focusMain();
+          }}
+          onNavigateToTask={(project, taskId) => {
+            props.onNavigateToTask(project, taskId);
+            makeRoom();
+          }}
           lists={lists}
           view={view}
           collapseTitle={`Collapse sidebar ${SHORTCUT}`}
@@ -70,10 +81,12 @@ export function ProjectSidebar(props: ProjectSidebarProps) {
   );
 }
 
+const isWindowNarrow = () => window.innerWidth < MIN_WINDOW_PX * interfaceScale();
+const wasCollapsed = () => readStored(COLLAPSED_KEY) === "1" || isWindowNarrow();
+
+/** Only what the user chooses is stored: a fold for want of room ends when there is room again. */
 function useCollapse() {
-  const [isCollapsed, setCollapsed] = useState(
-    () => readStored(COLLAPSED_KEY) === "1" || window.innerWidth < MIN_WINDOW_PX * interfaceScale(),
-  );
+  const [isCollapsed, setCollapsed] = useState(wasCollapsed);
   const root = useRef<HTMLElement>(null);
   const heldFocus = useRef(false);
 
@@ -82,6 +95,17 @@ function useCollapse() {
     setCollapsed(!isCollapsed);
     writeStored(COLLAPSED_KEY, isCollapsed ? "0" : "1");
   };
+
+  useEffect(() => {
+    let wasNarrow = isWindowNarrow();
+    const onResize = () => {
+      if (isWindowNarrow() === wasNarrow) return;
+      wasNarrow = !wasNarrow;
+      setCollapsed(wasCollapsed());
+    };
+    window.addEventListener("resize", onResize);
+    return () => window.removeEventListener("resize", onResize);
+  }, []);
 
   // What had the focus is gone; from here the user can go back.
   useLayoutEffect(() => {
@@ -100,5 +124,9 @@ function useCollapse() {
     window.addEventListener("keydown", onKeyDown);
     return () => window.removeEventListener("keydown", onKeyDown);
   });
-  return [isCollapsed, toggle, root] as const;
+  /** After a choice: in a narrow window the sidebar would lie over half of what was chosen. */
+  const makeRoom = () => {
+    if (isWindowNarrow()) setCollapsed(true);
+  };
+  return { isCollapsed, toggle, makeRoom, root };
 }

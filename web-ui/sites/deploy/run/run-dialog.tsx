@@ -129,7 +129,7 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
                 {url && (
                   <p>
                     Live at{" "}
-                    <ExternalLink href={url} className="text-accent wrap-anywhere hover:underline">
+                    <ExternalLink href={url} className="sentence-link wrap-anywhere">
                       {url}
                     </ExternalLink>
                   </p>

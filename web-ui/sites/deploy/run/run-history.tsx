@@ -37,7 +37,7 @@ function Result({ run }: { run: DeployRun }) {
       {url && (
         <>
           {" · "}
-          <ExternalLink href={url} className="text-accent hover:underline">
+          <ExternalLink href={url} className="sentence-link">
             {url}
           </ExternalLink>
         </>

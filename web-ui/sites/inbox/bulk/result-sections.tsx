@@ -40,7 +40,7 @@ export function ResultSections({ items, run, startingId, onOpenCard, onAssign }:
             badges={<DraftBadges draft={item.draft} />}
             detail={item.project?.reason}
           >
-            <ExternalLink href={gmailThreadUrl(item.threadId)} className="text-accent hover:underline">
+            <ExternalLink href={gmailThreadUrl(item.threadId)} className="sentence-link">
               Open draft
             </ExternalLink>
           </ResultRow>

@@ -95,7 +95,7 @@ function Nothing({ inbox }: { inbox: Inbox }) {
   return (
     <p className="p-4 text-muted">
       No unread mail matches that.{" "}
-      <button type="button" onClick={() => inbox.showView("all")} className="text-accent hover:underline">
+      <button type="button" onClick={() => inbox.showView("all")} className="sentence-link">
         Search all mail
       </button>
       .

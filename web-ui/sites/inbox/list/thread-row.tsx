@@ -1,4 +1,4 @@
-import { memo } from "react";
+import { memo, useId } from "react";
 import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { Badge } from "../../../kit/badge.js";
 import { classNames } from "../../../kit/class-names.js";
@@ -21,6 +21,7 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
   const { thread, cardTitle, isActive, isSelected, isHeld, onOpen, onSelect } = props;
   const { threadId, participants, from, subject, snippet, messageCount, unread, receivedAt } = thread;
   const tabIndex = isHeld ? 0 : -1;
+  const subjectId = useId();
   return (
     <li
       data-thread={threadId}
@@ -33,6 +34,7 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
       <label className="flex h-full shrink-0 cursor-pointer items-center pr-2 pl-3">
         <TickBox
           aria-label="Select thread"
+          aria-describedby={subjectId}
           checked={isSelected}
           tabIndex={tabIndex}
           onChange={({ nativeEvent }) => onSelect(threadId, hasShift(nativeEvent))}
@@ -61,7 +63,9 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
           </span>
         </span>
         <span title={subject || undefined} className="w-full truncate text-label text-muted">
-          <span className={unread ? "font-bold text-ink" : undefined}>{subject || "(no subject)"}</span>
+          <span id={subjectId} className={unread ? "font-bold text-ink" : undefined}>
+            {subject || "(no subject)"}
+          </span>
           {snippet && ` · ${snippet}`}
         </span>
       </button>

@@ -1,0 +1,38 @@
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { loadPlaywright, openScreen, type Screen } from "./desktop.js";
+import { openPlace } from "./place.js";
+import { startProgram } from "./program.js";
+
+/**
+ * A browser in a window on a screen, for what only real keys show: those that belong to the browser itself never reach
+ * a page that is steered.
+ */
+export async function openShownBrowser(url: string): Promise<{ page: Page; screen: Screen }> {
+  const place = openPlace({ standIns: [] });
+  const screen = await openScreen(place);
+  const program = startProgram(
+    place,
+    [
+      // Containers run the tests as root, where the sandbox can't start.
+      ...[
+        "--no-sandbox",
+        "--disable-gpu",
+        "--no-first-run",
+        "--disable-sync",
+        "--disable-background-networking",
+      ],
+      "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1",
+      ...[`--user-data-dir=${join(place.tmpDir, "profile")}`, "--remote-debugging-port=0"],
+      ...["--window-size=1500,950", url],
+    ],
+    { command: "chromium", env: { DISPLAY: screen.display } },
+  );
+  await program.waitForOutput(/ws:\/\/\S+/);
+  const address = /ws:\/\/\S+/.exec(program.stderr())?.[0] ?? "";
+  const { chromium } = await loadPlaywright();
+  const browser = await chromium.connectOverCDP(address);
+  const page = browser.contexts()[0]?.pages()[0];
+  if (!page) throw new Error("The browser opened no page.");
+  return { page, screen };
+}

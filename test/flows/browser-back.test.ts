@@ -1,0 +1,104 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Locator, Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { apiOf, openShownBrowser, startServer } from "../bench/index.js";
+import { openSite, type Site } from "./session-server.js";
+
+const TIMES = [1, 2, 3];
+
+const dialog = (page: Page) => page.getByRole("dialog");
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).first();
+const title = (page: Page) => page.getByRole("textbox", { name: "Title" });
+
+/** The page in a shown window, and somebody who presses the browser's own key for Back. */
+async function openWindow(site: Site, mode: string) {
+  const { url } = await startServer(site.place);
+  const { page, screen } = await openShownBrowser(`${url}/api/health`);
+  await page.goto(url);
+  await page.evaluate((shown) => {
+    localStorage.setItem("voxbury:appMode", shown);
+    localStorage.setItem("focus:tourSeen", "1");
+  }, mode);
+  await page.reload();
+  const back = async () => {
+    // After each Back the page takes a moment to stand above its first entry again.
+    await page.waitForFunction(() => history.state?.plenaraEntry > 0);
+    await screen.press("alt+Left");
+  };
+  return {
+    page,
+    api: apiOf({ url }),
+    back,
+    /** Each press closes one of them. */
+    async closes(...shown: Locator[]) {
+      for (const part of shown) {
+        await part.waitFor();
+        await back();
+        await part.waitFor({ state: "detached" });
+      }
+    },
+    /** With nothing open, one press is enough. */
+    async leaves() {
+      await back();
+      await expect.poll(() => page.url()).toContain("/api/health");
+      await screen.press("alt+Right");
+      await expect.poll(() => page.url()).not.toContain("/api/health");
+    },
+  };
+}
+
+it("closes one thing with each press of the browser's Back, and leaves a board where nothing is open", async () => {
+  const site = await openSite();
+  await site.addCard({ title: "Round VAT" });
+  const { page, closes, leaves } = await openWindow(site, "dev");
+  for (const visit of ["first", "reloaded", "come back to"]) {
+    if (visit === "reloaded") await page.reload();
+    await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+    for (const _ of TIMES) {
+      await page.getByRole("group", { name: /^Round VAT/ }).press("Enter");
+      await title(page).waitFor();
+      await page.keyboard.press("Control+Shift+S");
+      await closes(dialog(page), title(page));
+      await page.getByRole("region", { name: "Board", exact: true }).waitFor();
+      await page.keyboard.press("c");
+      await title(page).fill("Write it down");
+      await closes(dialog(page));
+      await page.keyboard.press("Control+g");
+      await closes(page.getByRole("heading", { name: "Git", exact: true }));
+    }
+    await leaves();
+  }
+});
+
+it("goes the way of the screen's own button, with its questions", async () => {
+  const site = await openSite();
+  writeFileSync(join(site.repo, "notes.txt"), "one\n");
+  const { page, api, back, closes, leaves } = await openWindow(site, "focus");
+  const { id: sessionId } = await api.focus.create.mutate();
+  const patch = { name: "Checkout", workingProjectDir: site.repo };
+  await api.focus.updateSetup.mutate({ sessionId, patch });
+  await api.focus.save.mutate({ sessionId });
+  await api.blueprint.create.mutate({ name: "Shop map", dir: site.repo });
+
+  await button(page, "Open Checkout").click();
+  await button(page, "notes.txt").press("Enter");
+  await page.getByRole("textbox", { name: "Code editor" }).pressSequentially("typed ");
+  // In the editor the same key moves the caret.
+  await button(page, "notes.txt").focus();
+  for (const _ of TIMES) {
+    await back();
+    await closes(dialog(page).getByText("notes.txt"));
+  }
+  await back();
+  await button(page, "Discard").click();
+  await button(page, "New session").waitFor();
+
+  await page.evaluate(() => localStorage.setItem("voxbury:appMode", "lab"));
+  await page.reload();
+  for (const _ of TIMES) {
+    await page.getByRole("button", { name: /^Shop map/ }).click();
+    await closes(page.getByTitle("Back to the blueprint list"));
+  }
+  await leaves();
+});

@@ -1,0 +1,47 @@
+import { expect, it } from "vitest";
+import { agentEvent, releaseAgent } from "../bench/index.js";
+import { cardOf } from "./board-page.js";
+import { openSite } from "./session-server.js";
+import { startAgent, typedTo } from "./terminal-agent.js";
+import { openBoard, terminalText } from "./terminal-page.js";
+
+it("takes nothing for an answer from who goes through the terminal with the keys, until they type in it", async () => {
+  const site = await openSite();
+  const { server } = await startAgent(site, "permit: rm -rf old");
+  const page = await openBoard(server.url, { viewport: { width: 1300, height: 900 } });
+  const view = page.getByRole("region", { name: "Terminal", exact: true });
+  const isInTerminal = () => view.evaluate((region) => region.contains(document.activeElement));
+  const focused = () => page.evaluate(() => document.activeElement?.textContent ?? "");
+  releaseAgent(site.place.agentDir, "go");
+  await agentEvent(site.place.agentDir, "question");
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+
+  await cardOf(page, "Fix the login").focus();
+  await page.keyboard.down("Enter");
+  await expect.poll(terminalText(view)).toContain("rm -rf old");
+  await expect.poll(isInTerminal).toBe(true);
+  for (let beat = 0; beat < 20; beat += 1) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  await view.getByText("Tab goes on.").waitFor();
+
+  await press("Tab");
+  expect(await isInTerminal()).toBe(false);
+  const behind = await focused();
+  await press("Tab", "Shift+Tab", "Shift+Tab");
+  expect(await isInTerminal()).toBe(true);
+  await press("Shift+Tab");
+  expect(await focused()).toBe("Screen reader mode");
+  await press("Shift+Tab");
+  expect(await focused()).toBe("Comments");
+  await press("Tab", "Tab", "Tab");
+  expect(await focused()).toBe(behind);
+  expect(typedTo(site)).toBe("");
+
+  await press("Shift+Tab", "ArrowDown", "Tab");
+  await expect.poll(() => typedTo(site)).toBe("\x1b[B\t");
+  expect(await view.getByText("Tab goes on.").isVisible()).toBe(false);
+  await press("Control+.");
+  expect(await focused()).toBe(behind);
+});

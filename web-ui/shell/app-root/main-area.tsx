@@ -1,0 +1,54 @@
+import { type ReactNode, useEffect, useRef } from "react";
+import { isFocusFree } from "../../kit/focus-free.js";
+import { nameWindow } from "../window-title.js";
+import type { ScreenNames } from "./screen-names.js";
+
+interface MainAreaProps {
+  names: ScreenNames;
+  children: ReactNode;
+}
+
+/** Outlives a change of layout. */
+let shownName: string | null = null;
+
+/**
+ * The place of every screen. Whoever goes to another one is there with the keyboard as well: what they pressed has gone
+ * mostly, and the next Tab would begin at the top of the page.
+ */
+export function MainArea({ names: { name, title }, children }: MainAreaProps) {
+  useEffect(() => nameWindow(title), [title]);
+  const main = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const isOther = shownName !== null && shownName !== name;
+    shownName = name;
+    if (isOther && isFocusFree()) main.current?.focus({ preventScroll: true });
+  }, [name]);
+  return (
+    <main ref={main} tabIndex={-1} aria-label={name} className="flex min-h-0 flex-1 flex-col outline-none">
+      {children}
+    </main>
+  );
+}
+
+/** Leads the keyboard to the screen, past whatever stands before it. */
+export function focusMain(): void {
+  document.querySelector("main")?.focus({ preventScroll: true });
+}
+
+/** The first stop of the page. */
+export function SkipLink({ to }: { to: string }) {
+  return (
+    // biome-ignore lint/a11y/useValidAnchor: it leads to a place of the page, and leaves the address as it is.
+    <a
+      href="#main"
+      onClick={(event) => {
+        // The address is no part of it.
+        event.preventDefault();
+        focusMain();
+      }}
+      className="sr-only focus:not-sr-only focus:fixed focus:top-2 focus:left-2 focus:z-toast focus:rounded-control focus:border focus:border-hairline-strong focus:bg-elev focus:px-3 focus:py-1.5"
+    >
+      Skip to {to}
+    </a>
+  );
+}

@@ -1,0 +1,22 @@
+/** Keys that are held for others, and do nothing alone. */
+const MODIFIERS = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"]);
+
+let last: "pointer" | "tab" | "key" = "pointer";
+
+if (typeof window !== "undefined") {
+  window.addEventListener("pointerdown", () => note("pointer"), true);
+  window.addEventListener(
+    "keydown",
+    ({ key }) => !MODIFIERS.has(key) && note(key === "Tab" ? "tab" : "key"),
+    true,
+  );
+}
+
+function note(press: typeof last): void {
+  last = press;
+}
+
+export const isModifier = (key: string): boolean => MODIFIERS.has(key);
+
+/** What the user did last: a hand on the mouse wants something else of a terminal than one on the Tab key. */
+export const lastPress = () => last;
