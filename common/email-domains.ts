@@ -1,3 +1,5 @@
+import { withoutEnd } from "./without-end.js";
+
 /** Mail domains as people type or paste them: with scheme, "@" or path, separated by blanks or commas. */
 export function parseDomainList(text: string): string[] {
   const domains = text.split(/[\s,]+/).map((piece) => {
@@ -13,13 +15,10 @@ export function parseDomainList(text: string): string[] {
 
 /** The domain of a sender text such as "Ann Lee <ann@client.example>"; null when it has none. */
 export function senderDomain(from: string): string | null {
-  const address = (/<([^>]*)>/.exec(from)?.[1] ?? from).trim().toLowerCase();
+  const address = (/<([^<>]*)>/.exec(from)?.[1] ?? from).trim().toLowerCase();
   const at = address.lastIndexOf("@");
   if (at < 0) return null;
-  const [domain = ""] = address
-    .slice(at + 1)
-    .replace(/[>\s]+$/, "")
-    .split("/");
+  const [domain = ""] = withoutEnd(address.slice(at + 1), "> ").split("/");
   return domain.includes(".") ? domain : null;
 }
 

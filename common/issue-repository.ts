@@ -7,6 +7,6 @@ export function issueRepository({ provider, url }: Pick<LinkedTask, "provider" |
   const path =
     provider === "github"
       ? /^\/([\w.-]+\/[\w.-]+)(?:\/|$)/.exec(pathname)?.[1]
-      : /^\/(.+?\/.+?)\/-\//.exec(pathname)?.[1];
-  return path && /^[\w.][\w./-]*$/.test(path) ? path : null;
+      : pathname.slice(1, Math.max(1, pathname.indexOf("/-/")));
+  return path && /^[\w.][\w.-]*\/[\w./-]+$/.test(path) ? path : null;
 }

@@ -6,7 +6,7 @@ export interface DnaCombination {
 
 /** Reads the few lines that matter of a design's `design-dna.yml`. */
 export function parseDnaCombination(text: string): DnaCombination {
-  const hash = /^\s*(?:combination_hash|dna_hash)\s*:\s*["']?([\w.-]+)/im.exec(text)?.[1] ?? null;
+  const hash = /^[ \t]*(?:combination_hash|dna_hash)[ \t]*:[ \t]*["']?([\w.-]+)/im.exec(text)?.[1] ?? null;
   const selections = new Set<string>();
   for (const [, value = ""] of text.matchAll(/^[ \t-]*selected[ \t]*:(.*)$/gim)) {
     const selection = selectionIn(value);

@@ -5,7 +5,7 @@ const WEB_SCHEMES = /https?:\/\//gi;
 /** Mark the title of a new design on the board, and that of an update. */
 const MARK = /^[\u{1F3A8}\u{1F501}]\s*/u;
 /** The ending is a whole label: "my.company.nl" doesn't end in ".com". */
-const DOMAIN_ENDING = /\.(?:com|net|org|io|co|dev|us|app|xyz)(?![a-z0-9-]).*$/i;
+const DOMAIN_ENDING = /\.(?:com|net|org|io|co|dev|us|app|xyz)(?![a-z0-9-]).*$/is;
 
 export function withoutMark(title: string): string {
   return title.replace(MARK, "");

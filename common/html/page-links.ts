@@ -11,7 +11,7 @@ export interface PageLinks {
 const ATTRIBUTES = /(?:^|[\s"'<])(?:href|src)\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
 const SOURCE_SETS = /(?:^|[\s"'<])srcset\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
 const STYLE_URLS =
-  /url\(\s*(?:"([^"\n]*)"|'([^'\n]*)'|([^\s"')]+))\s*\)|@import\s+(?:"([^"\n]*)"|'([^'\n]*)')/gi;
+  /url\(\s*(?:"([^"\n]*)"|'([^'\n]*)'|([^\s"'()]+))\s*\)|@import\s+(?:"([^"\n]*)"|'([^'\n]*)')/gi;
 
 /** The address that a reference leads to, without its fragment; null for one of another origin. */
 export function sameOriginUrl(reference: string, base: string): string | null {
@@ -48,7 +48,7 @@ export function findStyleLinks(css: string, base: string): string[] {
 }
 
 function isPage(path: string): boolean {
-  return path.endsWith("/") || /\.html?$/i.test(path) || !/\.[^/]*$/.test(path);
+  return path.endsWith("/") || /\.html?$/i.test(path) || !path.slice(path.lastIndexOf("/")).includes(".");
 }
 
 function valuesOf(text: string, pattern: RegExp): string[] {

@@ -1,3 +1,5 @@
+import { withoutEnd } from "../without-end.js";
+
 const LONGEST_KEYWORD = 120;
 const NUMBER = /^[+-]?[$£€]?[\d,. ]+%?$/;
 const DATE = /^\d{4}-\d{2}-\d{2}/;
@@ -15,10 +17,7 @@ export function isKeywordLike(cell: string): boolean {
 
 /** Without the marks for how closely a search has to match. */
 export function normaliseKeyword(cell: string): string {
-  return cell
-    .trim()
-    .replace(/^["'[+]+/, "")
-    .replace(/["'\]]+$/, "")
+  return withoutEnd(cell.trim().replace(/^["'[+]+/, ""), "\"']")
     .replace(/\s+/g, " ")
     .trim()
     .toLowerCase();

@@ -24,9 +24,9 @@ export function readPrintAnswer(stdout: string): PrintAnswer {
 
 /** The agent likes to put its answer in a code block. */
 export function withoutFence(text: string): string {
-  return text
+  const answer = text
     .trim()
     .replace(/^```[a-z]*\s*/i, "")
-    .replace(/\s*```$/, "")
     .trim();
+  return answer.endsWith("```") ? answer.slice(0, -3).trim() : answer;
 }

@@ -75,9 +75,9 @@ function isBlank(value: unknown): boolean {
 /** As the repository's own settings say it; git itself would take longer than all the rest of a hook. */
 async function originOf(repo: string): Promise<string> {
   const settings = await readFile(join(repo, ".git", "config"), "utf8").catch(() => "");
-  const [, ofOrigin = ""] = settings.split(/^\s*\[remote "origin"\]/m);
-  const [own = ""] = ofOrigin.split(/^\s*\[/m);
-  return /^\s*url\s*=\s*(.+)$/m.exec(own)?.[1] ?? "";
+  const [, ofOrigin = ""] = settings.split(/^[ \t]*\[remote "origin"\]/m);
+  const [own = ""] = ofOrigin.split(/^[ \t]*\[/m);
+  return /^[ \t]*url[ \t]*=[ \t]*(.+)$/m.exec(own)?.[1] ?? "";
 }
 
 /** "owner/name" of a repository's address; null for every other form. */

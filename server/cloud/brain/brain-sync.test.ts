@@ -285,6 +285,36 @@ describe("git", () => {
   });
 });
 
+it.each([
+  ["in a card that begins from it", "card"],
+  ["in the project's own folder", "project"],
+])("lets a pull request speak for the team only once it is merged: looked at %s", async (_, place) => {
+  const repo = await makeRepo({ origin: true, files: { "CLAUDE.md": "ours\n" } });
+  await sync(repo, "start");
+  await git(repo, "switch", "-qc", "pr-7");
+  put(repo, "CLAUDE.md", "ours\ntheirs\n");
+  put(repo, "packages/a/CLAUDE.md", "theirs\n");
+  await git(repo, "add", "-A");
+  await git(repo, "commit", "-qm", "Theirs");
+  await git(repo, "push", "-q", "origin", "pr-7");
+  let folder = repo;
+  if (place === "card") {
+    await git(repo, "switch", "-q", "main");
+    folder = join(repo, "..", "card");
+    await git(repo, "worktree", "add", "-qb", "card", folder, "origin/pr-7");
+  }
+  const known = () => [inCloud("CLAUDE.md"), inCloud("packages/a/CLAUDE.md")];
+  for (const phase of ["start", "heartbeat", "end"] as const) expect(await sync(folder, phase)).toEqual({});
+  put(folder, "CLAUDE.md", "ours\ntheirs\nmine\n");
+  expect([await sync(folder, "heartbeat"), known()]).toEqual([{}, ["ours\n", undefined]]);
+
+  await git(folder, "restore", ".");
+  await git(repo, "switch", "-q", "main");
+  await git(repo, "merge", "-q", "pr-7");
+  expect((await sync(folder, "heartbeat")).pushed?.sort()).toEqual(["CLAUDE.md", "packages/a/CLAUDE.md"]);
+  expect(known()).toEqual(["ours\ntheirs\n", "theirs\n"]);
+});
+
 it("begins afresh with a new worktree in an old one's place", async () => {
   const repo = await makeRepo({ files: { "CLAUDE.md": "old" } });
   const card = join(repo, "..", "card");

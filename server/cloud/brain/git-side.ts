@@ -17,6 +17,8 @@ export interface GitState {
 }
 
 export const UNTRACKED: GitState = { isTracked: false, headBlob: "" };
+/** What the branch that everybody's work goes into is called where the repository doesn't say. */
+const USUAL_BRANCHES = ["main", "master"];
 /** Windows takes no longer command lines. */
 const MAX_ARGUMENT_CHARACTERS = 24_000;
 
@@ -77,6 +79,40 @@ export class GitSide {
     // The team took ignored files out of the repository on purpose, to have them all the same.
     const ignored = await ignoredAmong(repo, former, this.options.signal);
     return new Set(former.filter((path) => !ignored.includes(path)));
+  }
+
+  /**
+   * Those of the paths that a commit has changed which is no part of the default branch, neither here nor at origin. It may
+   * be anybody's: a pull request that somebody only looks at.
+   */
+  async unmergedFiles(repo: string, paths: readonly string[]): Promise<Set<string>> {
+    const merged = paths.length > 0 ? await this.defaultBranch(repo) : [];
+    const unmerged = new Set<string>();
+    for (const some of inPortions(paths)) {
+      // A merge is looked at too: it can bring a text that neither side had.
+      const log = ["log", "--format=", "--name-only", "--no-renames", "-c", "-z", "--full-history"];
+      const range = ["--ignore-missing", "HEAD", "--not", ...merged];
+      const names = await this.read(repo, ["--literal-pathspecs", ...log, ...range, "--", ...some]);
+      for (const name of names.split("\0")) unmerged.add(name.trim());
+    }
+    return unmerged;
+  }
+
+  /** Its references; of a repository that has none what its main checkout stands on. */
+  private async defaultBranch(repo: string): Promise<string[]> {
+    const placesOf = (name: string) => [`refs/remotes/origin/${name}`, `refs/heads/${name}`];
+    const places = ["refs/remotes/origin/HEAD", ...USUAL_BRANCHES.flatMap(placesOf)];
+    const args = ["for-each-ref", "--format=%(refname) %(symref)", ...places];
+    const found = new Map(
+      (await this.read(repo, args)).split("\n").map((line): [string, string] => {
+        const [name = "", leadsTo = ""] = line.split(" ");
+        return [name, leadsTo];
+      }),
+    );
+    const atOrigin = found.get("refs/remotes/origin/HEAD")?.replace("refs/remotes/origin/", "");
+    const name =
+      atOrigin || USUAL_BRANCHES.find((usual) => placesOf(usual).some((place) => found.has(place)));
+    return name ? placesOf(name) : ["main-worktree/HEAD"];
   }
 
   /** Whether HEAD holds just this text. */

@@ -16,19 +16,42 @@ type ReadFile = Omit<OpenFile, "state">;
 export async function openUnsettled(sync: OpenSync, files: readonly LocatedFile[]): Promise<OpenFile[]> {
   const { index, cache, workspace } = sync;
   const read = await readChanged(sync, files);
-  // What only this workspace has is sent, whatever git says.
+  // What only this workspace has is sent, whatever else git says.
   const isNew = ({ key }: ReadFile) => index?.has(key) === false;
-  const own = read.filter(isNew).map((file) => ({ ...file, state: UNTRACKED }));
+  const merged = await withoutUnmerged(sync, read.filter(isNew));
+  const own = merged.map((file) => ({ ...file, state: UNTRACKED }));
   await cache.announce(own.flatMap(({ key, local }) => (local ? [{ key, text: local }] : [])));
 
   const shared = read.filter((file) => !isNew(file));
-  const changed = without(sync, await withGitStates(sync, shared), (file) => isAsSeen(sync, file));
+  const moved = without(sync, await withGitStates(sync, shared), (file) => isAsSeen(sync, file));
+  const changed = await withoutUnmerged(sync, moved);
   const here = changed.filter(({ local }) => local);
   const elsewhere = changed.filter(({ local }) => !local);
   const missing = await findMissing(sync, elsewhere);
   const keys = missing.map(({ key }) => key);
   await noteMadeFiles(workspace, keys);
   return [...own, ...here, ...missing];
+}
+
+/**
+ * What nobody has merged is nobody's word: a sync that runs by itself leaves alone what it would send of it, also where
+ * somebody has gone on writing in the same file.
+ */
+async function withoutUnmerged<File extends ReadFile>(
+  sync: OpenSync,
+  files: readonly File[],
+): Promise<File[]> {
+  const isToSend = ({ local, base }: File) => local !== null && !base?.equals(local);
+  const others = files.filter((file) => !sync.isAutomatic || !isToSend(file));
+  const toSend = files.filter((file) => !others.includes(file));
+  const merged = await inEachRepository(sync, toSend, async (repo, own, paths) => {
+    if (repo === null) return own;
+    const states = await sync.git.statesOf(repo, paths);
+    const committed = paths.filter((path) => states.get(path)?.headBlob);
+    const unmerged = await sync.git.unmergedFiles(repo, committed);
+    return without(sync, own, (file) => unmerged.has(pathOf(file)));
+  });
+  return [...others, ...merged];
 }
 
 /** Leaves out files as unchanged. */

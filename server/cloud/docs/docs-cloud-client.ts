@@ -68,5 +68,5 @@ function isCandidate(row: unknown): row is DocsCandidate {
 
 /** "react 18" and "next v15.1" are the libraries "react" and "next". */
 function withoutVersion(keyword: string): string {
-  return keyword.trim().replace(/\s+v?\d[\w.-]*$/i, "");
+  return keyword.trim().replace(/(?<!\s)\s+v?\d[\w.-]*$/i, "");
 }

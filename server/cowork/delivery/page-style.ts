@@ -25,7 +25,7 @@ const PLAIN_PAGE = `
 @media print{@page{margin:18mm}:where(body){max-width:none;padding:0;font-size:11pt}}
 `;
 
-const HAS_OWN_STYLE = /<style\b|<link\b[^>]*\bstylesheet\b/i;
+const HAS_OWN_STYLE = /<style\b|<link\b[^<>]*\bstylesheet\b/i;
 const DEFAULT_ACCENT = "#1f2328";
 
 type Brand = Pick<OrgBrand, "documentFont" | "primaryColor">;

@@ -1,3 +1,4 @@
+import { withoutEnd } from "../../../common/without-end.js";
 import { readPatch } from "../git/patch-lines.js";
 import type { NewReviewComment } from "../store/review-comments.js";
 import { anchorText, hashOfLines, type LineRange, linesOf, reanchor } from "./anchors.js";
@@ -64,7 +65,7 @@ function placeOfQuote(
   quote: string,
   shown: ShownLines | undefined,
 ): LineRange | null {
-  const wanted = linesOf(quote.replace(/[\r\n]+$/, "")).map((line) => line.trim());
+  const wanted = linesOf(withoutEnd(quote, "\r\n")).map((line) => line.trim());
   if (wanted.every((line) => line === "")) return null;
   const places: LineRange[] = [];
   for (let index = 0; index + wanted.length <= lines.length; index++)

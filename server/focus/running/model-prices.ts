@@ -61,7 +61,7 @@ export function modelCostUsd(used: UsedTokens): number | null {
 function normalizeModelId(model: string): string {
   const name = model
     .toLowerCase()
-    .replace(/\[[^\]]*\]$/, "")
+    .replace(/\[[^[\]]*\]$/, "")
     .replace(/-\d{8}$/, "");
   return ALIASES.get(name) ?? name;
 }

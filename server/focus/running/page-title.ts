@@ -15,7 +15,7 @@ export async function probePageTitle(url: string): Promise<Page | null> {
       await response.body?.cancel();
       return { title: null };
     }
-    const [, title = ""] = /<title(?:\s[^>]*)?>([^<]*)<\/title>/i.exec(await readBeginning(response)) ?? [];
+    const [, title = ""] = /<title(?:\s[^<>]*)?>([^<]*)<\/title>/i.exec(await readBeginning(response)) ?? [];
     return { title: oneLine(title) || null };
   } catch {
     return null;

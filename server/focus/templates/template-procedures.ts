@@ -60,7 +60,7 @@ function summaryOf(value: unknown) {
 }
 
 /** Claude puts this computer's variables in their place when it starts the server. */
-const VARIABLE = /\$\{([A-Za-z_][A-Za-z0-9_]*)(?::-[^}]*)?\}/g;
+const VARIABLE = /\$\{([A-Za-z_][A-Za-z0-9_]*)(?=\}|:-)/g;
 
 /** Also says which of the user's own variables a colleague's server gets. */
 function runWithSecrets(server: FocusTemplatePayload["mcpServers"][number]) {

@@ -47,8 +47,8 @@ interface MailPeople {
 }
 
 function possibleAddresses(text: string): string[] {
-  const words = text.toLowerCase().match(/[^\s<>()[\]",;:\\]*@[^\s<>()[\]",;:\\]*/g) ?? [];
-  return words.map((word) => word.replace(/^'(.*)'$/, "$1"));
+  const words = text.toLowerCase().split(/[\s<>()[\]",;:\\]+/);
+  return words.filter((word) => word.includes("@")).map((word) => word.replace(/^'(.*)'$/, "$1"));
 }
 
 const savedValues = (values: readonly string[] = []) => new Set(values.map((value) => value.toLowerCase()));

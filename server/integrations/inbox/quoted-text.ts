@@ -1,14 +1,15 @@
 /** Where a mail program puts the mails before. */
 const HISTORY = [/^On .+ wrote:$/, /^-{2,}\s*original message\s*-{2,}$/i, /^_{5,}/];
 
-/** Where a long address stands in it, mail programs break the line. */
-const BROKEN_LINE = /^On (?=[^\n]*\n?[^\n]*@)[^\n]+\n[^\n]*\bwrote:[ \t\r]*$/gm;
+/** Where a long address stands in it, mail programs break the line. Neither part is as long as a text can be. */
+const BROKEN_LINE = /^On [^\n]{1,300}\n[^\n]{0,300}\bwrote:[ \t\r]*$/gm;
+const joinedLine = (text: string) => (text.includes("@") ? text.replace(/\r?\n/, " ") : text);
 
 const isQuoted = (line: string | undefined) => line?.startsWith(">") ?? false;
 
 /** What somebody wrote anew, without the mails that they answered. Some answer between or below the quoted lines. */
 export function stripQuotedText(body: string): string {
-  const lines = body.replace(BROKEN_LINE, (text) => text.replace(/\r?\n/, " ")).split("\n");
+  const lines = body.replace(BROKEN_LINE, joinedLine).split("\n");
   const kept: string[] = [];
   for (const [index, line] of lines.entries()) {
     const text = line.trim();

@@ -1,3 +1,5 @@
+import { withoutEnd } from "../../../common/without-end.js";
+
 /** What the operator answers before a batch can be made. */
 export interface OutreachInput {
   /** One address a line. */
@@ -65,7 +67,7 @@ export function parseProspects(text: string): ProspectList {
   const list: ProspectList = { prospects: [], rejected: [], duplicates: [] };
   const seen = new Set<string>();
   for (const piece of text.split(/[\n,]/)) {
-    const line = piece.trim().replace(/[.,;]+$/, "");
+    const line = withoutEnd(piece.trim(), ".,;");
     if (!line) continue;
     const address = /^https?:\/\//i.test(line) ? line : `https://${line}`;
     if (!URL.canParse(address)) {
@@ -113,5 +115,5 @@ export function outreachCardTitle({ host }: Pick<Prospect, "host">): string {
 }
 
 export function previewUrl(previewHost: string, { slug }: Pick<Prospect, "slug">): string {
-  return `${previewHost.trim().replace(/\/+$/, "")}/${slug}/v1/`;
+  return `${withoutEnd(previewHost.trim(), "/")}/${slug}/v1/`;
 }

@@ -83,7 +83,7 @@ function topOf(start: string): string {
   const url = new URL(start);
   url.hash = "";
   url.search = "";
-  if (/\.html?$/i.test(url.pathname)) url.pathname = url.pathname.replace(/[^/]*$/, "");
+  if (/\.html?$/i.test(url.pathname)) url.pathname = url.pathname.slice(0, url.pathname.lastIndexOf("/") + 1);
   else if (!url.pathname.endsWith("/")) url.pathname += "/";
   return url.href;
 }

@@ -3,6 +3,7 @@ import { numberOf } from "../../../common/json.js";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { type ReviewSite, reviewSiteSchema } from "../../../common/reviews/site.js";
 import { slugRefusal } from "../../../common/team-project.js";
+import { withoutEnd } from "../../../common/without-end.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { logFailure } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
@@ -96,7 +97,7 @@ function hostAndPath(address: string): string {
   const full = address.includes("://") ? address : `https://${address}`;
   if (!URL.canParse(full)) return address;
   const { host, pathname, search } = new URL(full);
-  return host + pathname.replace(/\/+$/, "") + search;
+  return host + withoutEnd(pathname, "/") + search;
 }
 
 async function registerProject(ctx: AgentsContext, slug: string, name: string): Promise<boolean> {

@@ -1,4 +1,5 @@
 import { ownValue } from "../../../common/json.js";
+import { withoutEnd } from "../../../common/without-end.js";
 import { changedElsewhere } from "../../lib/edits/merge-edits.js";
 import { orgReviewBaseUrl } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
@@ -139,7 +140,7 @@ export async function addToShowcase(
   ctx: Context,
   entry: ShowcaseEntry,
 ): Promise<{ url: string; added: string; slug: string; version: number }> {
-  const added = entry.url.replace(/\/+$/, "");
+  const added = withoutEnd(entry.url, "/");
   const own = partsOfOwnHost(added);
   const projectSlug = own?.slug ?? "manual";
   const version = entry.version ?? own?.version ?? 1;

@@ -1,4 +1,5 @@
 import type { AppConfig } from "../../../common/records/config.js";
+import { withoutEnd } from "../../../common/without-end.js";
 import type { CloudAccess } from "../context.js";
 import { getBrainToken, getOrgBrainToken } from "../tokens/minted-tokens.js";
 
@@ -68,7 +69,7 @@ function pagesBelow(workersUrl: string): string {
 }
 
 export function withoutTrailingSlashes(url: string): string {
-  return url.trim().replace(/\/+$/, "");
+  return withoutEnd(url.trim(), "/");
 }
 
 function activeOrganization({ activeOrganization: id, clientOrganizations }: OrganizationConfig) {

@@ -1,11 +1,11 @@
 import type { ProjectMeta } from "../../../common/records/project.js";
+import { withoutTrailingSlashes } from "../cloud/platform-cloud-config.js";
 
 type Binding = Pick<ProjectMeta, "cloudSynced" | "cloudBrain">;
 type WorkersUrl = string | null | undefined;
 
-export function normalizeWorkersUrl(url: string): string {
-  return url.trim().replace(/\/+$/, "");
-}
+/** How a project's record names the cloud that it belongs to. */
+export const normalizeWorkersUrl = withoutTrailingSlashes;
 
 /** Whether the project's board lies in the team cloud at this address. */
 export function isBoundToBrain(meta: Binding, workersUrl: WorkersUrl): boolean {

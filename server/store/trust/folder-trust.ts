@@ -1,3 +1,4 @@
+import { basename, dirname } from "node:path";
 import { approvedEntries, lookAt, saveFolderApproval, saveLook } from "./approvals.js";
 import { fingerprintOf } from "./entry.js";
 import { type ScanOptions, scanFolder } from "./scan-folder.js";
@@ -84,16 +85,29 @@ export async function approveFolder(path: string, fingerprint: string): Promise<
   const scan = await scanFolder(path, { fresh: true });
   if (scan.fingerprint !== fingerprint) throw new StaleFingerprintError();
   if (scan.entries.length > 0) await saveFolderApproval(scan.key, scan.displayName, scan.entries);
+  // Nobody should be asked again once git runs in such a repository itself.
+  for (const key of nestedKeys(scan.entries)) {
+    const own = scan.entries.flatMap(({ nested }) => (nested?.key === key ? nested.entry : []));
+    await saveFolderApproval(key, basename(basename(key) === ".git" ? dirname(key) : key), own);
+  }
   return compareWithApproval(scan, "cursor");
 }
+
+const nestedKeys = (entries: readonly FolderTrustEntry[]) =>
+  new Set(entries.flatMap(({ nested }) => nested?.key ?? []));
 
 async function compareWithApproval(scan: FolderTrustScan, scope: TrustScope): Promise<FolderTrustStatus> {
   const { key, root, displayName } = scan;
   const entries = scope === "git" ? scan.gitEntries : scan.entries;
   const [approved, look] = await Promise.all([approvedEntries(key), lookAt(key)]);
   const ids = new Set([...(approved ?? []).map((entry) => entry.id), ...(look?.answers ?? [])]);
+  const ofNested = new Set<string>();
+  for (const key of nestedKeys(entries))
+    for (const { id } of (await approvedEntries(key)) ?? []) ofNested.add(`${key} ${id}`);
   const settings = new Set(approved?.map(settingOf));
   const marked = entries.map((entry): MarkedTrustEntry => {
+    const { nested } = entry;
+    if (nested && ofNested.has(`${nested.key} ${nested.entry.id}`)) return { ...entry, mark: null };
     if (ids.has(entry.id) || (entry.isLikeAnswer && look && !look.isOver)) return { ...entry, mark: null };
     return { ...entry, mark: settings.has(settingOf(entry)) ? "changed" : "new" };
   });

@@ -19,6 +19,8 @@ export interface FolderTrustEntry {
   readonly isRare?: boolean;
   /** Claude may have noted it when its user answered "don't ask again". */
   readonly isLikeAnswer?: boolean;
+  /** Of a repository below the folder: the key of its own approvals, and the finding as a look at it alone gives it. */
+  readonly nested?: { readonly key: string; readonly entry: FolderTrustEntry };
 }
 
 /** "git" is for git alone. "all" is for Claude too, and "cursor" for Cursor, which also runs what is meant for Claude. */

@@ -48,6 +48,8 @@ export function stripTomlComment(line: string): string {
 
 /** The texts of `<key> = [...]`; brackets between quotes don't end it. */
 function stringsOfArray(table: string, key: string): string[] {
-  const array = new RegExp(`^\\s*${key}\\s*=\\s*\\[((?:"[^"]*"|'[^']*'|[^\\]"'])*)`, "m").exec(table)?.[1];
+  const array = new RegExp(`^[ \\t]*${key}[ \\t]*=[ \\t]*\\[((?:"[^"]*"|'[^']*'|[^\\]"'])*)`, "m").exec(
+    table,
+  )?.[1];
   return (array?.match(/"[^"]*"|'[^']*'/g) ?? []).map((text) => text.slice(1, -1));
 }

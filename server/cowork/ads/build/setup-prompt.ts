@@ -75,7 +75,7 @@ const SHAPE = `{
 export function buildSetupRun(input: AdsSetupInput, method: HouseMethod): AdsRun {
   const { accountId, authUser = 0 } = input;
   const otherwise = "a plan against the wrong account's campaigns reads perfectly and fits nothing.";
-  const keywords = input.targetKeywords?.trim().replace(/\s*\n\s*/g, ", ");
+  const keywords = input.targetKeywords?.trim().replace(/(?<!\s)\s*\n\s*/g, ", ");
   const user = [
     `Plan a Google Ads build inside account ${outsideLine(accountId)}.`,
     openAccount(accountId, authUser, otherwise),

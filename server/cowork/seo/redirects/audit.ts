@@ -1,3 +1,4 @@
+import { withoutEnd } from "../../../../common/without-end.js";
 import type { RedirectRule } from "./rule.js";
 
 export const FINDING_KINDS = [
@@ -27,7 +28,7 @@ const HOME_PAGES = ["/", "/home", "/homepage", "/index", "/index.php", "/index.h
 const TEMPORARY = [302, 307];
 const SHOWN_DESTINATIONS = 3;
 
-const withoutTrailingSlashes = (path: string) => path.replace(/\/+$/, "") || "/";
+const withoutTrailingSlashes = (path: string) => withoutEnd(path, "/") || "/";
 
 export function rulesBySource(rules: readonly RedirectRule[]): Map<string, RedirectRule[]> {
   const groups = new Map<string, RedirectRule[]>();

@@ -1,4 +1,5 @@
 import { csvCell, csvText } from "../../../../common/csv.js";
+import { withoutEnd } from "../../../../common/without-end.js";
 import type { RedirectRule } from "./rule.js";
 
 export interface ExportResult {
@@ -55,7 +56,7 @@ function exportEach(
 const elsewhere = (destination: string) => /^https?:\/\//i.test(destination);
 
 function toCloudflare(rules: readonly RedirectRule[], siteUrl: string): ExportResult {
-  const site = siteUrl.trim().replace(/\/+$/, "");
+  const site = withoutEnd(siteUrl.trim(), "/");
   const host = site.replace(/^https?:\/\//i, "");
   const written = new Set<string>();
   return exportEach(rules, null, ({ source, destination, code, matching }) => {

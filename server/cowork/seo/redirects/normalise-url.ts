@@ -1,3 +1,5 @@
+import { withoutEnd } from "../../../../common/without-end.js";
+
 /** No resolver knows a host with this ending. */
 const NOWHERE = "https://site.invalid";
 
@@ -53,7 +55,10 @@ export function normaliseRedirectUrl(text: string, siteUrl?: string): string {
 
 /** "%c3%bc" and "%C3%BC" are one letter, and each program writes it in its own way. */
 const pathOf = ({ pathname }: URL) =>
-  pathname.replace(/%[0-9a-f]{2}/g, (byte) => byte.toUpperCase()).replace(/\/+$/, "") || "/";
+  withoutEnd(
+    pathname.replace(/%[0-9a-f]{2}/g, (byte) => byte.toUpperCase()),
+    "/",
+  ) || "/";
 
 function pageOf(url: URL): string {
   const { searchParams, search } = url;

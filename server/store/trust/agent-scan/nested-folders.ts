@@ -1,14 +1,16 @@
 import { realpath } from "node:fs/promises";
-import { dirname, join, relative, sep } from "node:path";
+import { basename, dirname, join, relative, sep } from "node:path";
 import { isInside } from "../../../lib/paths-inside.js";
 import { shortReason, trustEntry } from "../entry.js";
 import { findIrregularFile, type GitFolders, resolveGitEntry } from "../git-scan/git-folders.js";
 import { gitlinkPaths } from "../git-scan/index-listing.js";
 import type { IndexLister } from "../git-scan/list-index.js";
 import { MAX_INDEX_BYTES, repositoryArgs, runScanGit } from "../git-scan/run-scan-git.js";
+import { pathsLeadingOut } from "../git-scan/walk-gitlinks.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { shownPath } from "./findings.js";
+import { type FoundRepository, findPlainRepositories } from "./nested-repositories.js";
 import { pluginManifest } from "./plugin.js";
 import { walkFolder } from "./walk-folder.js";
 
@@ -16,7 +18,10 @@ const MAX_FOLDERS = 2_048;
 const MAX_REPOSITORIES = 2_048;
 const LISTING_MS = 6_000;
 
-/** Everything in a `.claude` folder, such folders that are links, and nested repositories, ignored or not. */
+/**
+ * Everything in a `.claude` folder, such folders that are links, nested repositories, and by what git knows other
+ * folders for one, all of them ignored or not.
+ */
 const LIST_AGENT_FILES = [
   "ls-files",
   "-z",
@@ -25,6 +30,7 @@ const LIST_AGENT_FILES = [
   ":(glob)**/.claude/**",
   ":(glob)**/.claude",
   ":(glob)**/",
+  ":(glob,icase)**/HEAD",
 ];
 const LIST_PLUGINS = ":(glob)**/.claude-plugin/plugin.json";
 const CLAUDE_FOLDER = ".claude";
@@ -40,6 +46,7 @@ export interface NestedPlace {
 export interface NestedListing {
   claudeFolders: NestedPlace[];
   plugins: NestedPlace[];
+  repositories: FoundRepository[];
   entries: FolderTrustEntry[];
   /** More nested repositories than are listed. */
   isCapped: boolean;
@@ -53,6 +60,8 @@ interface NestedRepository extends GitFolders {
   workTree: string;
   base: string;
   worktree: string | null;
+  /** Whether the look at git's settings comes here by itself, as it does to all that an index names. */
+  isKnown: boolean;
 }
 
 /** Finds the `.claude` folders and plugins below a folder, in the repositories nested in it too. */
@@ -64,9 +73,10 @@ export async function listNested(
 ): Promise<NestedListing> {
   const search = new NestedSearch(folder, base, listIndex);
   const git = top === null ? null : await resolveGitEntry(top);
-  if (top === null || git === null) await search.walk({ path: folder, base, worktree: null });
-  else await search.listRepositories({ ...git, folder, workTree: top, base, worktree: null });
-  return search.result();
+  const place = { base, worktree: null };
+  if (top === null || git === null) await search.walk({ ...place, path: folder });
+  else await search.listRepositories({ ...place, ...git, folder, workTree: top, isKnown: true });
+  return search.result(git?.commonDir);
 }
 
 /** What another checkout has too is then told as this one's. */
@@ -78,6 +88,9 @@ function ownFirst(a: NestedPlace, b: NestedPlace): number {
 class NestedSearch {
   private readonly claudeFolders = new Map<string, NestedPlace>();
   private readonly plugins = new Map<string, NestedPlace>();
+  private readonly repositories = new Map<string, FoundRepository>();
+  /** Files called `HEAD`. */
+  private readonly heads: string[] = [];
   private readonly entries: FolderTrustEntry[] = [];
   private foldersWalked = 0;
   private isCapped = false;
@@ -90,9 +103,12 @@ class NestedSearch {
     private readonly listIndex: IndexLister,
   ) {}
 
-  result(): NestedListing {
+  async result(ownFolder: string | undefined): Promise<NestedListing> {
     const inOrder = (places: Map<string, NestedPlace>) => [...places.values()].sort(ownFirst);
+    const known = new Set([...(ownFolder ? [ownFolder] : []), ...this.repositories.keys()]);
+    const repositories = [...this.repositories.values(), ...(await findPlainRepositories(this.heads, known))];
     return {
+      repositories: repositories.sort((a, b) => (a.folder < b.folder ? -1 : 1)),
       claudeFolders: inOrder(this.claudeFolders),
       plugins: inOrder(this.plugins),
       entries: this.entries,
@@ -106,6 +122,8 @@ class NestedSearch {
   async walk({ path, base, worktree }: NestedPlace): Promise<void> {
     const enters = ({ name }: { name: string }) => !name.startsWith(".") && name !== "node_modules";
     for await (const item of walkFolder(path, { followLinks: true, enters })) {
+      if (item.name === ".git") await this.addRepository(dirname(item.path));
+      if (item.name === "HEAD") this.heads.push(item.path);
       if (item.kind !== "folder") continue;
       if (item.name === CLAUDE_FOLDER) this.claudeFolders.set(item.path, { path: item.path, base, worktree });
       if (!enters(item)) continue;
@@ -117,6 +135,11 @@ class NestedSearch {
     }
   }
 
+  private async addRepository(folder: string, git?: GitFolders): Promise<void> {
+    const folders = git ?? (await resolveGitEntry(folder));
+    if (folders) this.repositories.set(folders.commonDir, { ...folders, folder, workTree: folder });
+  }
+
   /** Asks git level by level, since each repository knows only those directly inside it. */
   async listRepositories(top: NestedRepository): Promise<void> {
     const deadline = Date.now() + LISTING_MS;
@@ -125,7 +148,7 @@ class NestedSearch {
       const lists = await mapSideBySide(level, GIT_CALLS_AT_ONCE, (repository) =>
         listOne(repository, this.listIndex, deadline),
       );
-      const found: NestedPlace[] = [];
+      const found: (NestedPlace & { isKnown: boolean })[] = [];
       for (const [index, list] of lists.entries()) {
         const repository = level[index];
         if (!repository) continue;
@@ -135,7 +158,14 @@ class NestedSearch {
           continue;
         }
         for (const path of [...list.paths, ...list.nested]) this.addPath(path, repository);
-        found.push(...list.nested.map((path) => ({ ...repository, path })));
+        if (!repository.isKnown && list.leadingOut.length > 0) {
+          const source = shownPath(join(repository.folder, ".git/index"), this.base);
+          this.entries.push(pathsLeadingOut(list.leadingOut, source));
+        }
+        const gitlinks = new Set(list.gitlinks);
+        for (const path of list.nested) {
+          found.push({ ...repository, path, isKnown: repository.isKnown && gitlinks.has(path) });
+        }
       }
       level = [];
       for (const place of found) {
@@ -145,12 +175,16 @@ class NestedSearch {
         const git = await resolveGitEntry(folder);
         if (!git) await this.walk(place);
         else if (seen.size > MAX_REPOSITORIES) this.isCapped = true;
-        else level.push(nestedRepository(folder, git, place, top));
+        else {
+          if (!place.isKnown && git.commonDir !== top.commonDir) await this.addRepository(folder, git);
+          level.push(nestedRepository(folder, git, place, top));
+        }
       }
     }
   }
 
   private addPath(path: string, { base, worktree }: NestedRepository): void {
+    if (basename(path).toUpperCase() === "HEAD") this.heads.push(path);
     const names = relative(base, path).split(sep);
     for (const [index, name] of names.entries()) {
       if (name !== CLAUDE_FOLDER) continue;
@@ -163,7 +197,8 @@ class NestedSearch {
     }
   }
 
-  private addUnreadable({ folder }: NestedRepository, reason: string): void {
+  private addUnreadable({ folder, commonDir }: NestedRepository, reason: string): void {
+    this.repositories.delete(commonDir);
     this.failed = true;
     this.entries.push(
       trustEntry({
@@ -181,7 +216,7 @@ class NestedSearch {
 function nestedRepository(
   folder: string,
   git: GitFolders,
-  place: NestedPlace,
+  place: NestedPlace & { isKnown: boolean },
   top: NestedRepository,
 ): NestedRepository {
   const isWorktree = git.commonDir === top.commonDir;
@@ -191,10 +226,13 @@ function nestedRepository(
     workTree: folder,
     base: isWorktree ? folder : place.base,
     worktree: isWorktree ? folder : place.worktree,
+    isKnown: place.isKnown,
   };
 }
 
-type Listed = { paths: string[]; nested: string[] } | { reason: string; isTimeout: boolean };
+type Listed =
+  | { paths: string[]; nested: string[]; gitlinks: string[]; leadingOut: readonly string[] }
+  | { reason: string; isTimeout: boolean };
 
 async function listOne(
   repository: NestedRepository,
@@ -227,9 +265,12 @@ async function listOne(
     return { reason: shortReason(stderr) || reason, isTimeout };
   }
   const names = files.stdout.split("\0").filter(Boolean);
-  const nested = [...names.filter((name) => name.endsWith("/")), ...gitlinkPaths(index.gitlinks)];
+  const gitlinks = gitlinkPaths(index.gitlinks);
+  const nested = [...names.filter((name) => name.endsWith("/")), ...gitlinks];
   return {
     paths: names.filter((name) => !name.endsWith("/")).map((name) => join(folder, name)),
     nested: nested.map((name) => join(folder, name)),
+    gitlinks: gitlinks.map((name) => join(folder, name)),
+    leadingOut: index.leadingOut,
   };
 }

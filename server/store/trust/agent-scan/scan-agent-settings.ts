@@ -13,6 +13,7 @@ import { readCursorFolder } from "./cursor-settings.js";
 import { type AgentFindings, joinFindings, shownPath } from "./findings.js";
 import { CHANGING_NOTE, uniqueMark } from "./listing-digest.js";
 import { listNested, type NestedListing, type NestedPlace } from "./nested-folders.js";
+import { readNestedRepositories } from "./nested-repositories.js";
 import { createPluginReader, type PluginReader } from "./plugin.js";
 
 const MAX_PLACES = 2_048;
@@ -112,6 +113,7 @@ async function readNested(
   const found = await Promise.all([
     readPlaces(claudeFolders, base, (place) => readAgentFolders(place.path, place.base, readPlugin)),
     readPlaces(listing.plugins, base, (place) => readPlugin(place.path, place.base)),
+    readNestedRepositories(listing.repositories, base),
   ]);
   const isOver = claudeFolders.length > MAX_PLACES || listing.plugins.length > MAX_PLACES;
   const notes = [...listing.entries, ...tooManyFolders(listing, isOver)];

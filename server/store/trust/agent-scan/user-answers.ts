@@ -1,11 +1,13 @@
 import { basename, dirname } from "node:path";
-import { runScanGit } from "../git-scan/run-scan-git.js";
+import { foldersUpwards } from "../../../lib/paths-inside.js";
+import { isSoundGitFolder, resolveGitEntry } from "../git-scan/git-folders.js";
+import { repositoryArgs, runScanGit } from "../git-scan/run-scan-git.js";
 import type { FolderTrustEntry } from "../types.js";
 
 /** Tools that say themselves where they reach; those that take any command, file or host are not among them. */
-const PLAIN_TOOL = /^(?:WebSearch|mcp__[\w-]+?__[\w-]+|Skill\([\w:.-]+\))$/;
+const PLAIN_TOOL = /^(?:WebSearch|mcp__[\w-](?:(?!__)[\w-])*__[\w-]+|Skill\([\w:.-]+\))$/;
 const HOST = /^WebFetch\(domain:[\w.-]+\)$/;
-const FOLDER = /^Read\(\/\/[^*]*[^*/][^*]*(?:\/\*\*)?\)$/;
+const FOLDER = /^Read\(\/\/+[^*/][^*]*(?:\/\*\*)?\)$/;
 /** "Bash(npm test)" and "Bash(npm test:*)", but neither "Bash(*)" nor "Bash(n*)". */
 const COMMAND = /^Bash\([^\s*:()][^\s*:]*(?:[\s:].*)?\)$/s;
 
@@ -31,10 +33,22 @@ export async function markAnswers(
   );
 }
 
-/** True as well when git can't say. */
+/**
+ * True as well when git can't say. It is told which repository is meant: a folder that is made to look like one, be it
+ * `.claude` itself, would track nothing.
+ */
 async function isTracked(path: string): Promise<boolean> {
-  const args = ["--literal-pathspecs", "ls-files", "-z", "--", basename(path)];
-  const { code, stdout, stderr } = await runScanGit(dirname(path), args);
-  if (code === 0) return stdout !== "";
-  return !stderr.includes("not a git repository (or any");
+  const claudeFolder = dirname(path);
+  const folder = dirname(claudeFolder);
+  for (const top of foldersUpwards(folder)) {
+    const git = await resolveGitEntry(top);
+    if (!git || !(await isSoundGitFolder(git))) continue;
+    // Where the system tells no small letters from capitals, Claude finds the file by either.
+    const name = `:(icase)${basename(claudeFolder)}/${basename(path)}`;
+    const { code, stdout } = await runScanGit(folder, [
+      ...[...repositoryArgs(git.gitDir, top), "ls-files", "-z", "--", name],
+    ]);
+    return code !== 0 || stdout !== "";
+  }
+  return false;
 }

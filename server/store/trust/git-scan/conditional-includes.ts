@@ -1,7 +1,7 @@
 import { dirname, parse, resolve } from "node:path";
 import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import { type GitSetting, INCLUDE_ROUNDS, includeTarget, parseSettings } from "./git-folders.js";
-import { isInclude } from "./git-rules.js";
+import { isInclude, isTooLong } from "./git-rules.js";
 import { leadsThroughProcess } from "./process-places.js";
 import { runScanGit } from "./run-scan-git.js";
 
@@ -45,7 +45,7 @@ export async function readOtherIncludes(
       return settings ?? [];
     });
     found.settings.push(...read.flat());
-    includes = read.flat().filter(({ key }) => isInclude(key));
+    includes = read.flat().filter((setting) => isInclude(setting.key) && !isTooLong(setting));
   }
   return found;
 }

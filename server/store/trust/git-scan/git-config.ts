@@ -14,8 +14,16 @@ import {
   shownGitPath,
 } from "./git-folders.js";
 import { scanHooks } from "./git-hooks.js";
-import { configHookOf, filterDriverOf, judgeGitSetting, shownSetting } from "./git-rules.js";
+import {
+  configHookOf,
+  filterDriverOf,
+  isInclude,
+  isTooLong,
+  judgeGitSetting,
+  shownSetting,
+} from "./git-rules.js";
 import { findLinksOut } from "./links-out.js";
+import { findPulledPlaces } from "./pulled-places.js";
 import { repositoryArgs, runScanGit } from "./run-scan-git.js";
 
 export interface ConfigPlace extends GitFolders {
@@ -24,6 +32,8 @@ export interface ConfigPlace extends GitFolders {
   /** The repository that the user asked about, for how files are named. */
   shownIn: { commonDir: string; topLevel: string };
   deadline: number;
+  /** Where a pull writes. */
+  workTrees: readonly string[];
   /** Its files were looked at just before: none of them is a pipe or a device. */
   isChecked?: boolean;
 }
@@ -45,6 +55,8 @@ export function nothingFound(): GitFindings {
   return { entries: [], watched: [], ...names, settings: [], failed: false };
 }
 
+const SHOWN_CHARACTERS = 300;
+
 export const READ_ON_EVERY_COMMAND = "git reads it on every command";
 
 export interface ListedSetting extends GitSetting {
@@ -64,24 +76,24 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
     return { ...nothingFound(), entries: [entry], watched, failed: true };
   }
 
-  const active = listing.map((setting) => ({ ...setting, file: originFile(setting.origin, gitDir) }));
-  const others = await readOtherIncludes(
-    active.flatMap(({ scope, key, value, file }) =>
-      isOwnScope(scope) ? { key, value, file: file ?? join(commonDir, "config") } : [],
-    ),
-    new Set(active.flatMap(({ file }) => file ?? [])),
-    deadline,
+  const active = listing
+    .filter((setting) => !isTooLong(setting))
+    .map((setting) => ({ ...setting, file: originFile(setting.origin, gitDir) }));
+  const own = active.flatMap(({ scope, key, value, file }) =>
+    isOwnScope(scope) ? { key, value, file: file ?? join(commonDir, "config") } : [],
   );
-  const settings = [...listing, ...others.settings.map(asListed)];
+  const others = await readOtherIncludes(own, new Set(active.flatMap(({ file }) => file ?? [])), deadline);
+  const settings = [...active, ...others.settings.map(asListed)];
   const found = judgeSettings(listing, place);
   const elsewhere = judgeSettings(others.settings.map(asListed), place);
-  const workTree = place.workTree ?? ownWorkTree(listing, commonDir);
+  const workTree = place.workTree ?? ownWorkTree(active, commonDir);
   const shown = showPath(place);
-  const [links, ...hooks] = await Promise.all([
+  const hooksFolders = hooksFoldersOf(active, others.settings, commonDir, workTree);
+  const includes = [...own, ...others.settings].filter(({ key }) => isInclude(key));
+  const [links, pulled, ...hooks] = await Promise.all([
     findLinksOut(place, shown),
-    ...hooksFoldersOf(listing, others.settings, commonDir, workTree).map((folder) =>
-      scanHooks({ folder, gitDir, commonDir, workTree, shown, deadline }),
-    ),
+    findPulledPlaces({ ...place, hooks: hooksFolders, includes }, shown),
+    ...hooksFolders.map((folder) => scanHooks({ folder, gitDir, commonDir, workTree, shown, deadline })),
   ]);
   const included = [...found.files, ...elsewhere.files, ...others.files];
   return {
@@ -91,6 +103,7 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
       ...others.unread.map((file) => unreadInclude(shown(file))),
       ...others.moving.map((value) => movingInclude(value, shown(join(commonDir, "config")))),
       ...links.entries,
+      ...pulled,
       ...hooks.flatMap(({ entries }) => entries),
     ],
     // Files that only the listing named: a change since it began is caught by the time it began.
@@ -98,6 +111,7 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
       ...watched,
       ...(await watchAll([...new Set(included)], readSince)),
       ...others.files.map(watchLink),
+      ...hooksFolders.map(watchLink),
       ...links.watched,
       ...hooks.flatMap((each) => each.watched),
     ],
@@ -185,9 +199,10 @@ function judgeSettings(settings: readonly ListedSetting[], place: ConfigPlace) {
     if (driver) filterDrivers.add(driver);
     const hook = configHookOf(key);
     if (hook) configHooks.add(hook);
+    const source = file ? showPath(place)(file) : origin;
+    if (isTooLong({ key, value })) entries.push(tooLong(key, value, source));
     const risk = judgeGitSetting(key, value);
     if (!risk) continue;
-    const source = file ? showPath(place)(file) : origin;
     entries.push(trustEntry({ ...risk, key, value: shownSetting(key, value), source }));
     if (key.includes("\uFFFD")) entries.push(unnameable(key, source));
   }
@@ -197,6 +212,20 @@ function judgeSettings(settings: readonly ListedSetting[], place: ConfigPlace) {
     filterDrivers: [...filterDrivers],
     configHooks: [...configHooks],
   };
+}
+
+function tooLong(key: string, value: string, source: string): FolderTrustEntry {
+  const start = (text: string) =>
+    text.length > SHOWN_CHARACTERS ? `${text.slice(0, SHOWN_CHARACTERS)}…` : text;
+  return trustEntry({
+    group: "git-settings",
+    key: start(key),
+    value: start(value),
+    source,
+    when: "is longer than any path or address",
+    identity: digestOf(value),
+    isRare: true,
+  });
 }
 
 /** Where git reads a folder that is not allowed, such programs are switched off by name. This one has none. */
@@ -216,7 +245,7 @@ function lastOf(settings: readonly ListedSetting[], key: string, ownOnly = false
   return settings.findLast((setting) => setting.key === key && (!ownOnly || isOwnScope(setting.scope)));
 }
 
-function ownWorkTree(settings: readonly ListedSetting[], commonDir: string): string {
+export function ownWorkTree(settings: readonly ListedSetting[], commonDir: string): string {
   const set = lastOf(settings, "core.worktree", true)?.value;
   return set ? resolve(commonDir, set) : commonDir;
 }

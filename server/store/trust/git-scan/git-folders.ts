@@ -5,7 +5,7 @@ import { entryExists } from "../../../lib/file-there.js";
 import { foldersUpwards, isInside } from "../../../lib/paths-inside.js";
 import { isIrregular, NotRegularFileError, readRegularFile } from "../regular-file.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
-import { isInclude } from "./git-rules.js";
+import { isInclude, isTooLong } from "./git-rules.js";
 import { runScanGit } from "./run-scan-git.js";
 
 /** Where a repository keeps its things, as its files say; git itself was not asked. */
@@ -107,7 +107,7 @@ async function readIncludes(file: string, deadline?: number): Promise<string[]> 
   const args = ["config", "--file", file, "--no-includes", "--list", "-z"];
   const { stdout } = await runScanGit(parse(file).root, args, { deadline });
   return parseSettings(stdout)
-    .filter(({ key }) => isInclude(key))
+    .filter((setting) => isInclude(setting.key) && !isTooLong(setting))
     .map(({ value }) => includeTarget(value, dirname(file)));
 }
 

@@ -107,6 +107,15 @@ export function configHookOf(key: string): string | undefined {
   return /^hook\.(.+)\.[^.]+$/s.exec(key)?.[1];
 }
 
+/** No path or address has as many characters, and to follow one would only hold everybody up. */
+const MAX_PLACE_CHARACTERS = 4_096;
+
+/** Whether a setting says where something lies, in a text that leads nowhere. */
+export function isTooLong({ key, value }: { key: string; value: string }): boolean {
+  if (key.length + value.length <= MAX_PLACE_CHARACTERS) return false;
+  return isInclude(key) || /^(?:remote\.|url\.|core\.(?:hookspath|worktree)$)/.test(key);
+}
+
 /** The file that an include setting names, whatever its condition. */
 export function isInclude(key: string): boolean {
   return key === "include.path" || /^includeif\..+\.path$/s.test(key);

@@ -9,6 +9,35 @@ const GITLINK_MODE = "160000 ";
 /** A listing has a line for each file of a repository. Searched whole, it would hold up every terminal. */
 const SEARCHED_AT_ONCE = 256 * 1024;
 
+/** Git itself notes no such name, and would follow one out of the folder, or into its own. */
+const LEADS_OUT =
+  process.platform === "win32"
+    ? /\t(?:[/\\]|[^/\\\0]:)|[\t/\\](?:\.\.|\.git|git~1)(?=[/\\\0])/gi
+    : /\t\/|[\t/](?:\.\.|\.git)(?=[/\0])/gi;
+const LONGEST_MATCH = "/.git/".length;
+const SHOWN_PATHS = 20;
+
+/** The first names that lead out of the work tree, or into a git folder. */
+export async function namesLeadingOut(listing: string): Promise<string[]> {
+  const names = new Set<string>();
+  for (let from = 0; from < listing.length && names.size < SHOWN_PATHS; from += SEARCHED_AT_ONCE) {
+    if (from > 0) await nextTurn();
+    const part = listing.slice(from, from + SEARCHED_AT_ONCE + LONGEST_MATCH);
+    for (const { index } of part.matchAll(LEADS_OUT)) {
+      const line = lineAround(listing, from + index);
+      names.add(line.slice(line.indexOf("\t") + 1));
+      if (names.size === SHOWN_PATHS) break;
+    }
+  }
+  return [...names];
+}
+
+function lineAround(text: string, at: number): string {
+  const start = at === 0 ? 0 : text.lastIndexOf("\0", at - 1) + 1;
+  const end = text.indexOf("\0", start);
+  return text.slice(start, end === -1 ? undefined : end);
+}
+
 /** The lines of submodules and of embedded repositories. */
 export function gitlinkLines(listing: string): Promise<string[]> {
   return linesAt(listing, GITLINK_MODE, (start, at) => start === at);
@@ -44,8 +73,7 @@ async function linesAt(
     for (let found = part.indexOf(needle); found !== -1; found = part.indexOf(needle, found + 1)) {
       const at = from + found;
       const start = at === 0 ? 0 : text.lastIndexOf("\0", at - 1) + 1;
-      const end = text.indexOf("\0", start);
-      if (isMatch(start, at)) lines.push(text.slice(start, end === -1 ? undefined : end));
+      if (isMatch(start, at)) lines.push(lineAround(text, at));
     }
   }
   return lines;

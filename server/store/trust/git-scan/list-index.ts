@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { type WatchedFile, watchContent } from "../watched-file.js";
-import { gitlinkLines, LIST_INDEX } from "./index-listing.js";
+import { gitlinkLines, LIST_INDEX, namesLeadingOut } from "./index-listing.js";
 import { MAX_INDEX_BYTES, repositoryArgs, runScanGit, type ScanGitResult } from "./run-scan-git.js";
 
 export interface IndexPlace {
@@ -16,6 +16,7 @@ export interface ListedIndex extends ScanGitResult {
   gitArgs: readonly string[];
   /** The lines of submodules. */
   gitlinks: readonly string[];
+  leadingOut: readonly string[];
 }
 
 export type IndexLister = (place: IndexPlace) => Promise<ListedIndex>;
@@ -36,5 +37,6 @@ async function listIndex({ folder, gitDir, workTree }: IndexPlace, deadline: num
   const gitArgs = repositoryArgs(gitDir, workTree);
   const options = { deadline, maxBytes: MAX_INDEX_BYTES };
   const result = await runScanGit(folder, [...gitArgs, ...LIST_INDEX], options);
-  return { ...result, watched, gitArgs, gitlinks: await gitlinkLines(result.stdout) };
+  const gitlinks = await gitlinkLines(result.stdout);
+  return { ...result, watched, gitArgs, gitlinks, leadingOut: await namesLeadingOut(result.stdout) };
 }

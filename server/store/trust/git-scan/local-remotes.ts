@@ -1,5 +1,7 @@
 import { isAbsolute, join, resolve } from "node:path";
 import { isPlainName } from "../../../../common/plain-name.js";
+import { entryExists } from "../../../lib/file-there.js";
+import { trustEntry } from "../entry.js";
 import { readRegularFile } from "../regular-file.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
@@ -12,12 +14,14 @@ import {
   type GitSetting,
   isSoundGitFolder,
 } from "./git-folders.js";
+import { pulledPath, realPlace } from "./pulled-places.js";
 
 /** The settings of a repository that count when somebody pushes to it. */
 const RUN_ON_RECEIVING =
-  /^(?:core\.(?:hookspath|alternaterefscommand|fsmonitor)|gc\.recentobjectshook|(?:filter|gpg)\..+|\(.+\))$/s;
+  /^(?:core\.(?:hookspath|alternaterefscommand|fsmonitor)|gc\.recentobjectshook|(?:filter|gpg)\..+|link .+|\(.+\))$/s;
 
 interface LocalRemotes {
+  entries: FolderTrustEntry[];
   gitFolders: GitFolders[];
   watched: WatchedFile[];
 }
@@ -29,6 +33,7 @@ interface LocalRemotes {
 export async function findLocalRemotes(
   { commonDir, topLevel }: { commonDir: string; topLevel: string },
   settings: readonly ListedSetting[],
+  workTrees: readonly string[],
 ): Promise<LocalRemotes> {
   const own = settings.filter(({ scope }) => isOwnScope(scope));
   const addresses = await Promise.all(
@@ -42,8 +47,28 @@ export async function findLocalRemotes(
     (address) => pathFromHere(address) ?? [],
   );
   const places = [...new Set(paths)].map((path) => resolve(topLevel, path));
-  const found = await mapSideBySide(places, FILES_AT_ONCE, gitFoldersAt);
-  return { gitFolders: found.flat(), watched: await Promise.all(places.map(watchPresence)) };
+  const [found, pulled, watched] = await Promise.all([
+    mapSideBySide(places, FILES_AT_ONCE, gitFoldersAt),
+    mapSideBySide(places, FILES_AT_ONCE, (place) => findPulledRemote(place, workTrees)),
+    Promise.all(places.map(watchPresence)),
+  ]);
+  return { entries: pulled.flat(), gitFolders: found.flat(), watched };
+}
+
+/** A push runs the hooks that lie there by then. */
+async function findPulledRemote(place: string, workTrees: readonly string[]): Promise<FolderTrustEntry[]> {
+  const path = pulledPath(await realPlace(place), workTrees);
+  if (!path || (await entryExists(join(place, ".git")))) return [];
+  return [
+    trustEntry({
+      group: "git-settings",
+      key: "remote",
+      value: path,
+      source: ".git/config",
+      when: "runs hooks on push that a pull can bring",
+      isRare: true,
+    }),
+  ];
 }
 
 export function onlyWhatReceivingRuns(findings: GitFindings): GitFindings {
@@ -70,7 +95,9 @@ async function unwrittenAddresses(commonDir: string, name: string): Promise<stri
   const files = ["remotes", "branches"].map((folder) => join(commonDir, folder, name));
   const texts = await Promise.all(files.map((file) => readRegularFile(file).then(String, () => "")));
   const lines = texts.flatMap((text) => text.split("\n"));
-  return [name, ...lines.map((line) => line.replace(/^URL:|#.*/g, "").trim())];
+  const [remotes = "", branches = ""] = texts;
+  const isThere = /^URL:/m.test(remotes) || branches.trim() !== "";
+  return [...(isThere ? [] : [name]), ...lines.map((line) => line.replace(/^URL:|#.*/g, "").trim())];
 }
 
 /** The settings can put something else in place of an address's beginning. */

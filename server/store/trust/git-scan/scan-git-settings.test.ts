@@ -36,6 +36,7 @@ describe("scanGitSettings", () => {
       "hook.lint.command = make lint (.git/config)",
       "alias.run = !make (.git/config)",
       "filter.lfs.clean = lfs %f (.git/config)",
+      "include.path = ../team.cfg (.git/config)",
       `diff.external = x (${join(homedir(), "more.cfg")})`,
       "core.editor = vi (team.cfg)",
     ]);

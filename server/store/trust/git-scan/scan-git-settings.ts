@@ -7,6 +7,7 @@ import { type GitFolders, shownGitPath } from "./git-folders.js";
 import { createIndexLister, type IndexLister } from "./list-index.js";
 import { findLocalRemotes, onlyWhatReceivingRuns } from "./local-remotes.js";
 import { locateRepository, type Repository } from "./locate-repository.js";
+import { pulledWorkTrees } from "./pulled-places.js";
 import { walkGitlinks } from "./walk-gitlinks.js";
 
 export const WHOLE_SCAN_MS = 10_000;
@@ -28,13 +29,14 @@ export async function scanRepository(
 ): Promise<GitPart> {
   const { commonDir, topLevel, hasWorkTree } = repository;
   const shownIn = { commonDir, topLevel };
+  const workTrees = pulledWorkTrees(repository);
   const read = (folders: GitFolders, workTree: string | null) =>
-    scanConfig({ ...folders, workTree, shownIn, deadline });
+    scanConfig({ ...folders, workTree, shownIn, deadline, workTrees });
 
   const [own, search] = await Promise.all([read(repository, topLevel), findModules(repository, deadline)]);
   // The repository's own folder may be known under this name too, through a link.
   const modules = [...search.gitFolders].map((gitDir) => ({ gitDir, commonDir: gitDir }));
-  const remotes = await findLocalRemotes(repository, own.settings);
+  const remotes = await findLocalRemotes(repository, own.settings, workTrees);
   const readEach = (folders: readonly GitFolders[]) =>
     mapSideBySide(folders, GIT_CALLS_AT_ONCE, (each) =>
       Date.now() < deadline ? read(each, null) : Promise.resolve(nothingFound()),
@@ -47,7 +49,7 @@ export async function scanRepository(
       : Promise.resolve([]),
   ]);
   const found = [own, ...ofModules, ...ofRemotes.map(onlyWhatReceivingRuns), ...ofCheckouts];
-  const entries = found.flatMap((findings) => findings.entries);
+  const entries = [...found.flatMap((findings) => findings.entries), ...remotes.entries];
   if (repository.workTreeElsewhere) entries.push(writesElsewhere(repository.workTreeElsewhere));
   if (!search.isComplete) entries.push(tooManySubmodules(search, repository));
   const isLate = Date.now() >= deadline;
@@ -72,7 +74,7 @@ function namesOf(found: readonly GitFindings[], list: "filterDrivers" | "configH
 }
 
 /** A checkout could put a start file into the user's home folder, which is as good as running it. */
-function writesElsewhere(workTree: string): FolderTrustEntry {
+export function writesElsewhere(workTree: string): FolderTrustEntry {
   return trustEntry({
     group: "git-settings",
     key: "core.worktree",

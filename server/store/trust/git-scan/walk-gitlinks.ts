@@ -4,6 +4,7 @@ import { isInside } from "../../../lib/paths-inside.js";
 import { shortReason, trustEntry } from "../entry.js";
 import { isIrregular } from "../regular-file.js";
 import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import type { FolderTrustEntry } from "../types.js";
 import { watchGitlinks, watchPresence } from "../watched-file.js";
 import { countFolder, type SubmoduleSearch, takeGitFolder } from "./find-modules.js";
 import { type GitFindings, nothingFound, READ_ON_EVERY_COMMAND } from "./git-config.js";
@@ -89,12 +90,13 @@ async function listGitlinks(
   if (await isIrregular(index)) return fail("the index is not a regular file, so it was not read");
 
   const listed = await listIndex({ folder, gitDir, workTree: folder });
-  const { code, stdout, stderr, watched, gitArgs, gitlinks } = listed;
+  const { code, stdout, stderr, watched, gitArgs, gitlinks, leadingOut } = listed;
   if (code !== 0) return fail(shortReason(stderr) || "git could not list this repository's files");
 
   const findings = nothingFound();
   const listing = { listing: stdout, gitlinks };
   findings.watched.push(await watchGitlinks(watched, { top: folder, gitArgs }, listing, trackedHooks));
+  if (leadingOut.length > 0) findings.entries.push(pathsLeadingOut(leadingOut, shown(index)));
   const paths = gitlinkPaths(gitlinks);
   for (const path of paths.filter((name) => name.includes("\uFFFD"))) {
     findings.entries.push(
@@ -102,4 +104,16 @@ async function listGitlinks(
     );
   }
   return { findings, paths: paths.map((path) => join(folder, path)) };
+}
+
+/** Committed and pushed, such a file shows everybody what it says; checked out, it is written over. */
+export function pathsLeadingOut(names: readonly string[], source: string): FolderTrustEntry {
+  return trustEntry({
+    group: "git-settings",
+    key: "files outside the folder",
+    value: names.join("\n"),
+    source,
+    when: "git reads and writes them as if they were the folder's own",
+    isRare: true,
+  });
 }

@@ -1,0 +1,69 @@
+import { dirname, join } from "node:path";
+import { isInside } from "../../../lib/paths-inside.js";
+import { digestOf } from "../entry.js";
+import { ownWorkTree, scanConfig } from "../git-scan/git-config.js";
+import { followGitEntry, type GitFolders, isSoundGitFolder } from "../git-scan/git-folders.js";
+import { realPlace } from "../git-scan/pulled-places.js";
+import { writesElsewhere } from "../git-scan/scan-git-settings.js";
+import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import type { FolderTrustEntry } from "../types.js";
+import { type AgentFindings, shownPath } from "./findings.js";
+
+/** A repository below the folder that git there knows nothing of. */
+export interface FoundRepository extends GitFolders {
+  folder: string;
+  /** Null for a plain folder that git takes for one, since it holds what a git folder does. */
+  workTree: string | null;
+}
+
+const LIMIT_MS = 10_000;
+
+/**
+ * Finds what git would run for an agent that uses it in a subfolder: git then goes by the settings of the repository
+ * there. Those of the folder's own submodules are part of what git runs in the folder itself.
+ */
+export async function readNestedRepositories(
+  repositories: readonly FoundRepository[],
+  base: string,
+): Promise<AgentFindings[]> {
+  const deadline = Date.now() + LIMIT_MS;
+  return mapSideBySide(repositories, GIT_CALLS_AT_ONCE, async (repository) => {
+    const { folder, gitDir, commonDir, workTree } = repository;
+    const shownIn = { commonDir, topLevel: folder };
+    const workTrees = workTree ? [workTree] : [];
+    const found = await scanConfig({ gitDir, commonDir, workTree, shownIn, workTrees, deadline });
+    const writesTo = await realPlace(ownWorkTree(found.settings, commonDir));
+    const isElsewhere = !isInside(writesTo, base) && writesTo !== commonDir;
+    const entries = [...found.entries, ...(isElsewhere ? [writesElsewhere(writesTo)] : [])];
+    return {
+      entries: entries.map((entry) => nestedEntry(entry, repository, base)),
+      watched: found.watched,
+    };
+  });
+}
+
+/** What somebody has allowed in that repository itself is known by the entry as it stands there. */
+function nestedEntry(
+  entry: FolderTrustEntry,
+  { folder, commonDir, workTree }: FoundRepository,
+  base: string,
+): FolderTrustEntry {
+  const inFolder = workTree ? entry.source : entry.source.replace(/^\.git\//, "");
+  const source = shownPath(join(folder, inFolder), base);
+  const id = digestOf([entry.id, source].join("\0"));
+  return Object.freeze({ ...entry, id, source, nested: { key: commonDir, entry } });
+}
+
+/** The folders that git takes for a repository by what lies in them, from the files called `HEAD`. */
+export async function findPlainRepositories(
+  heads: readonly string[],
+  known: ReadonlySet<string>,
+): Promise<FoundRepository[]> {
+  const found = await mapSideBySide(heads, GIT_CALLS_AT_ONCE, async (head) => {
+    const folder = dirname(head);
+    const git = await followGitEntry(folder);
+    const isNew = git && ![...known].some((commonDir) => isInside(git.gitDir, commonDir));
+    return isNew && (await isSoundGitFolder(git)) ? { ...git, folder, workTree: null } : [];
+  });
+  return found.flat();
+}

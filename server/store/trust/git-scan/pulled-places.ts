@@ -1,0 +1,94 @@
+import { readdir, readlink, realpath } from "node:fs/promises";
+import { basename, dirname, join, relative, resolve, sep } from "node:path";
+import { isInside } from "../../../lib/paths-inside.js";
+import { trustEntry } from "../entry.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import type { FolderTrustEntry } from "../types.js";
+import { type GitFolders, includeTarget } from "./git-folders.js";
+
+/** As many as the system follows in one path. */
+const MAX_LINKS = 40;
+
+/** Where a path leads, also where nothing is yet: git would find there what a pull has brought. */
+export function realPlace(path: string): Promise<string> {
+  return followed(path, 0);
+}
+
+async function followed(path: string, links: number): Promise<string> {
+  const found = await realpath(path).catch(() => null);
+  if (found !== null || links > MAX_LINKS || dirname(path) === path) return found ?? path;
+  const folder = await followed(dirname(path), links);
+  const target = await readlink(path).catch(() => null);
+  return target === null ? join(folder, basename(path)) : followed(resolve(folder, target), links + 1);
+}
+
+/**
+ * The path under which a pull can write to a place; null where it can't. Git itself spares nothing of a work tree but
+ * what lies below a `.git`.
+ */
+export function pulledPath(place: string, workTrees: readonly string[]): string | null {
+  const paths = workTrees.filter((top) => isInside(place, top)).map((top) => relative(top, place) || ".");
+  return paths.find((path) => !path.split(sep).some((name) => name.toLowerCase() === ".git")) ?? null;
+}
+
+/** The work trees into which a pull in this repository, or in the one that its worktree was made from, writes. */
+export function pulledWorkTrees(
+  repository: GitFolders & { topLevel: string; hasWorkTree: boolean },
+): string[] {
+  const { commonDir, topLevel, hasWorkTree } = repository;
+  const main = basename(commonDir) === ".git" ? [dirname(commonDir)] : [];
+  return [...new Set([...(hasWorkTree ? [topLevel] : []), ...main])];
+}
+
+export interface PlacesOfGit extends GitFolders {
+  workTrees: readonly string[];
+  /** The folders of hooks that count. */
+  hooks: readonly string[];
+  includes: readonly { value: string; file: string }[];
+}
+
+/**
+ * Finds where git would take its settings or programs from files that a pull writes. It goes by what it finds a moment
+ * later, when nobody can be asked any more.
+ */
+export async function findPulledPlaces(
+  { gitDir, commonDir, workTrees, hooks, includes }: PlacesOfGit,
+  shown: (path: string) => string,
+): Promise<FolderTrustEntry[]> {
+  const finding = (key: string, value: string, source: string, when: string) =>
+    trustEntry({ group: "git-settings", key, value, source, when });
+  const folders = [...new Set([gitDir, commonDir])].flatMap((folder) => pulledPath(folder, workTrees) ?? []);
+  if (folders.length > 0) {
+    const when = "a pull can bring settings and hooks there, which git runs at once";
+    return folders.map((folder) =>
+      Object.freeze({ ...finding("git folder", folder, ".git", when), isRare: true }),
+    );
+  }
+  const found = await Promise.all([
+    ...includes.map(async ({ value, file }) => {
+      const place = await realPlace(includeTarget(value, dirname(file)));
+      const when = "git reads more settings there, which a pull can change";
+      return pulledPath(place, workTrees) ? [finding("include.path", value, shown(file), when)] : [];
+    }),
+    // What a setting looks for among the files is told with that setting.
+    ...hooks
+      .filter((folder) => !pulledPath(folder, workTrees))
+      .map(async (folder) => {
+        const names = (await readdir(folder).catch(() => [])).sort();
+        const paths = [folder, ...names.map((name) => join(folder, name))];
+        const places = await mapSideBySide(paths, FILES_AT_ONCE, realPlace);
+        const links = paths.flatMap((path, index) => {
+          const place = pulledPath(places[index] ?? path, workTrees);
+          if (!place) return [];
+          const when = "git runs what lies there, which a pull can change";
+          return Object.freeze({
+            ...finding(`link ${basename(path)}`, place, shown(path), when),
+            isRare: true,
+          });
+        });
+        // With the folder all that is in it lies elsewhere.
+        return links[0]?.source === shown(folder) ? links.slice(0, 1) : links;
+      }),
+  ]);
+  return found.flat();
+}

@@ -1,0 +1,110 @@
+/** A piece of a regular expression. `source` is how it is written, without what says how often it comes. */
+interface Piece {
+  source: string;
+  min: number;
+  max: number;
+  /** Of a group. */
+  alternatives?: Piece[][];
+}
+
+/** What most expressions know, beside the characters that they name themselves. */
+const CHARACTERS = [..." \n\ta0/<\"'-_.:\u0000"];
+const UNITS_OF_EACH = 8;
+
+/** Texts of about the given length which make an expression look again and again, should it be one that does. */
+export function longTexts({ source, flags }: RegExp): ((length: number) => string)[] {
+  const named = [...source.matchAll(/\\u\{([0-9a-f]+)\}|\\[ux]([0-9a-f]{2,4})|\\?([^\\])/gi)].map(
+    ([, point, code, character = ""]) =>
+      point || code ? String.fromCodePoint(Number.parseInt(point ?? code ?? "", 16)) : character,
+  );
+  const known = [...new Set([...named, ...CHARACTERS])];
+  const texts = new Map<string, (length: number) => string>();
+
+  const fits = (piece: Piece, text: string) => {
+    try {
+      return new RegExp(`^(?:${piece.source})$`, flags.replace(/[gy]/g, "")).test(text);
+    } catch {
+      // It refers to a group outside.
+      return false;
+    }
+  };
+  /** Texts that the piece takes, each once: with all that may be there, or with nothing but what has to. */
+  const samples = (piece: Piece, isFull: boolean): string[] => {
+    if (!piece.alternatives) return known.filter((character) => fits(piece, character));
+    return piece.alternatives.map((pieces) => sampleOf(pieces, isFull));
+  };
+  const sampleOf = (pieces: Piece[], isFull: boolean): string =>
+    pieces
+      .map((piece) => {
+        const times = isFull && piece.max > 0 ? Math.max(1, piece.min) : piece.min;
+        return times > 0 ? (samples(piece, isFull)[0] ?? "").repeat(Math.min(times, 50)) : "";
+      })
+      .join("");
+
+  const visit = (pieces: Piece[], before: string) => {
+    pieces.forEach((piece, index) => {
+      const start = before + sampleOf(pieces.slice(0, index), false);
+      for (const inner of piece.alternatives ?? []) visit(inner, start);
+      if (piece.max < Number.POSITIVE_INFINITY) return;
+      const units = new Set([...samples(piece, false), ...samples(piece, true)].filter(Boolean));
+      const misfit = known.find((character) => !fits(piece, character)) ?? "";
+      for (const unit of [...units].slice(0, UNITS_OF_EACH)) {
+        const add = (begin: string, part: string, end: string) => {
+          // A long part has to come as often as a short one: what counts is how many places there are to begin at.
+          const text = (length: number) =>
+            begin + part.repeat(Math.ceil(length / Math.sqrt(part.length))) + end;
+          texts.set(begin + part.repeat(3) + end, text);
+        };
+        add(start, unit, misfit);
+        add("", start + unit, misfit);
+        // What doesn't fit here may be just what has to come next.
+        add("", start + unit, "");
+        add("", unit, misfit);
+      }
+    });
+  };
+  for (const pieces of parseExpression(source)) visit(pieces, "");
+  return [...texts.values()];
+}
+
+/** The alternatives of an expression. Flags that change how it is written are none of this project's. */
+function parseExpression(source: string): Piece[][] {
+  let at = 0;
+  const take = (pattern: RegExp): RegExpExecArray | null => {
+    pattern.lastIndex = at;
+    const found = pattern.exec(source);
+    if (found) at = pattern.lastIndex;
+    return found;
+  };
+  const alternatives = (): Piece[][] => {
+    const all: Piece[][] = [[]];
+    while (at < source.length && source[at] !== ")") {
+      if (take(/\|/y)) all.push([]);
+      else if (!take(/\^|\$|\\b|\\B/y)) all.at(-1)?.push(piece());
+    }
+    return all;
+  };
+  const piece = (): Piece => {
+    const start = at;
+    const opening = take(/\((?:\?(?:[:=!]|<[=!]|<\w+>))?/y)?.[0];
+    const inner = opening ? alternatives() : undefined;
+    if (opening) at += 1;
+    else take(/\[(?:\\.|[^\]\\])*\]|\\u\{\w+\}|\\u\w{4}|\\x\w\w|\\[pPk](?:\{[^}]*\}|<\w+>)|\\.|./suy);
+    const written = source.slice(start, at);
+    const [, sign, min = "", more, max = ""] = take(/(?:([*+?])|\{(\d+)(,?)(\d*)\})\??/y) ?? [];
+    const [least, most] = sign
+      ? [sign === "+" ? 1 : 0, sign === "?" ? 1 : Number.POSITIVE_INFINITY]
+      : min
+        ? [Number(min), max ? Number(max) : more ? Number.POSITIVE_INFINITY : Number(min)]
+        : [1, 1];
+    // What must not be there is no part of a text; what is looked ahead for comes with the pieces behind it.
+    const isLook = opening !== undefined && /[=!]$/.test(opening) && opening !== "(?<=";
+    return {
+      source: written,
+      min: isLook ? 0 : least,
+      max: isLook ? 0 : most,
+      ...(inner && { alternatives: inner }),
+    };
+  };
+  return alternatives();
+}
