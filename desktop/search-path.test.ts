@@ -1,8 +1,9 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, describe, expect, it } from "vitest";
+import { augmentPath } from "../server/lib/process/usual-folders.js";
 import { filePlace } from "../test/bench/index.js";
-import { augmentPath, loginShellPath } from "./search-path.js";
+import { loginShellPath } from "./search-path.js";
 
 const { SHELL } = process.env;
 afterEach(() => {

@@ -1,9 +1,8 @@
-import { homedir } from "node:os";
-import { join } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { resolveClaudeBinary } from "../server/agents/agent/agent-binary.js";
 import { errorMessage } from "../server/lib/log.js";
 import { runProcess } from "../server/lib/process/run-process.js";
+import { augmentPath } from "../server/lib/process/usual-folders.js";
 import { getDesktopLogPath } from "../server/store/paths.js";
 import { desktopLog } from "./log.js";
 import { okBox } from "./platform/message-box.js";
@@ -32,17 +31,6 @@ export async function loginShellPath(limitMs = PROBE_LIMIT_MS): Promise<string> 
 
 function plainText(output: string): string {
   return stripVTControlCharacters(output).replace(/[^\P{Cc}\n]/gu, "");
-}
-
-/** Adds the folders where the user's tools usually lie. */
-export function augmentPath(path: string, platform = process.platform, home = homedir()): string {
-  const extra =
-    platform === "win32"
-      ? [join(process.env.APPDATA || join(home, "AppData", "Roaming"), "npm"), join(home, ".local", "bin")]
-      : ["/opt/homebrew/bin", "/usr/local/bin", join(home, ".local", "bin")];
-  const separator = platform === "win32" ? ";" : ":";
-  const folders = path.split(separator).filter(Boolean);
-  return [...folders, ...extra.filter((folder) => !folders.includes(folder))].join(separator);
 }
 
 /** Gives this process, and all that it starts, the search path that the user's terminals have. */

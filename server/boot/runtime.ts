@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { AppConfig } from "../../common/records/config.js";
+import { augmentPath } from "../lib/process/usual-folders.js";
 import { loadConfig } from "../store/config.js";
 import { tightenDataDir } from "../store/json-file.js";
 import { getBlueprintsDir, getDataDir } from "../store/paths.js";
@@ -19,6 +20,8 @@ export async function prepareRuntime(): Promise<AppConfig> {
   delete process.env.CLAUDE_CODE_MESSAGING_TOKEN;
   // Else a program of the folder that we work in, such as a `git.exe`, would run in the place of the real one.
   if (process.platform === "win32") process.env.NoDefaultCurrentDirectoryInExePath = "1";
+  // What is found in the folders of the user's tools, this process and its agents can start.
+  process.env.PATH = augmentPath(process.env.PATH ?? "");
   const hasOwnPlace = process.env.PLENARA_DATA_DIR || process.env.ORVELLO_DATA_DIR;
   if (!hasOwnPlace) await migrateDataDir(join(homedir(), ".orvello"), join(homedir(), ".plenara"));
   await tightenDataDir();

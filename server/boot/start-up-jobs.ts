@@ -48,6 +48,13 @@ function forThePage(ctx: ServerContext): ListeningJob[] {
 
 function forLater(ctx: ServerContext): ListeningJob[] {
   const { config } = ctx;
+  const setUps: Promise<unknown>[] = [];
+  /** What the check of this machine's tools waits for. */
+  const settingUp = (work: () => Promise<void>) => async () => {
+    const done = work();
+    setUps.push(done.catch(() => {}));
+    await done;
+  };
   return [
     {
       tag: "cowork",
@@ -77,12 +84,12 @@ function forLater(ctx: ServerContext): ListeningJob[] {
     {
       tag: "harness-setup",
       failure: "threw",
-      run: async () => (await import("./jobs/harness.js")).setUpHarness(config),
+      run: settingUp(async () => (await import("./jobs/harness.js")).setUpHarness(config)),
     },
     {
       tag: "harness-mcp",
       failure: "check threw",
-      run: async () => (await import("./jobs/harness.js")).registerHarnessMcps(),
+      run: settingUp(async () => (await import("./jobs/harness.js")).registerHarnessMcps()),
     },
     {
       tag: "deps",
@@ -91,6 +98,8 @@ function forLater(ctx: ServerContext): ListeningJob[] {
         const { dependencyCheckInput, runBootDependencyCheck } = await import(
           "../api/machine/dependencies/check.js"
         );
+        await runBootDependencyCheck(dependencyCheckInput(config), { isSettingUp: true });
+        await Promise.all(setUps);
         await runBootDependencyCheck(dependencyCheckInput(config));
       },
     },

@@ -1,4 +1,5 @@
 import type { AnchorHTMLAttributes } from "react";
+import { showToast } from "./toast-store.js";
 
 /** Schemes that a page may open by itself. */
 const WEB_SCHEMES = ["http:", "https:"];
@@ -20,7 +21,11 @@ export async function openExternalLink(url: string): Promise<void> {
   } catch {
     // The server is gone; the page can still do it.
   }
-  window.open(address, "_blank", "noopener");
+  const open = () => void window.open(address, "_blank", "noopener");
+  // Some seconds after the press that asked for it, browsers let a page open nothing any more.
+  if (navigator.userActivation?.isActive ?? true) return open();
+  const actions = [{ label: "Open it", run: open }];
+  showToast(`${new URL(address).host} is ready.`, "info", { sticky: true, key: `open ${address}`, actions });
 }
 
 /** The full address, which is all that the server accepts; null for what no page should open. */

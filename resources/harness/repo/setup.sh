@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# Gives every session of Claude Code on this machine the team's working rules. It only adds: what is there under the
-# same name is somebody's own and stays, so a second run changes nothing. It never asks, with or without CI.
+# Gives every session of Claude Code on this machine the team's working rules. What somebody has
+# written or changed there stays, and what they removed stays away; only pages that nobody has touched are renewed. It never asks, with or without CI.
 set -euo pipefail
 
 profile=team
@@ -17,17 +17,39 @@ fi
 
 here="$(cd "$(dirname "${BASH_SOURCE[0]}")" && pwd)"
 rules="${CLAUDE_CONFIG_DIR:-$HOME/.claude}/rules"
-mkdir -p "$rules"
+# What each page was when it was put there. By this it is known whether somebody has changed or removed it since.
+notes="$rules/.from-team"
+mkdir -p "$notes"
 
-added=0 kept=0
+sum_of() { cksum <"$1" | tr -d ' '; }
+put() {
+  cp "$1" "$2.new"
+  mv -f "$2.new" "$2"
+  sum_of "$1" >"$notes/$(basename "$1").sum"
+}
+
+added=0 known=0
 for page in "$here"/rules/*.md; do
   target="$rules/$(basename "$page")"
-  if [ -e "$target" ] || [ -L "$target" ]; then
-    kept=$((kept + 1))
+  note="$notes/$(basename "$page").sum"
+  if [ -L "$target" ] && [ "$(readlink "$target")" = "$page" ]; then
+    # Earlier versions put a link there, through which people wrote into what the next update replaces.
+    rm "$target"
+    put "$page" "$target"
+    known=$((known + 1))
+  elif [ -e "$target" ] || [ -L "$target" ]; then
+    if [ -f "$note" ] && [ "$(sum_of "$target")" = "$(cat "$note")" ]; then
+      put "$page" "$target"
+      known=$((known + 1))
+    else
+      known=$((known + 1))
+    fi
+  elif [ -f "$note" ]; then
+    # Somebody has removed it.
+    known=$((known + 1))
   else
-    # A link, so that the next version of the rules counts without another set-up.
-    ln -s "$page" "$target"
+    put "$page" "$target"
     added=$((added + 1))
   fi
 done
-echo "rules in $rules: $added added, $kept already there"
+echo "rules in $rules: $added added, $known already there"

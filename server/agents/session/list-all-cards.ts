@@ -20,7 +20,7 @@ export async function listAllCards(
   return cards.flat();
 }
 
-async function storedCards(slug: string): Promise<Card[]> {
+export async function storedCards(slug: string): Promise<Card[]> {
   const board = await readJsonFile<{ cards?: unknown }>(getProjectBoardPath(slug));
   const cards: (Card | null)[] = Array.isArray(board?.cards) ? board.cards : [];
   return cards.filter((card): card is Card => typeof card?.id === "string");

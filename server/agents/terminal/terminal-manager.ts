@@ -300,6 +300,11 @@ export class TerminalManager {
     return this.terminals.get(id)?.pid;
   }
 
+  /** Whether its program goes on when this server ends. */
+  isInTmux(id: string): boolean {
+    return Boolean(this.terminals.get(id)?.tmux);
+  }
+
   getBufferPath(id: string): string {
     return bufferPath(id);
   }

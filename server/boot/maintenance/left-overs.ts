@@ -3,53 +3,40 @@ import { isClosed, TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { isTrashedForGood } from "../../../common/trashed-for-good.js";
 import { sweepStaleEmulators } from "../../agents/session/emulator.js";
-import { listAllCards } from "../../agents/session/list-all-cards.js";
+import { storedCards } from "../../agents/session/list-all-cards.js";
 import type { ServerContext } from "../../api/context.js";
 import { sweepStaleChipRuns } from "../../cowork/chip-files.js";
 import { entryExists } from "../../lib/file-there.js";
 import { sweepDeployCredentials } from "../../sites/wordpress/deploy-credentials.js";
 import { readOwnCards } from "../../store/board/read-own-cards.js";
-import { isCoworkCard } from "../../store/cowork/cowork-cards.js";
+import { isCoworkCard, isCoworkRepo, isWordpressDeploysRepo } from "../../store/cowork/cowork-cards.js";
 import { getProjectBoardPath } from "../../store/paths.js";
 import type { ProjectWithSlug } from "../../store/projects/project-metas.js";
 import { listAllProjects } from "./own-board.js";
 import type { Pass } from "./pass.js";
 
-interface Work {
-  cards: readonly Readonly<Card>[];
-  /** Those among them whose results stay for as long as the card does. */
-  coworkIds: readonly string[];
+/** What a project says of its cards; null while it is out of reach. */
+interface ProjectWork {
+  project: ProjectWithSlug;
+  cards: readonly Readonly<Card>[] | null;
   sessions: readonly Readonly<SessionRecord>[];
 }
 
-/** Ends and removes what cards left behind that are gone. One project out of reach holds it back. */
+/** Ends and removes what cards left behind that are gone. */
 export async function sweepLeftOvers({ ctx, signal }: Pass): Promise<void> {
-  const work = await readAllWork(ctx);
-  if (!work || signal.aborted) return;
+  const projects = await listAllProjects(ctx);
+  if (!projects) return;
+  const work = await Promise.all(projects.map((project) => readWork(ctx, project)));
+  if (signal.aborted) return;
   await Promise.all([sweepEmulators(work), pruneFilesOfCards(ctx, work)]);
 }
 
-/** Null as long as one of the projects can't say which cards it has. */
-async function readAllWork(ctx: ServerContext): Promise<Work | null> {
-  const projects = await listAllProjects(ctx);
-  if (!projects) return null;
-  const parts = await Promise.all(
-    projects.map(async (project): Promise<Work | null> => {
-      const { slug } = project;
-      const cards = await readOwnCards(ctx, slug);
-      const sessions = Object.values(await (await ctx.getSessionManager(slug)).list());
-      if (!cards || (cards.length === 0 && sessions.length > 0 && !(await isEmptied(project)))) return null;
-      const coworkIds = cards.filter((card) => isCoworkCard(project, card)).map(({ id }) => id);
-      return { cards, coworkIds, sessions };
-    }),
-  );
-  const known = parts.filter((part) => part !== null);
-  if (known.length < parts.length) return null;
-  return {
-    cards: known.flatMap(({ cards }) => cards),
-    coworkIds: known.flatMap(({ coworkIds }) => coworkIds),
-    sessions: known.flatMap(({ sessions }) => sessions),
-  };
+async function readWork(ctx: ServerContext, project: ProjectWithSlug): Promise<ProjectWork> {
+  const { slug } = project;
+  const sessions = Object.values(await (await ctx.getSessionManager(slug)).list());
+  const cards = await readOwnCards(ctx, slug).catch(() => null);
+  const isLost = cards?.length === 0 && sessions.length > 0 && !(await isEmptied(project));
+  return { project, cards: isLost ? null : cards, sessions };
 }
 
 /** Whether a board without cards is one that people have cleared, and not one whose file is missing. */
@@ -59,23 +46,42 @@ async function isEmptied({ slug, cloudSynced }: ProjectWithSlug): Promise<boolea
 
 const isOpen = ({ columnId }: Readonly<Card>) => !isClosed(columnId);
 
-async function sweepEmulators({ cards, sessions }: Work): Promise<void> {
-  const open = new Set(cards.filter(isOpen).map(({ id }) => id));
-  await sweepStaleEmulators(sessions.map(({ taskId }) => taskId).filter((id) => open.has(id)));
+/** An agent at work must not lose its emulator because its board keeps silent. */
+async function sweepEmulators(work: readonly ProjectWork[]): Promise<void> {
+  const open = work.flatMap(({ cards, sessions }) => {
+    const ids = new Set(cards?.filter(isOpen).map(({ id }) => id));
+    return sessions.filter(({ taskId, state }) => (cards ? ids.has(taskId) : state !== "completed"));
+  });
+  await sweepStaleEmulators(open.map(({ taskId }) => taskId));
 }
 
-async function pruneFilesOfCards(ctx: ServerContext, { sessions, coworkIds }: Work): Promise<void> {
+/** Chips run on the cards of Cowork, and deploys on those of their own project. */
+const hasFiles = ({ project: { repoPath } }: ProjectWork) =>
+  isCoworkRepo(repoPath) || isWordpressDeploysRepo(repoPath);
+
+/** Of other projects, into which a card may have been moved, those count that can be read. */
+async function pruneFilesOfCards(ctx: ServerContext, work: readonly ProjectWork[]): Promise<void> {
+  if (work.some((part) => hasFiles(part) && !part.cards)) return;
   const now = Date.now();
   const atWork = new Set(
-    sessions.filter(({ state }) => state !== "completed" && state !== "failed").map(({ taskId }) => taskId),
+    work
+      .flatMap(({ sessions }) => sessions)
+      .filter(({ state }) => state !== "completed" && state !== "failed")
+      .map(({ taskId }) => taskId),
   );
-  const withResults = new Set(coworkIds);
-  const isLive = (card: Readonly<Card>) =>
-    withResults.has(card.id) ||
-    isOpen(card) ||
-    atWork.has(card.id) ||
-    ctx.terminalManager.isAlive(card.id) ||
-    (card.columnId === TRASH_COLUMN && !isTrashedForGood(card, now));
-  const live = (await listAllCards(ctx)).filter(isLive);
-  await Promise.all([sweepStaleChipRuns(live), sweepDeployCredentials(live)]);
+  const live = await Promise.all(
+    work.map(async ({ project, cards }) => {
+      // One that joined the team cloud has left some in its local file, and their sessions may still run.
+      const all = [...(cards ?? []), ...(await storedCards(project.slug))];
+      return all.filter(
+        (card) =>
+          isCoworkCard(project, card) ||
+          isOpen(card) ||
+          atWork.has(card.id) ||
+          ctx.terminalManager.isAlive(card.id) ||
+          (card.columnId === TRASH_COLUMN && !isTrashedForGood(card, now)),
+      );
+    }),
+  );
+  await Promise.all([sweepStaleChipRuns(live.flat()), sweepDeployCredentials(live.flat())]);
 }

@@ -20,13 +20,21 @@ const LATE_CARDS_EVERY_TICKS = 6;
 const SEEN_BOARD_EVERY_TICKS = 12;
 /** Those in Review on a shared board. They only wait for their user. */
 const WAITING_EVERY_TICKS = 12;
+const TMUX_BUFFERS_EVERY_TICKS = 12;
 const LANDED_CHECK_EVERY_TICKS = 60;
 const FEEDBACK_EVERY_TICKS = 6;
 const DEPLOYS_EVERY_TICKS = 6;
 const SILENCE_EVERY_TICKS = 36;
 
 const MACHINE_STEPS: readonly (Pace & { run(pass: Pass): unknown })[] = [
-  { name: "buffers", run: saveBuffers },
+  { name: "buffers", run: ({ ctx }) => saveBuffers(ctx, { isInTmux: false }) },
+  // Meanwhile tmux has their output too, and it is saved at once when an agent ends.
+  {
+    name: "tmux-buffers",
+    first: TMUX_BUFFERS_EVERY_TICKS,
+    every: TMUX_BUFFERS_EVERY_TICKS,
+    run: ({ ctx }) => saveBuffers(ctx, { isInTmux: true }),
+  },
   { name: "sleep", run: ({ ctx }) => followSleep(ctx) },
   {
     name: "silence",
@@ -128,8 +136,12 @@ async function clearEnhancements({ ctx, project }: ProjectPass): Promise<void> {
   await clearLostEnhancements(await ctx.getBoardManager(project.slug));
 }
 
-async function saveBuffers({ ctx: { terminalManager } }: Pass): Promise<void> {
-  await Promise.all(terminalManager.list().map((id) => terminalManager.saveBufferToDisk(id)));
+async function saveBuffers(
+  { terminalManager }: ServerContext,
+  { isInTmux }: { isInTmux: boolean },
+): Promise<void> {
+  const ids = terminalManager.list().filter((id) => terminalManager.isInTmux(id) === isInTmux);
+  await Promise.all(ids.map((id) => terminalManager.saveBufferToDisk(id)));
 }
 
 async function followFocusSessions({ ctx }: Pass): Promise<void> {

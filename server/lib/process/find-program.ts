@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { posix, win32 } from "node:path";
+import { usualFolders } from "./usual-folders.js";
 
 /** The surroundings of a search; what is left out comes from this machine. */
 export interface FindOptions {
@@ -60,8 +61,7 @@ function searchFolders(name: string, isWindows: boolean, options: FindOptions): 
   const home = options.home ?? homedir();
   if (!isWindows) {
     const folders = searchPath.split(":").map((folder) => folder.trim());
-    const usual = ["/opt/homebrew/bin", "/usr/local/bin", posix.join(home, ".local", "bin")];
-    return new Set([...folders.filter(Boolean), ...usual]);
+    return new Set([...folders.filter(Boolean), ...usualFolders("linux", home)]);
   }
   const roaming = options.appData ?? (process.env.APPDATA || win32.join(home, "AppData", "Roaming"));
   const local = options.localAppData ?? (process.env.LOCALAPPDATA || win32.join(home, "AppData", "Local"));

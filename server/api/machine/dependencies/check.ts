@@ -27,7 +27,12 @@ interface CheckOptions {
   stateDir?: string;
   log?: (line: string) => void;
   now?: () => Date;
+  /** The start sets up what a new machine lacks. Until that is over, it is not missing, and nothing is noted. */
+  isSettingUp?: boolean;
 }
+
+/** What the start brings along by itself. */
+const SET_UP_AT_START = ["harness", "chrome-devtools"];
 
 let last: DependencyCheckResult | null = null;
 
@@ -52,17 +57,20 @@ export async function runBootDependencyCheck(
   input: DependencyCheckInput,
   options: CheckOptions = {},
 ): Promise<DependencyCheckResult | null> {
-  const { stateDir = getDataDir(), now = () => new Date() } = options;
+  const { stateDir = getDataDir(), now = () => new Date(), isSettingUp = false } = options;
   const log = options.log ?? ((line: string) => logWarning("deps", line));
   try {
     const time = now().toISOString();
     const probe = await probeDependencies({ stateDir, ...input });
-    const results = assessDependencies(probe);
+    const all = assessDependencies(probe);
+    const results = isSettingUp ? all.filter(({ id }) => !SET_UP_AT_START.includes(id)) : all;
     const previous = await readRecord(stateDir);
     const diff = diffAgainstRecord(previous, results);
-    for (const line of dependencyLogLines(results, diff, previous === null)) log(line);
     const record = recordFromResults(previous, results, time);
-    await writeRecord(stateDir, record);
+    if (!isSettingUp) {
+      for (const line of dependencyLogLines(results, diff, previous === null)) log(line);
+      await writeRecord(stateDir, record);
+    }
     last = { results, diff, record, packageManager: probe.packageManager };
     return last;
   } catch (error) {

@@ -1,5 +1,7 @@
+import { isPackagedBuild } from "../../../lib/program.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { ServerContext } from "../../context.js";
+import { ensureHarnessMcps } from "../harness/index.js";
 import { runInstaller } from "../run-installer.js";
 import { dependencyCheckInput, getLastDependencyCheck, runBootDependencyCheck } from "./check.js";
 import {
@@ -95,6 +97,8 @@ export async function runInstallCommand(
 }
 
 export async function recheckDependencies({ config }: Pick<ServerContext, "config">) {
+  // Somebody who has just installed Claude Code has none of the servers yet that a start registers with it.
+  if (isPackagedBuild()) await ensureHarnessMcps();
   await runBootDependencyCheck(dependencyCheckInput(config));
   return { ok: true };
 }
