@@ -49,6 +49,8 @@ export const focusCardLinkSchema = z.object({
   adopted: z.boolean().optional(),
   /** How far the card's clock had run when the session took it. */
   cardTimeMsAtStart: z.number().optional(),
+  /** The names under which this machine has taken a shared card. */
+  takenAs: z.array(z.object({ name: z.string(), sub: z.string().optional() })).optional(),
 });
 export type FocusCardLink = z.infer<typeof focusCardLinkSchema>;
 

@@ -31,6 +31,13 @@ export const timeLoggedSchema = z.object({
 });
 export type TimeLogged = z.infer<typeof timeLoggedSchema>;
 
+/** Somebody whom the team reads on a card. */
+export interface CardOwner {
+  name: string;
+  /** The team's own id of the person, where it is known. */
+  sub?: string;
+}
+
 export interface SessionRecord {
   /** The card's id. */
   taskId: string;
@@ -58,6 +65,10 @@ export interface SessionRecord {
   givenPrompt?: string;
   /** The agent has the card's id in its environment, and so have its hooks. */
   isMarked?: true;
+  /** The names under which this machine has taken a shared card. If it names somebody else, they have gone on with it. */
+  takenAs?: CardOwner[];
+  /** Its user knows that this person's agent works on the card, too. */
+  toldOfOther?: string;
   contextDismissedAt?: number;
   /** The agent's own id of the conversation, and when it was learnt. */
   claudeSessionId: string | null;

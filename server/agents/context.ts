@@ -1,5 +1,7 @@
 import type { Card, LinkedTask } from "../../common/records/board.js";
 import type { ProjectMeta } from "../../common/records/project.js";
+
+import type { CardOwner } from "../../common/records/session.js";
 import type { UnloggedTime } from "../../common/time/entries.js";
 import type { TimeDestination } from "../../common/time/trackers.js";
 import type { ProjectBoard } from "../store/board/board-store.js";
@@ -45,7 +47,7 @@ export interface FocusSessionLink {
   id: string;
   name: string;
   isTemplate?: boolean;
-  cardLink?: { projectSlug: string; cardId: string } | null;
+  cardLink?: { projectSlug: string; cardId: string; takenAs?: CardOwner[] | undefined } | null;
   workingProjectDir?: string | null;
   createdAt?: string;
   updatedAt?: string;

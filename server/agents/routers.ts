@@ -2,6 +2,7 @@ import { z } from "zod";
 import { isPlainName } from "../../common/plain-name.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { listAgentModels } from "./agent/agent-models.js";
+import { whoseCard } from "./cards/card-hold.js";
 import { approveCard } from "./completion/approve-card.js";
 import { cardChanges } from "./completion/card-changes.js";
 import { finishCard } from "./completion/finish-card.js";
@@ -15,6 +16,7 @@ import { ingestHook } from "./session/hook-procedure.js";
 import { listAgents } from "./session/list-agents.js";
 import { stopSession } from "./session/pause-session.js";
 import { resumeSession } from "./session/resume-session.js";
+import { allowSecondAgent } from "./session/second-agent.js";
 import {
   compactSession,
   dismissContextWarning,
@@ -81,6 +83,10 @@ export const sessionRouter = router({
       }),
     )
     .mutation(({ ctx, input }) => startSession(ctx, input)),
+  allowSecondAgent: procedure
+    .input(z.object({ taskId: id, owner: z.string() }))
+    .mutation(({ input }) => allowSecondAgent(input)),
+  whoseWork: procedure.input(task).query(({ ctx, input }) => whoseCard(ctx, input)),
   stop: procedure.input(task).mutation(({ ctx, input }) => stopSession(ctx, input)),
   finish: procedure.input(task).mutation(({ ctx, input }) => finishCard(ctx, input.slug, input.taskId)),
   completionProgress: procedure

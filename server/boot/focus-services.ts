@@ -77,18 +77,16 @@ async function managerNeeds(ctx: ServerContext): Promise<FocusManagerNeeds> {
     labBlock: (folder) => ctx.lab.labBlock(folder),
     designSkillInstruction: (skills) => ctx.designs.designSkillInstruction(skills, false),
     trackedCardOps: {
-      async get({ projectSlug, cardId }) {
-        const card = await (await ctx.getBoardManager(projectSlug)).getCard(cardId);
-        if (!card) return null;
-        const { columnId, title, prompt, notes, sourceEmail, linkedTask } = card;
-        return { columnId, title, prompt, notes, sourceEmail, linkedTask };
-      },
-      async move({ projectSlug, cardId }, columnId) {
-        const { changeColumn } = await import("../agents/cards/change-column.js");
-        await changeColumn(ctx, { slug: projectSlug, cardId, toColumnId: columnId, isFocus: true });
-      },
+      get: async (link) => (await cardOps(ctx)).get(link),
+      move: async (link, columnId) => (await cardOps(ctx)).move(link, columnId),
+      take: async (sessionId, link) => (await cardOps(ctx)).take(sessionId, link),
     },
   };
+}
+
+/** Loaded by the first session that tracks a card. */
+async function cardOps(ctx: ServerContext) {
+  return (await import("../focus/cards/tracked-card-ops.js")).trackedCardOps(ctx);
 }
 
 /** The board of the project that a session works for, for its agent. */

@@ -116,7 +116,12 @@ async function goOnWithEach(
     try {
       await letHoursRest(ctx, project.slug, sessions, record);
       if (!(await isStillWanted(ctx, project.slug, sessions, record.taskId))) return;
-      await bringAgent(ctx, { slug: project.slug, cardId: record.taskId, kind: "restart" });
+      await bringAgent(ctx, {
+        slug: project.slug,
+        cardId: record.taskId,
+        kind: "restart",
+        isUnattended: true,
+      });
       log("restart-recovery", `auto-resumed ${name}`);
     } catch (error) {
       logWarning("restart-recovery", `${name} was not gone on with: ${errorMessage(error)}`);

@@ -1,67 +1,21 @@
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
 import type { Card } from "../../common/records/board.js";
-import { defaultConfig } from "../../common/records/default-config.js";
-import {
-  isAlive,
-  makeRepo,
-  openPlace,
-  openTeamCloud,
-  type Place,
-  type Replacement,
-  type TeamCloud,
-} from "../../test/bench/index.js";
+import { isAlive, type Replacement, type TeamCloud } from "../../test/bench/index.js";
 import { createCard } from "../agents/cards/create-card.js";
-import { createAppCaller } from "../api/app-router.js";
-import { changeMeta } from "../store/projects/project-metas.js";
-import { createServerContext, type OpenedContext } from "./create-server-context.js";
 import { backfillCloudProjects } from "./jobs/cloud-projects.js";
-import { runMaintenanceTick } from "./maintenance/tick.js";
+import { type Machine, openTwoMachines } from "./two-machines.fixture.js";
 
 const slug = "shop";
 let cloud: TeamCloud;
 let a: Machine;
 let b: Machine;
 
-/** A machine of the team with the shared projects "shop" and "blog". One at a time is the one at work. */
-interface Machine {
-  ctx: OpenedContext;
-  app: ReturnType<typeof createAppCaller>;
-  place: Place;
-  tick(): Promise<void>;
-}
-
-async function openMachine(): Promise<Machine> {
-  const place = openPlace({ apply: true, env: { VOXBURY_API_TOKEN: cloud.token } });
-  const config = defaultConfig();
-  config.cloud = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" };
-  const ctx = createServerContext(config);
-  place.onClose(() => ctx.terminalManager.killAll());
-  for (const name of ["Shop", "Blog"]) {
-    await ctx.registry.add(await makeRepo({ place, at: join(place.home, name) }), name);
-    const binding = { cloudSynced: true, cloudBrain: cloud.url };
-    await changeMeta(name.toLowerCase(), (meta) => void Object.assign(meta, binding));
-  }
-  return {
-    ctx,
-    place,
-    app: createAppCaller(ctx),
-    tick: () => runMaintenanceTick(ctx, undefined, { longestMs: 60_000 }),
-  };
-}
-
-const use = ({ place }: Machine) => {
-  for (const [name, value] of Object.entries(place.env)) vi.stubEnv(name, value);
-};
+const use = (machine: Machine) => machine.use();
 
 beforeEach(async () => {
-  cloud = await openTeamCloud();
-  cloud.documents.set("/api/whoami", { name: "Ann" });
-  for (const name of [slug, "blog"]) cloud.addProject(name);
-  a = await openMachine();
-  b = await openMachine();
+  ({ cloud, a, b } = await openTwoMachines());
 });
-afterEach(() => void vi.unstubAllEnvs());
 
 const cardsOf = (project: string) => cloud.projects.get(project)?.cards ?? [];
 
@@ -205,9 +159,8 @@ describe("an agent at work on another machine", () => {
     await b.ctx.timeAutoLog.idle();
     use(a);
     await a.app.session.start({ slug, cardId: id });
-    Object.assign(cardsOf(slug).at(-1) ?? {}, { in_progress_since: Date.now() - 3_600_000 });
     use(b);
-    expect(await b.app.time.openTime({ slug, cardId: id })).toMatchObject({ isTakenUpElsewhere: true });
+    expect(await b.app.session.whoseWork({ slug, taskId: id })).toMatchObject({ kind: "taken over" });
     await expect(b.app.board.deleteCard({ slug, cardId: id })).rejects.toThrow(elsewhere);
   });
 

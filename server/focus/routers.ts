@@ -17,6 +17,7 @@ import {
 import { deleteAttachedFile, listAttachedFiles } from "./attached-files.js";
 import { cardWasLetGo } from "./cards/let-card-go.js";
 import { cardProcedures } from "./cards/procedures.js";
+import { assertCardIsFree } from "./cards/tracked-card-ops.js";
 import { probeLocalLlm } from "./chats/local-model.js";
 import { filesRouter } from "./files/router.js";
 import { commitPatch } from "./git/commit-patch.js";
@@ -94,9 +95,10 @@ export const focusRouter = router({
 
   spawn: onSession
     .input(z.object({ mode: z.enum(["fresh", "resume"]), conversation: z.string().optional() }))
-    .mutation(({ ctx, input }) =>
-      managed(ctx, (manager) => manager.spawn(input.sessionId, input.mode, input.conversation)),
-    ),
+    .mutation(async ({ ctx, input }) => {
+      await assertCardIsFree(ctx, input.sessionId);
+      return managed(ctx, (manager) => manager.spawn(input.sessionId, input.mode, input.conversation));
+    }),
   conversations: asks((manager, id) => manager.conversations(id)),
   kill: onSession.mutation(async ({ ctx, input }) => {
     await (await ctx.getFocusManager()).kill(input.sessionId);

@@ -1,3 +1,4 @@
+import { takenOverBy } from "../agents/cards/card-owner.js";
 import { moveWithSession } from "../agents/cards/move-with-session.js";
 import { withCard } from "../agents/session/card-queue.js";
 import { CLAUDE_SETUP_TERMINAL_ID, isShellTerminalId } from "../agents/terminal/terminal-manager.js";
@@ -21,12 +22,14 @@ export function reviveOnTerminalInput(ctx: ReviveContext): (taskId: string) => v
     if (slug === undefined) return;
     slugs.set(taskId, slug);
     const sessions = await ctx.getSessionManager(slug);
-    const state = (await sessions.get(taskId))?.state;
+    const { state, takenAs } = (await sessions.get(taskId)) ?? {};
     if (state !== "review" && state !== "paused") return;
     const board = await ctx.getBoardManager(slug);
-    const column = (await board.getCard(taskId))?.columnId;
+    const card = await board.getCard(taskId);
+    const column = card?.columnId;
     if (column !== "review" && column !== "in-progress") return;
-    if (column === "review") await moveWithSession(board, taskId, "in-progress");
+    if (column === "review" && !takenOverBy(card ?? {}, takenAs))
+      await moveWithSession(board, taskId, "in-progress");
     await sessions.setState(taskId, "running");
   }
 

@@ -106,14 +106,14 @@ function UnlistedNotice({ slug, projectSlug }: { slug: string; projectSlug: stri
   );
 }
 
-/** A teammate has deleted the cards of agents that worked here. */
+/** A teammate has deleted the cards of agents that worked here, or has started them, too. */
 export function EndedAgentsNotice({ slug }: { slug: string }) {
   const cache = rpc.useUtils();
   const ended = rpc.session.endedAgents.useQuery({ slug }, { refetchInterval: ENDED_POLL_MS }).data;
   const dismiss = useAction(rpc.session.dismissEndedAgent, {
     onDone: () => cache.session.endedAgents.invalidate({ slug }),
   });
-  return ended?.map(({ cardId, title, workspacePath }) => (
+  return ended?.map(({ cardId, title, workspacePath, startedBy }) => (
     <StackedNotice
       key={cardId}
       actions={
@@ -128,8 +128,9 @@ export function EndedAgentsNotice({ slug }: { slug: string }) {
         </Button>
       }
     >
-      The card "{title}" was deleted by somebody else, so its agent was ended. What it had not committed is in{" "}
-      {workspacePath}.
+      {startedBy
+        ? `"${title}": ${startedBy} has started this card on another machine, too. What your agent makes is in ${workspacePath}.`
+        : `The card "${title}" was deleted by somebody else, so its agent was ended. What it had not committed is in ${workspacePath}.`}
     </StackedNotice>
   ));
 }

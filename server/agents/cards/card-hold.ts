@@ -1,10 +1,11 @@
 import { isTurnOpen } from "../../../common/open-turn.js";
 import type { Card } from "../../../common/records/board.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { findCardWork, findOwnerElsewhere } from "../completion/find-work.js";
+import { findCardWork } from "../completion/find-work.js";
 import { branchWithOpenWork } from "../completion/open-work.js";
 import type { AgentsContext } from "../context.js";
-import { type SessionPlace, sessionPlace } from "../session/card-session.js";
+import { type SessionPlace, sessionPlace, slugOf } from "../session/card-session.js";
+import { type WhoseWork, whoseWork } from "./whose-work.js";
 
 async function placeOf(ctx: AgentsContext, slug: string, cardId: string): Promise<SessionPlace | null> {
   const project = await ctx.registry.get(slug);
@@ -21,18 +22,33 @@ export async function assertNobodyElsewhere(
   if (owner) throw new RpcError("CONFLICT", worksElsewhere(owner));
 }
 
+/** For the question before a card is completed. */
+export async function whoseCard(
+  ctx: AgentsContext,
+  { slug: key, taskId }: { slug: string; taskId: string },
+): Promise<WhoseWork> {
+  const slug = await slugOf(ctx, key);
+  const card = await (await ctx.getBoardManager(slug)).getCard(taskId);
+  const place = card && (await placeOf(ctx, slug, taskId));
+  return place ? whoseWork(ctx, place, card) : { kind: "free" };
+}
+
 export async function findOwner(
   ctx: AgentsContext,
   slug: string,
   card: Readonly<Card>,
 ): Promise<string | null> {
   const place = await placeOf(ctx, slug, card.id);
-  return place && findOwnerElsewhere(ctx, place, card);
+  const whose = place && (await whoseWork(ctx, place, card));
+  return whose && "owner" in whose ? whose.owner : null;
 }
 
 /** The owner may be the person who reads this, and have two machines. */
 function worksElsewhere(owner: string): string {
-  return `${owner} works on this card on another machine. It has to be finished or stopped there first.`;
+  return (
+    `${owner} works on this card on another machine. It has to be finished or stopped there first. If nobody works on ` +
+    "it, put it back into the backlog first."
+  );
 }
 
 /** The branch of a card that has made something here which its base lacks; null without such work. */
@@ -43,7 +59,7 @@ export async function findOpenWork(
 ): Promise<string | null> {
   const place = await placeOf(ctx, slug, card.id);
   if (!place) return null;
-  const found = await findCardWork(ctx, place, card);
+  const found = await findCardWork(place, card);
   if (found.kind !== "here") return null;
   return branchWithOpenWork(place.project, card, found.earlier ?? found.workspace, { isDeletion: true });
 }
@@ -63,4 +79,19 @@ export async function whyNotMovable(
   const isThere = session?.state === "running" || ctx.terminalManager.isAlive(card.id);
   const isAtWork = isThere && (!session || isTurnOpen(session));
   return isAtWork ? "Its agent is at work. Stop it first, or duplicate the card and move the copy." : null;
+}
+
+/** For an agent that would complete a card without the work that a colleague has on another machine. A person is asked. */
+export async function assertNotTakenOver(
+  ctx: AgentsContext,
+  slug: string,
+  card: Readonly<Card>,
+): Promise<void> {
+  const place = await placeOf(ctx, slug, card.id);
+  const whose = place && (await whoseWork(ctx, place, card));
+  if (whose?.kind !== "taken over") return;
+  throw new RpcError(
+    "CONFLICT",
+    `${whose.owner} has gone on with this card on another machine. Leave it to them.`,
+  );
 }

@@ -84,7 +84,7 @@ async function putBack(ctx: AgentsContext, board: BoardStore, cardId: string): P
 async function unmergedWorkOf(ctx: AgentsContext, { slug, project, card }: DoneCard): Promise<UnmergedWork> {
   if (!project || !card) return {};
   try {
-    const found = await findCardWork(ctx, await sessionPlace(ctx, slug, project, card.id), card);
+    const found = await findCardWork(await sessionPlace(ctx, slug, project, card.id), card);
     if (found.kind !== "here") return {};
     const { workspace, earlier } = found;
     const unmergedBranch = await branchWithOpenWork(project, card, earlier ?? workspace);

@@ -1,30 +1,55 @@
 import { isInProgress } from "../../../common/records/columns.js";
+import type { CardOwner } from "../../../common/records/session.js";
 import { logFailure } from "../../lib/log.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import type { AgentsContext } from "../context.js";
 import type { CardSession } from "../session/card-session.js";
-import { otherOwnerOf } from "../session/primary-stamp.js";
+import type { Assignment } from "../session/primary-stamp.js";
+import { isSameOwner, ownerOf, takenOverBy } from "./card-owner.js";
 import { moveWithSession } from "./move-with-session.js";
+import { writeName, writeOwner } from "./write-owner.js";
+
+/** A card that an agent of this machine comes to. */
+export interface Taking {
+  /** The names that it may carry; none where others can't tell by them. */
+  names: readonly CardOwner[];
+  /** For an agent that doesn't come after all. What somebody has changed meanwhile stays. */
+  giveBack(): Promise<void>;
+}
 
 /**
- * Shows on the board that an agent comes to a card, before its folder is made: that takes a while, and a teammate may be
- * starting the same card. Gives what takes it back where no agent comes, unless somebody has changed it meanwhile.
+ * The one record of whose work a shared card is, which everybody reads: who has an agent come to it is named there, and it
+ * stands in In Progress when the agent has something to do. That goes first, since making its folder takes a while.
  */
 export async function takeCard(
   ctx: Pick<AgentsContext, "getCloudConfig">,
-  { board, card }: CardSession,
-): Promise<() => Promise<void>> {
+  session: CardSession,
+  { assignment, hasWork }: { assignment: Assignment | null; hasWork: boolean },
+): Promise<Taking> {
+  const { board, card } = session;
   const { id, columnId } = card;
-  if (isInProgress(columnId)) return async () => undefined;
+  const earlier = ownerOf(card);
+  const names = assignment ? [] : await writeOwner(ctx, session, { replaces: true });
+  await assignment?.write();
+  const moves = hasWork && !isInProgress(columnId);
   const move = () => moveWithSession(board, id, "in-progress");
-  await move().catch(move);
-  return async () => {
-    try {
-      const now = await board.getCard(id);
-      if (!now || !isInProgress(now.columnId) || (await otherOwnerOf(ctx, now))) return;
-      await wholeBoard(board).moveCard(id, columnId);
-    } catch (error) {
-      logFailure("board", `${id} was not put back`, error);
-    }
+  const giveBack = async () => {
+    const now = await board.getCard(id);
+    if (!now || takenOverBy(now, names)) return;
+    if (moves && isInProgress(now.columnId)) await wholeBoard(board).moveCard(id, columnId);
+    const owner = ownerOf(now);
+    const isOurs = owner && names.some((name) => isSameOwner(name, owner));
+    if (isOurs && !(earlier && isSameOwner(earlier, owner))) await writeName(board, id, earlier);
   };
+  const taking: Taking = {
+    names,
+    giveBack: () => giveBack().catch((error) => logFailure("board", `${id} was not given back`, error)),
+  };
+  try {
+    if (moves) await move().catch(move);
+  } catch (error) {
+    await taking.giveBack();
+    throw error;
+  }
+  return taking;
 }

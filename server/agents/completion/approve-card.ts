@@ -98,12 +98,12 @@ async function landAndClose(
   const { cardId, board, project } = place;
   // Only the card says where its work belongs. While it can't be read, nothing may be merged anywhere.
   const unreadable = async (error: unknown) => {
-    const found = await findCardWork(ctx, place, null);
+    const found = await findCardWork(place, null);
     if (found.kind === "here" && found.workspace !== project.repoPath) throw error;
     return null;
   };
   const card = options.card ?? (await board.getCard(cardId).catch(unreadable));
-  const found = await findCardWork(ctx, place, card);
+  const found = await findCardWork(place, card);
   if (found.kind === "elsewhere") throw workIsElsewhere();
   const { workspace, earlier } = found.kind === "here" ? found : {};
 

@@ -46,7 +46,7 @@ export async function cardChanges(
   const { slug, project } = await requireProjectWithSlug(ctx, key);
   const place = await sessionPlace(ctx, slug, project, cardId);
   const card = await place.board.getCard(cardId);
-  const found = await findCardWork(ctx, place, card);
+  const found = await findCardWork(place, card);
   if (found.kind !== "here") return found;
   const work = await cardWorkOf(project, card, found.workspace);
   if (!work) {

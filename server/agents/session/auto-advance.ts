@@ -47,7 +47,7 @@ async function startDependents(ctx: AgentsContext, slug: string, doneCardId: str
       if (card?.columnId !== BACKLOG_COLUMN || (await board.hasUnmetDependencies(cardId))) continue;
       const waiting = { cardId, title: card.title || cardId };
       try {
-        await startSession(ctx, { slug, cardId });
+        await startSession(ctx, { slug, cardId, isUnattended: true });
         advance.started.push(waiting);
       } catch (error) {
         log("auto-advance", `${cardId} not started: ${errorMessage(error)}`);

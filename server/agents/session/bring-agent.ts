@@ -7,7 +7,9 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
-import { takeCard } from "../cards/take-card.js";
+import { takenOverBy } from "../cards/card-owner.js";
+import { type Taking, takeCard } from "../cards/take-card.js";
+import { whoseWork } from "../cards/whose-work.js";
 import type { AgentsContext } from "../context.js";
 import { cardWorktreeDir } from "../git/worktrees.js";
 import { hasLivingAgent } from "./adopt-session.js";
@@ -27,7 +29,7 @@ import { assertMayCome } from "./may-come.js";
 import { reportColumnChange } from "./move-card.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
 import { type BaseFetch, prepareWorkspace } from "./prepare-workspace.js";
-import { otherOwnerOf, preparePrimary } from "./primary-stamp.js";
+import { type Assignment, findAssignment } from "./primary-stamp.js";
 import { fetchTeamKnowledge, matchToScope, syncBrainAtStart, type TeamKnowledge } from "./project-cloud.js";
 import { Refusal } from "./refusal.js";
 import { assertAgentIsFree, makeWayForRevision, type Revision } from "./revision.js";
@@ -47,6 +49,8 @@ export interface Wish {
   words?: string | undefined;
   /** They are the words of clients: a living agent then makes way for one that asks before it acts. */
   revision?: Revision | undefined;
+  /** Nobody is there to be asked. */
+  isUnattended?: boolean | undefined;
   /** For one of several cards that start together. */
   shared?: SharedStart;
 }
@@ -70,11 +74,9 @@ export async function bringAgent(ctx: AgentsContext, wish: Wish): Promise<Readon
     const makesWay = isLiving && (wish.revision !== undefined || wish.kind === "afresh");
     if (makesWay) await assertAgentIsFree(ctx, session, wish.revision ? "design" : "card");
     await assertMayCome(ctx, { session, wish, isLiving: isLiving && !makesWay });
-    const stamp = await preparePrimary(ctx, session, isStart(wish) ? "starting" : "resuming");
-    if (isLiving && !makesWay) {
-      await stamp();
-      await speakToAgent(ctx, session, wish);
-    } else await start(ctx, session, wish, stamp);
+    const assignment = await findAssignment(ctx, session, isStart(wish) ? "starting" : "resuming");
+    if (isLiving && !makesWay) await speakToAgent(ctx, session, wish, assignment);
+    else await start(ctx, session, wish, assignment);
     const record = await session.sessions.get(wish.cardId);
     if (!record) throw new RpcError("NOT_FOUND", `Session "${wish.cardId}" not found`);
     return record;
@@ -109,22 +111,21 @@ async function start(
   ctx: AgentsContext,
   session: CardSession,
   wish: Wish,
-  stamp: () => Promise<void>,
+  assignment: Assignment | null,
 ): Promise<void> {
   const earlier = await findEarlierWork(session, { isStart: isStart(wish) });
   const course = courseOf(earlier, wish) ?? (await askForFreshStart(ctx, session, earlier));
-  const isToldSomething = course.says !== "nothing" || Boolean(wish.words?.trim());
-  const giveBack = isToldSomething ? await takeCard(ctx, session) : async () => undefined;
+  const hasWork = course.says !== "nothing" || Boolean(wish.words?.trim());
+  const taking = await takeCard(ctx, session, { assignment, hasWork });
   try {
-    await stamp();
-    await launch(ctx, session, { wish, earlier, course });
+    await launch(ctx, session, { wish, earlier, course, taking });
   } catch (error) {
-    await giveBack();
+    await taking.giveBack();
     throw error;
   }
   const { slug, card } = session;
   if (!isStart(wish)) return;
-  if (!wish.shared && isToldSomething && !isInProgress(card.columnId)) {
+  if (!wish.shared && hasWork && !isInProgress(card.columnId)) {
     void reportColumnChange(ctx, slug, card, "in-progress");
   }
   matchToScope(ctx, session);
@@ -138,9 +139,10 @@ function courseOf({ known }: EarlierWork, { kind, words }: Wish): Course | null 
 
 async function askForFreshStart(
   ctx: AgentsContext,
-  { card }: CardSession,
+  session: CardSession,
   { known }: EarlierWork,
 ): Promise<never> {
+  const { card } = session;
   const cause = { type: "NO_LOCAL_TRANSCRIPT" };
   const { label, transcript } = getAgentDescriptor(card.agent);
   const question = "Start a fresh session here (primed with synced context)?";
@@ -155,7 +157,7 @@ async function askForFreshStart(
     const sentence = "This card's isolation was changed, and its chat speaks of the files in the old folder.";
     throw new Refusal(`${sentence} Start a fresh session in the new one?`, { cause });
   }
-  const isElsewhere = (await otherOwnerOf(ctx, card)) !== null;
+  const isElsewhere = (await whoseWork(ctx, session, card)).kind === "elsewhere";
   const reason = isElsewhere
     ? "This card's chat lives on another machine."
     : "No earlier chat of this card was found on this machine.";
@@ -166,12 +168,13 @@ interface Launching {
   wish: Wish;
   earlier: EarlierWork;
   course: Course;
+  taking: Taking;
 }
 
 async function launch(
   ctx: AgentsContext,
   opened: CardSession,
-  { wish, earlier, course }: Launching,
+  { wish, earlier, course, taking }: Launching,
 ): Promise<void> {
   const { cardId, card, project } = opened;
   const { revision, shared, words } = wish;
@@ -200,13 +203,14 @@ async function launch(
           emulatorLine: command.emulatorLine,
         })
       : [];
-  await assertIsStillFree(ctx, session);
+  await assertIsStillOurs(session, taking);
   await launchAgent(ctx, session, {
     workspace,
     command,
     prompts: textsFor(earlier, course, wish, prompts),
     isNew: course.isNew,
     hasPrompt: course.says === "prompt",
+    takenAs: taking.names,
     ...(!revision && { said: words }),
     origin: action,
   });
@@ -272,10 +276,12 @@ async function isWhole({ card, project }: CardSession, folder: string): Promise<
   return !found.includes(false);
 }
 
-/** A colleague can have pressed the same in that very moment. The last name counts on both machines. */
-async function assertIsStillFree(ctx: AgentsContext, { project, card, board }: CardSession): Promise<void> {
-  const now = card.primaryAssigneeName || !project.cloudSynced ? null : await board.getCard(card.id);
-  const owner = now && (await otherOwnerOf(ctx, now));
+/** Making the folder takes a while, in which a colleague can have pressed the same. The last name counts on both machines. */
+async function assertIsStillOurs({ project, card, board }: CardSession, { names }: Taking): Promise<void> {
+  if (!project.cloudSynced) return;
+  const now = await board.getCard(card.id);
+  if (!now) throw new RpcError("NOT_FOUND", `Card "${card.id}" not found`);
+  const owner = takenOverBy(now, names)?.name;
   if (owner)
     throw new Refusal(`${owner} has just started this card.`, { reason: `${owner} has just started it` });
 }

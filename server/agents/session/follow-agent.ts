@@ -1,5 +1,6 @@
 import { isInProgress, REVIEW_COLUMN } from "../../../common/records/columns.js";
 import { logFailure } from "../../lib/log.js";
+import { takenOverBy } from "../cards/card-owner.js";
 import { moveWithSession } from "../cards/move-with-session.js";
 import type { AgentsContext } from "../context.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
@@ -59,6 +60,7 @@ async function noteEnd(
   await sessions.setState(cardId, exitCode === 0 ? "review" : "failed", { exitCode });
   const card = exitCode === 0 ? await board.getCard(cardId) : null;
   if (!card?.autoReview || !isInProgress(card.columnId)) return;
+  if (takenOverBy(card, (await sessions.get(cardId))?.takenAs)) return;
   await moveWithSession(board, cardId, REVIEW_COLUMN);
   if (origin === "start") void reportColumnChange(ctx, slug, card, REVIEW_COLUMN);
 }

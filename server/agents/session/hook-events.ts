@@ -3,6 +3,7 @@ import { IN_PROGRESS_COLUMN, REVIEW_COLUMN } from "../../../common/records/colum
 import type { SessionRecord } from "../../../common/records/session.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
+import { takenOverBy } from "../cards/card-owner.js";
 import type { WorkColumn } from "../cards/move-with-session.js";
 import {
   holdBackgroundWork,
@@ -223,6 +224,8 @@ async function findRest(
   if (session && isOwedText(session)) return null;
   // A person has paused the card since this hook began, which can take seconds.
   if (session?.state === "running" && (await sessions.get(taskId))?.state === "paused") return null;
+  // Whoever has gone on with the card moves it, and completes it.
+  if (takenOverBy(card, session?.takenAs)) return { state: restingState(card) };
   if (isInProgress && stopOutcome(card) === "approve") return { isComplete: true };
   const state = restingState(card);
   return { state, ...(isInProgress && state === "review" && { columnId: REVIEW_COLUMN }) };

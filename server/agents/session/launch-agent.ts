@@ -1,6 +1,6 @@
 import type { Card } from "../../../common/records/board.js";
 import { DONE_COLUMN, isInProgress } from "../../../common/records/columns.js";
-import type { SessionState } from "../../../common/records/session.js";
+import type { CardOwner, SessionState } from "../../../common/records/session.js";
 import { tokenFingerprint } from "../../store/cloud/token-outcome.js";
 import { getBrainToken } from "../../store/tokens/minted-tokens.js";
 import type { AgentsContext } from "../context.js";
@@ -25,6 +25,8 @@ export interface Launch {
   isNew: boolean;
   /** The card's prompt is among the texts. */
   hasPrompt: boolean;
+  /** The names that this machine has written on the card for it. */
+  takenAs: readonly CardOwner[];
   /** What somebody of the team wrote of that, besides the card. */
   said?: string | undefined;
   origin: AgentOrigin;
@@ -34,7 +36,7 @@ export interface Launch {
 export async function launchAgent(
   ctx: AgentsContext,
   session: CardSession,
-  { workspace, command, prompts, isNew, hasPrompt, said, origin }: Launch,
+  { workspace, command, prompts, isNew, hasPrompt, takenAs, said, origin }: Launch,
 ): Promise<void> {
   const { slug, cardId, card, board, sessions } = session;
   const { agent, args, env, newSessionId } = command;
@@ -52,6 +54,7 @@ export async function launchAgent(
     prompts,
     givenPrompt: hasPrompt ? markOfPrompt(card.prompt) : undefined,
     state,
+    takenAs,
     workspacePath: workspace,
   });
   try {

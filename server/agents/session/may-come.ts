@@ -1,3 +1,4 @@
+import { BACKLOG_COLUMN, REVIEW_COLUMN } from "../../../common/records/columns.js";
 import { assertNoFocusSession } from "../cards/focus-check.js";
 import type { AgentsContext } from "../context.js";
 import { assertWorktreesThere } from "../git/worktrees-folder.js";
@@ -5,6 +6,7 @@ import { findAgentProblem } from "./agent-problem.js";
 import type { Wish } from "./bring-agent.js";
 import type { CardSession } from "./card-session.js";
 import { Refusal } from "./refusal.js";
+import { assertNobodyElseWorks } from "./second-agent.js";
 
 /** An agent that is wanted at a card, as far as those who have a say need to know. */
 export interface Visit {
@@ -23,6 +25,8 @@ const QUESTIONS: readonly Question[] = [
   assertIsNotInFocus,
   assertNothingIsMissing,
   assertDiskIsThere,
+  assertNobodyElseWorks,
+  assertIsStillWanted,
 ];
 
 export async function assertMayCome(ctx: AgentsContext, visit: Visit): Promise<void> {
@@ -49,4 +53,16 @@ async function assertNothingIsMissing(_: AgentsContext, { session, wish }: Visit
 /** Else its worktree would be made anew, without what it holds. */
 async function assertDiskIsThere(_: AgentsContext, { session, isLiving }: Visit): Promise<void> {
   if (!isLiving && session.card.isolation === "worktree") await assertWorktreesThere();
+}
+
+/** Somebody may have put the card elsewhere while this computer was off. Who brings its agent back by hand knows that. */
+async function assertIsStillWanted(_: AgentsContext, { session, wish }: Visit): Promise<void> {
+  const { card, cardId, sessions } = session;
+  if (wish.kind !== "restart") return;
+  const record = await sessions.get(cardId);
+  // One that is through only comes back to be asked, or to be completed.
+  const isAside = card.columnId === REVIEW_COLUMN && record?.turn !== "over";
+  if (card.columnId !== BACKLOG_COLUMN && !isAside) return;
+  const place = card.columnId === BACKLOG_COLUMN ? "back into the backlog" : "into Review";
+  throw new Refusal(`Its card was put ${place} while this computer was off.`);
 }

@@ -1,7 +1,8 @@
 import { isTurnOpen } from "../../../common/open-turn.js";
-import { BACKLOG_COLUMN, isInProgress } from "../../../common/records/columns.js";
+import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import { entryExists } from "../../lib/file-there.js";
 import { log } from "../../lib/log.js";
+import { takeCard } from "../cards/take-card.js";
 import type { AgentsContext } from "../context.js";
 import { tmuxSocket } from "../terminal/tmux.js";
 import { attachAgent } from "./adopt-session.js";
@@ -9,17 +10,22 @@ import type { Wish } from "./bring-agent.js";
 import type { CardSession } from "./card-session.js";
 import { CONTINUE, owedTexts } from "./earlier-work.js";
 import { prepareAwsEmulator } from "./emulator.js";
-import { moveCardToInProgress } from "./move-card.js";
 import { deliverOwedPrompt, deliverPrompts, tellAgent } from "./owed-prompt.js";
 import { prepareWorkspace } from "./prepare-workspace.js";
+import type { Assignment } from "./primary-stamp.js";
 import { assertNothingUnsent } from "./prompt-delivery.js";
 
 /**
  * Goes on with the agent that a card has instead of starting a second one, which would replace it. Whoever resumes it has
  * something to say to it, or wants it to go on. One that has finished and is told nothing stays as it is.
  */
-export async function speakToAgent(ctx: AgentsContext, session: CardSession, wish: Wish): Promise<void> {
-  const { cardId, card, project, board, sessions } = session;
+export async function speakToAgent(
+  ctx: AgentsContext,
+  session: CardSession,
+  wish: Wish,
+  assignment: Assignment | null,
+): Promise<void> {
+  const { cardId, card, project, sessions } = session;
   const record = await sessions.get(cardId);
   const isOwed = record !== null && owedTexts(record).length > 0;
   const folder = record?.workspacePath;
@@ -33,10 +39,11 @@ export async function speakToAgent(ctx: AgentsContext, session: CardSession, wis
   if (words) await assertNothingUnsent(ctx.terminalManager, cardId);
   // An agent that still waits for its first prompt has nothing to continue with.
   const text = words || (wish.kind === "resume" && !(isOwed && record.awaitingFirstTurn) ? CONTINUE : "");
-  const hasWork = text || isOwed || !record || isTurnOpen(record) || card.columnId === BACKLOG_COLUMN;
+  const hasWork = text !== "" || isOwed || !record || isTurnOpen(record) || card.columnId === BACKLOG_COLUMN;
+  const { names } = await takeCard(ctx, session, { assignment, hasWork });
+  await sessions.addTakenAs(cardId, names);
   const pid = ctx.terminalManager.getPid(cardId) ?? null;
   await sessions.setState(cardId, hasWork ? "running" : record.state, { pid, workspacePath: workspace });
-  if (hasWork && !isInProgress(card.columnId)) await moveCardToInProgress(board, cardId);
   if (text) await tellAgent(ctx, session, text);
   // The start that it comes from may still be typing; then nothing will be left.
   else void (isAttached ? deliverPrompts(ctx, session) : deliverOwedPrompt(ctx, session));

@@ -113,7 +113,7 @@ async function startOne(
   }
   const hadSlot = (await sessions.get(cardId))?.state === "running";
   try {
-    await bringAgent(ctx, { slug, cardId, kind: "start", shared: batch });
+    await bringAgent(ctx, { slug, cardId, kind: "start", isUnattended: true, shared: batch });
   } catch (error) {
     return error instanceof FolderNotTrustedError
       ? folderSkip(project, card, error.folder)

@@ -17,6 +17,8 @@ export interface StartInput {
   afresh?: boolean | undefined;
   /** The prompt holds the words of clients. */
   revision?: Revision | undefined;
+  /** Nobody is there to be asked. */
+  isUnattended?: boolean | undefined;
 }
 
 /** Has a card worked on. A client's comment on a design does so on the design's own card. */
@@ -28,6 +30,7 @@ export async function startSession(ctx: AgentsContext, input: StartInput): Promi
     slug,
     cardId,
     revision,
+    isUnattended: input.isUnattended,
     kind: afresh ? "afresh" : "start",
     words: promptOverride,
   });

@@ -3,6 +3,7 @@ import { completionReport, isMerged } from "../../../common/completion/outcome.j
 import type { Card, Dependency } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN, REVIEW_COLUMN } from "../../../common/records/columns.js";
 import type { SessionState } from "../../../common/records/session.js";
+import { assertNotTakenOver } from "../../agents/cards/card-hold.js";
 import { approveCard } from "../../agents/completion/approve-card.js";
 import { newFilesTextForAgent } from "../../agents/completion/sentences.js";
 import { sessionPlace, slugOf } from "../../agents/session/card-session.js";
@@ -96,7 +97,7 @@ export async function agentStartCard(ctx: ServerContext, { slug: key, session, c
   if (card?.columnId !== BACKLOG_COLUMN) {
     throw new RpcError("BAD_REQUEST", `Card ${cardId} is not in Backlog`);
   }
-  await startSession(ctx, { slug, cardId });
+  await startSession(ctx, { slug, cardId, isUnattended: true });
   return OK;
 }
 
@@ -118,6 +119,7 @@ export async function agentCompleteCard(
   if (card?.columnId !== REVIEW_COLUMN) {
     throw new RpcError("BAD_REQUEST", `Card ${cardId} is not in Review`);
   }
+  await assertNotTakenOver(ctx, slug, card);
   const result = await approveCard(ctx, slug, cardId);
   if (!result.ok) {
     const isNewFiles = result.blocked === "untrackedFiles";

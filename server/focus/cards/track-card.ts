@@ -12,6 +12,7 @@ import type { CardChanges } from "../../store/board/board-store.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import type { FocusContext } from "../context.js";
 import { cardWasLetGo, letCardGo } from "./let-card-go.js";
+import { nameTrackedCard } from "./tracked-card-ops.js";
 
 interface OnProject {
   sessionId: string;
@@ -45,6 +46,7 @@ export async function linkCard(
     },
   });
   await cardWasLetGo(ctx, session.cardLink);
+  await nameCard(ctx, linked);
   await note(slug, card, `Focus session "${nameOf(session)}" tracking card ${card.id}`, "linked");
   return linked;
 }
@@ -73,9 +75,18 @@ export async function adoptCard(
       .catch((error: unknown) =>
         logFailure("focus", `failed to mark focusSessionId on adopted card ${cardId}`, error),
       );
+    await nameCard(ctx, adopted);
     await note(slug, card, `Focus session "${nameOf(session)}" adopted card ${cardId}`, "linked");
     return adopted;
   });
+}
+
+/** By that others know whose it is, though it stays in its column. */
+async function nameCard(ctx: FocusContext, { id, cardLink }: FocusSession): Promise<void> {
+  if (!cardLink) return;
+  await nameTrackedCard(ctx, id, cardLink).catch((error: unknown) =>
+    logFailure("focus", `card ${cardLink.cardId} doesn't say whose it is`, error),
+  );
 }
 
 function assertTracksNone({ cardLink }: FocusSession): void {

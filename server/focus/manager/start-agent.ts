@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
-import { IN_PROGRESS_COLUMN } from "../../../common/records/columns.js";
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { resolveClaudeBinary } from "../../agents/agent/agent-binary.js";
 import { ensureClaudeFolderTrusted } from "../../agents/agent/claude-settings.js";
@@ -142,7 +141,7 @@ async function withConversation(
 async function noteStart({ store, cards }: ManagerParts, session: FocusSession): Promise<void> {
   await store.setSpawnedAt(session.id, new Date().toISOString());
   await store.openTimeEntry(session.id);
-  void cards.moveTrackedCard(session, IN_PROGRESS_COLUMN);
+  void cards.takeTrackedCard(session);
 }
 
 async function composeSetUp(parts: ManagerParts, session: FocusSession): Promise<string[]> {

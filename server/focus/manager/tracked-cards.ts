@@ -3,12 +3,18 @@ import { BACKLOG_COLUMN, isInProgress } from "../../../common/records/columns.js
 import type { FocusCardLink, FocusSession } from "../../../common/records/focus-session.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 
+export interface TrackedCard
+  extends Pick<Card, "columnId" | "title" | "prompt" | "notes" | "sourceEmail" | "linkedTask"> {
+  /** A colleague has gone on with it, and moves it. */
+  isOthers?: boolean;
+}
+
 /** The boards on which sessions track a card. */
 export interface TrackedCardOps {
-  get(
-    link: FocusCardLink,
-  ): Promise<Pick<Card, "columnId" | "title" | "prompt" | "notes" | "sourceEmail" | "linkedTask"> | null>;
+  get(link: FocusCardLink): Promise<TrackedCard | null>;
   move(link: FocusCardLink, columnId: string): Promise<void>;
+  /** Shows on the board that the session works on the card. */
+  take(sessionId: string, link: FocusCardLink): Promise<void>;
 }
 
 type Tracking = Pick<FocusSession, "id" | "cardLink">;
@@ -27,9 +33,9 @@ export class TrackedCards {
     return cardLink?.adopted ? this.ops.get(cardLink).catch(() => null) : null;
   }
 
-  moveTrackedCard({ id, cardLink }: Tracking, columnId: string): Promise<void> {
+  takeTrackedCard({ id, cardLink }: Tracking): Promise<void> {
     return this.change(id, async () => {
-      if (cardLink) await this.ops.move(cardLink, columnId);
+      if (cardLink) await this.ops.take(id, cardLink);
     });
   }
 
@@ -44,7 +50,8 @@ export class TrackedCards {
     return this.change(id, async () => {
       if (!cardLink || !(await isOver())) return;
       const card = await this.ops.get(cardLink);
-      if (card && isInProgress(card.columnId)) await this.ops.move(cardLink, BACKLOG_COLUMN);
+      if (card && isInProgress(card.columnId) && !card.isOthers)
+        await this.ops.move(cardLink, BACKLOG_COLUMN);
     });
   }
 

@@ -18,6 +18,7 @@ async function openUpkeep(state: State) {
   const cards = new TrackedCards({
     get: async () => ({ columnId: "in-progress", title: "", prompt: "" }),
     move: async (_, columnId) => void moved.push(columnId),
+    take: async () => undefined,
   });
   const upkeep = new FocusUpkeep(
     { store, cards, isClosing: () => now.isClosing },

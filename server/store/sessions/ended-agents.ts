@@ -2,12 +2,17 @@ import { readStateFile, UNCHANGED } from "../json-file.js";
 import { getEndedAgentsPath } from "../paths.js";
 import { updateProjectFile } from "../projects/project-file.js";
 
-/** An agent that was ended because its card is gone from the team's board. Its user has not read that yet. */
+/**
+ * An agent that was ended because its card is gone from the team's board, or that is no longer alone on its card. Its user
+ * has not read that yet.
+ */
 export interface EndedAgent {
   cardId: string;
   title: string;
   /** Where it worked. What it had not committed is there. */
   workspacePath: string;
+  /** Set for one that works on: a colleague whose agent works on the card, too. */
+  startedBy?: string;
 }
 
 interface EndedAgents {

@@ -1,7 +1,9 @@
+import { isDeepStrictEqual } from "node:util";
 import { ownValue } from "../../../common/json.js";
 import { isTurnOpen } from "../../../common/open-turn.js";
 import type {
   BackgroundWork,
+  CardOwner,
   SessionMap,
   SessionRecord,
   SessionState,
@@ -40,6 +42,8 @@ export interface AgentLaunch {
   givenPrompt?: string | undefined;
   /** What the agent does from then on. */
   state: SessionState;
+  /** The names that this machine has written on the card for it. */
+  takenAs?: readonly CardOwner[] | undefined;
   workspacePath: string;
 }
 
@@ -188,11 +192,12 @@ export class SessionManager {
   /** One change for all of it, since each takes its time and a start waits for them. */
   async setLaunched(
     taskId: string,
-    { claudeSessionId, prompts, givenPrompt, ...launch }: AgentLaunch,
+    { claudeSessionId, prompts, givenPrompt, takenAs, ...launch }: AgentLaunch,
   ): Promise<void> {
     await this.editExisting(taskId, (record, now) => ({
       ...launch,
       ...(givenPrompt !== undefined && { givenPrompt }),
+      ...(takenAs?.length && { takenAs: [...takenAs], toldOfOther: undefined }),
       // Only a session from before leaves that open.
       turn: record.turn ?? (isTurnOpen(record) ? "open" : undefined),
       isMarked: true,
@@ -206,6 +211,18 @@ export class SessionManager {
       pid: null,
       exitCode: null,
     }));
+  }
+
+  /** Names that the card may carry for as long as its work is here. */
+  async addTakenAs(taskId: string, names: readonly CardOwner[]): Promise<void> {
+    await this.edit(taskId, ({ takenAs = [] }) => {
+      const isKnown = names.every((name) => takenAs.some((known) => isDeepStrictEqual(known, name)));
+      return isKnown ? null : { takenAs: [...takenAs, ...names] };
+    });
+  }
+
+  async setToldOfOther(taskId: string, toldOfOther: string): Promise<void> {
+    await this.edit(taskId, () => ({ toldOfOther }));
   }
 
   /** Right before Enter: a quick agent may be through with its turn before anything could be noted after it. */

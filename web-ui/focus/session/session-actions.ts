@@ -1,6 +1,7 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import { withTakeOver } from "../../shell/cards/start-card.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { keepSession } from "./session-cache.js";
@@ -38,7 +39,9 @@ export function spawnAgent(
 ): Promise<boolean> {
   return act(`spawn ${sessionId}`, async () => {
     await storeSetup(sessionId);
-    await server.focus.spawn.mutate({ sessionId, mode, conversation }, longCall);
+    const cardLink = (await pageCache.focus.get.fetch({ sessionId }).catch(() => null))?.session?.cardLink;
+    const spawn = () => server.focus.spawn.mutate({ sessionId, mode, conversation }, longCall);
+    await (cardLink ? withTakeOver(cardLink.projectSlug, cardLink.cardId, spawn) : spawn());
     await refresh(sessionId);
   });
 }

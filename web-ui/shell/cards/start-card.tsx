@@ -1,3 +1,5 @@
+import { confirmDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { startFailureMessage } from "../card-texts.js";
@@ -71,8 +73,8 @@ export function useIsStarting(cardId: string): boolean {
 }
 
 /**
- * Makes a call that is refused while a card belongs to somebody else. The user may take the card over, and the same
- * call goes out again; null when they leave it.
+ * Makes a call that is refused while a card belongs to somebody else, or a colleague's agent has begun it. The user may take
+ * the card over, and the same call goes out again; null when they leave it.
  */
 export async function withTakeOver<Result>(
   slug: string,
@@ -83,6 +85,14 @@ export async function withTakeOver<Result>(
     try {
       return await call();
     } catch (error) {
+      const begun = refusalCause(error, "BEGUN_ELSEWHERE");
+      if (begun) {
+        const title = "Begun on another machine";
+        if (!(await confirmDialog(errorSentence(error), { title, confirmLabel: "Start here as well" })))
+          return null;
+        await server.session.allowSecondAgent.mutate({ taskId: cardId, owner: String(begun.owner) });
+        continue;
+      }
       const cause = refusalCause(error, "PRIMARY_MISMATCH");
       if (!cause) throw error;
       const { existingName } = cause;

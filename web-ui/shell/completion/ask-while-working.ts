@@ -10,9 +10,9 @@ import { onceAtATime } from "../under-way.js";
 export async function isMeantNow(slug: string, taskId: string): Promise<boolean> {
   // Null: the question stands already, and answers for this press too.
   const answer = await onceAtATime(`ask before completing ${taskId}`, async () => {
-    const [isWorking, time] = await Promise.all([
+    const [isWorking, whose] = await Promise.all([
       server.session.isWorking.query({ taskId }).catch(() => false),
-      server.time.openTime.query({ slug, cardId: taskId }).catch(() => null),
+      server.session.whoseWork.query({ slug, taskId }).catch(() => null),
     ]);
     if (isWorking) {
       return confirmDialog("Claude is still working on this card. Complete it with what is there now?", {
@@ -20,9 +20,9 @@ export async function isMeantNow(slug: string, taskId: string): Promise<boolean>
         confirmLabel: "Complete now",
       });
     }
-    if (!time?.isTakenUpElsewhere) return true;
+    if (whose?.kind !== "taken over") return true;
     return confirmDialog(
-      "Somebody has gone on with this card on another computer, and what was made there is not here. Complete it with what this computer has?",
+      `${whose.owner} has gone on with this card on another computer, and what was made there is not here. Complete it with what this computer has?`,
       { title: "Worked on elsewhere", confirmLabel: "Complete it here" },
     );
   });

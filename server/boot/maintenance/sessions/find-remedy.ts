@@ -9,6 +9,7 @@ import {
 } from "../../../../common/records/columns.js";
 import type { SessionRecord, SessionState } from "../../../../common/records/session.js";
 import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
+import { takenOverBy } from "../../../agents/cards/card-owner.js";
 import type { WorkColumn } from "../../../agents/cards/move-with-session.js";
 import { isBackgroundWorkLive, restingState, stopOutcome } from "../../../agents/session/hook-events.js";
 
@@ -47,6 +48,20 @@ export async function findRemedy(
   card: Readonly<Card> | null,
   agent: AgentSigns,
   now = Date.now(),
+): Promise<Remedy | null> {
+  const remedy = await findOwnRemedy(record, card, agent, now);
+  if (!remedy || !card || !takenOverBy(card, record.takenAs)) return remedy;
+  // Whoever has gone on with the card moves it, and completes it. Only the session follows its agent.
+  if (remedy.kind === "complete") return { kind: "follow", state: restingState(card) };
+  if (remedy.kind === "follow") return remedy.state ? { kind: "follow", state: remedy.state } : null;
+  return remedy.kind === "settle" ? { kind: "settle", state: remedy.state } : remedy;
+}
+
+async function findOwnRemedy(
+  record: Readonly<SessionRecord>,
+  card: Readonly<Card> | null,
+  agent: AgentSigns,
+  now: number,
 ): Promise<Remedy | null> {
   const { state } = record;
   if (!card) return { kind: "tear-down" };

@@ -5,6 +5,7 @@ import { isCardInTurn, withCard } from "../../../agents/session/card-queue.js";
 import { sessionPlace } from "../../../agents/session/card-session.js";
 import type { ProjectPass } from "../pass.js";
 import { ACTIVE_SESSION_STATES, findRemedy } from "./find-remedy.js";
+import { findOwnerTask } from "./follow-owner.js";
 import { forgetSessions } from "./forget-sessions.js";
 import { mendSession, signsOf } from "./mend-session.js";
 
@@ -34,6 +35,8 @@ export async function reconcileSessions(
     if (card && mayHaveOpenTime(record, card)) {
       ctx.timeAutoLog.cardFoundDone(slug, await ctx.getBoardManager(slug), taskId);
     }
+    const task = card && findOwnerTask(ctx, slug, record, card);
+    if (task) aside(`owner of ${taskId}`, task);
     const remedy = await findRemedy(record, card, signsOf(ctx, taskId));
     // Such a session can wait for its user for weeks, and each look starts a program.
     if (!remedy || (remedy.kind === "look-again" && !all)) continue;

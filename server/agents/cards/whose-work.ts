@@ -1,0 +1,53 @@
+import type { Card } from "../../../common/records/board.js";
+import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
+import { findCardWork, hasBegun } from "../completion/find-work.js";
+import type { AgentsContext } from "../context.js";
+import type { SessionPlace } from "../session/card-session.js";
+import { isSameOwner, ownerOf, takenOverBy } from "./card-owner.js";
+import { nameHere } from "./write-owner.js";
+
+interface OthersWork<Kind> {
+  kind: Kind;
+  owner: string;
+  /** The person at this machine has begun it, at another one. */
+  isThisPerson: boolean;
+}
+
+/** Whose a card's work is, for everybody who would start, complete, move or delete it here. */
+export type WhoseWork =
+  /** This machine has work of it, and nobody else has gone on with it since. */
+  | { kind: "here" }
+  /** This machine has work of it, and somebody else has gone on with it since. */
+  | OthersWork<"taken over">
+  /** Somebody has begun a shared card, and nothing of it is here. */
+  | OthersWork<"elsewhere">
+  | { kind: "free" };
+
+export async function whoseWork(
+  ctx: AgentsContext,
+  place: SessionPlace,
+  card: Readonly<Card>,
+): Promise<WhoseWork> {
+  const { cardId, project, sessions } = place;
+  const found = await findCardWork(place, card);
+  const link = found.kind === "here" ? null : await focusLinkOf(ctx, cardId);
+  const isHere = found.kind === "here" || link !== null;
+  const owner = ownerOf(card);
+  // What was put back into the backlog is free for everybody.
+  const mayBeOthers = project.cloudSynced && owner && card.columnId !== BACKLOG_COLUMN && hasBegun(card);
+  if (!mayBeOthers) return { kind: isHere ? "here" : "free" };
+  const here = await nameHere(ctx, project);
+  const isThisPerson = isSameOwner(here.owner, owner);
+  if (!isHere) return { kind: "elsewhere", owner: owner.name, isThisPerson };
+  const takenAs = link?.takenAs ?? (await sessions.get(cardId))?.takenAs;
+  // Nobody has noted the names of work from before: only a person whom the team knows can tell then.
+  const isAssigned = (card.primaryAssigneeUserId ?? null) !== null;
+  const isOthers = takenAs ? takenOverBy(card, takenAs) !== null : here.isSure && !isAssigned;
+  if (!isOthers || isThisPerson) return { kind: "here" };
+  return { kind: "taken over", owner: owner.name, isThisPerson };
+}
+
+async function focusLinkOf({ getFocusStore }: AgentsContext, cardId: string) {
+  const sessions = await (await getFocusStore()).list();
+  return sessions.find(({ cardLink }) => cardLink?.cardId === cardId)?.cardLink ?? null;
+}

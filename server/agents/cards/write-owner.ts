@@ -1,0 +1,86 @@
+import { userInfo } from "node:os";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import type { CardOwner } from "../../../common/records/session.js";
+import { inBackground } from "../../lib/in-background.js";
+import { wait } from "../../lib/wait.js";
+import type { CloudAccess } from "../../store/context.js";
+import type { AgentsContext } from "../context.js";
+import { gitRead } from "../git/run-git.js";
+import type { CardSession } from "../session/card-session.js";
+import { hasSaidOwner, tokenOwner } from "../session/primary-stamp.js";
+import { isSameOwner, ownerOf } from "./card-owner.js";
+
+const LATER_FIRST_MS = 250;
+const LATER_MAX_MS = 30_000;
+const LATER_TRIES = 30;
+
+type Context = Pick<AgentsContext, "getCloudConfig">;
+
+/**
+ * Names the person at this machine on a card, so that others know whose work it is, and gives the names that it may carry
+ * from then on. On a shared board it is never left empty: where the team cloud tells no name, git's or the computer's
+ * has to do, until the cloud tells one.
+ */
+export async function writeOwner(
+  ctx: Context,
+  session: CardSession,
+  { replaces }: { replaces: boolean },
+): Promise<CardOwner[]> {
+  const { card, board, project } = session;
+  const cloud = ctx.getCloudConfig();
+  const earlier = ownerOf(card);
+  if (earlier && !(replaces && project.cloudSynced)) return [];
+  if (!cloud && !project.cloudSynced) return [];
+  const { owner: own, isSure } = await nameHere(ctx, project);
+  const owner = isSure || project.cloudSynced ? own : null;
+  if (owner && !(earlier && isSameOwner(earlier, owner))) await writeName(board, card.id, owner);
+  const names = owner ? [owner] : [];
+  if (cloud && !isSure) {
+    const what = `${card.id} may have nobody responsible for it`;
+    inBackground("board", what, writeLater(session, cloud, names));
+  }
+  return names;
+}
+
+export function writeName(
+  board: CardSession["board"],
+  cardId: string,
+  owner: CardOwner | null,
+): Promise<unknown> {
+  // A subject that is still there may be somebody else's.
+  return board.updateCard(cardId, { primaryAssigneeName: owner?.name, primaryAssigneeSub: owner?.sub });
+}
+
+/** What this machine writes on a card. "isSure": the team cloud knows the person by that name. */
+export async function nameHere(
+  { getCloudConfig }: Context,
+  { repoPath }: Pick<ProjectMeta, "repoPath">,
+): Promise<{ owner: CardOwner; isSure: boolean }> {
+  const cloud = getCloudConfig();
+  const person = cloud && (await tokenOwner(cloud));
+  if (person) return { owner: person, isSure: true };
+  const found = repoPath ? await gitRead(repoPath, ["config", "user.name"]).catch(() => null) : null;
+  return { owner: { name: found?.stdout.trim() || userInfo().username || "Somebody" }, isSure: false };
+}
+
+/** Once the team cloud tells the name, unless the card has got another one by then. */
+async function writeLater(
+  { cardId, board, sessions }: CardSession,
+  cloud: CloudAccess,
+  names: CardOwner[],
+): Promise<void> {
+  for (let tries = 0; tries < LATER_TRIES; tries++) {
+    if (hasSaidOwner(cloud)) return;
+    await wait(Math.min(LATER_FIRST_MS * 2 ** tries, LATER_MAX_MS), { unref: true });
+    const person = await tokenOwner(cloud);
+    if (!person) continue;
+    const now = await board.getCard(cardId);
+    const owner = now && ownerOf(now);
+    if (!now || (owner && !names.some((name) => isSameOwner(name, owner)))) return;
+    // First, since the card would seem to be taken over in between.
+    names.push(person);
+    await sessions.addTakenAs(cardId, [person]);
+    await writeName(board, cardId, person);
+    return;
+  }
+}
