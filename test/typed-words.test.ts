@@ -76,7 +76,20 @@ beforeEach(() => {
     return whole;
   });
 });
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  endTimers();
+});
+
+/** Of the page that is open. */
+const timers = new Set<ReturnType<typeof setTimeout>>();
+const startTimer = setTimeout;
+
+/** A page that has gone saves nothing any more. */
+function endTimers(): void {
+  for (const timer of timers) clearTimeout(timer);
+  timers.clear();
+}
 
 /** What a page has of the text. */
 interface Keeper {
@@ -209,12 +222,18 @@ async function openPage(make: () => Promise<Keeper>, tab = new Shelf()): Promise
   const page = new EventTarget();
   vi.stubGlobal("sessionStorage", tab);
   vi.stubGlobal("window", page);
+  vi.stubGlobal("setTimeout", (...wanted: Parameters<typeof setTimeout>) => {
+    const timer = startTimer(...wanted);
+    timers.add(timer);
+    return timer;
+  });
   vi.resetModules();
   const keeper = await make();
   return {
     keeper,
     reload() {
       page.dispatchEvent(new Event("pagehide"));
+      endTimers();
       return openPage(make, tab);
     },
   };

@@ -73,9 +73,19 @@ const KINDS = [
     output: anything,
   }),
   kind("search-review", ["marketing"], { input: z.looseObject({ url: z.string() }), output: document }),
-  /** By the search tools or in Google Ads. A job carries it out, and the item outlives that. */
-  kind("tracked-run", ["seo", "ads"], {
-    input: z.looseObject({ kind: text, jobId: text, accountId: text, authUser: number }),
+  /** By the search tools, in Google Ads or in the design studio. A job carries it out, and the item outlives that. */
+  kind("tracked-run", ["seo", "ads", "studio"], {
+    input: z.looseObject({
+      kind: text,
+      jobId: text,
+      accountId: text,
+      authUser: number,
+      fromPlan: text,
+      cartridgeId: text,
+      studioJobId: text,
+      outExt: text,
+      prompt: text,
+    }),
     output: anything,
   }),
   kind("marketing-plan", ["marketing-plan"], {

@@ -37,11 +37,12 @@ export interface NewDesignServices {
 /** An install of WordPress comes with what keeps this machine's agents from it, if anything does. */
 export type ListedSite = DeployedSite & { connection?: WordpressConnection };
 
-/** A request that an agent carries out; without a card it could not be started, and the item says why. */
+/** A request that an agent carries out. Without a card it could not be started: `error` says why, and so does the item. */
 export interface StartedItem {
   itemId: string;
   cardId?: string;
   slug?: string;
+  error?: string;
 }
 
 export interface DesignDeploy {
@@ -135,6 +136,13 @@ export interface StudioJobs {
     cartridgeId: string,
     args: Record<string, unknown>,
     times: { timeoutMs: number; pollMs?: number },
+  ): Promise<string>;
+  /** The two halves of it, for whoever goes on waiting after a restart. Gives the id of a job. */
+  create(cartridgeId: string, args: Record<string, unknown>): Promise<string>;
+  follow(
+    job: { jobId: string; cartridgeId: string },
+    times: { timeoutMs: number; pollMs?: number },
+    report: (status: string) => void,
   ): Promise<string>;
 }
 

@@ -18,6 +18,7 @@ import { deliverRunResult, exportGoogleDoc, saveRunFileToDocs } from "./delivery
 import { geoEnhance } from "./designs/geo-enhance.js";
 import { bringDesignBack, dnaPreview, listDnaReviews } from "./designs/made-designs.js";
 import { runDna } from "./designs/run-dna.js";
+import { generateAsset, LOST_ASSET } from "./designs/studio-assets.js";
 import { exportContent, pastResultDocx } from "./items/content-export.js";
 import { continueWithClaude } from "./items/continue-with-claude.js";
 import { createDevRequest, requestStatus } from "./items/dev-requests.js";
@@ -37,6 +38,7 @@ import {
   restoreProject,
 } from "./items/items.js";
 import { linkedCardStatus } from "./items/linked-card-status.js";
+import { runStatus } from "./items/tracked-run.js";
 import { planProcedures } from "./marketing/procedures.js";
 import { runGscReview } from "./search-review/run-review.js";
 import { startSiteUpdate } from "./sites/start-site-update.js";
@@ -86,6 +88,10 @@ export const coworkerRouter = router({
     await (await ctx.getCoworkerStore()).see(input.id);
     return { ok: true } as const;
   }),
+  /** Of a run that failed, what its form had sent. Null where that is not known. */
+  runRequest: procedure
+    .input(z.object({ itemId: name }))
+    .query(async ({ ctx, input }) => (await ctx.getCoworkerStore()).requestOf(input.itemId)),
   deleteItem: procedure.input(id).mutation(async ({ ctx, input }) => {
     await (await ctx.getCoworkerStore()).remove(input.id);
     return { ok: true } as const;
@@ -201,6 +207,20 @@ export const coworkerRouter = router({
         ),
     )
     .mutation(({ ctx, input }) => runDna(ctx, input)),
+  generateAsset: procedure
+    .input(
+      z.object({
+        cartridgeId: name,
+        label: z.string(),
+        outExt: z.string(),
+        args: z.record(z.string(), z.string()),
+        pictures: z.record(z.string(), z.string()).default({}),
+      }),
+    )
+    .mutation(({ ctx, input }) => generateAsset(ctx, input)),
+  assetStatus: procedure
+    .input(z.object({ jobId: name }))
+    .query(({ input }) => runStatus(input.jobId, LOST_ASSET)),
   listDnaReviews: procedure.query(({ ctx }) => listDnaReviews(ctx)),
   dnaPreview: procedure
     .input(z.object({ cardId: z.string(), outputSlug: z.string().optional() }))

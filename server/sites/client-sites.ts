@@ -38,7 +38,9 @@ export function createClientSiteServices(context: () => SitesContext) {
       const { ensureWordpressDeploysProject } = await import("./wordpress/deploy-project.js");
       return ensureWordpressDeploysProject(context().registry);
     },
-    async deployDesign(input: DesignDeploy): Promise<{ itemId: string; cardId?: string; slug?: string }> {
+    async deployDesign(
+      input: DesignDeploy,
+    ): Promise<{ itemId: string; cardId?: string; slug?: string; error?: string }> {
       const { startWordpressDeploySession } = await import("./wordpress/deploy-session.js");
       const { dnaName, dnaUrl, wpSiteId, mode } = input;
       const session = await startWordpressDeploySession(context(), {
@@ -49,7 +51,7 @@ export function createClientSiteServices(context: () => SitesContext) {
         title: `${mode === "update" ? "Update" : "Deploy"} ${dnaName}`,
         source: { kind: "dna", dnaName, dnaUrl },
       });
-      if ("error" in session) return { itemId: session.itemId };
+      if ("error" in session) return session;
       return { itemId: session.itemId, cardId: session.cardId, slug: session.slug };
     },
     async createUpdateCard(

@@ -1,6 +1,6 @@
 import type { AppConfig } from "../../common/records/config.js";
 import type { CloudAccess } from "../store/context.js";
-import { resolveStudioClient, runStudioJob } from "./studio/studio-client.js";
+import { awaitAsset, resolveStudioClient, runStudioJob } from "./studio/studio-client.js";
 
 const loadPublishing = () => import("./publish/publish-plan.js");
 
@@ -16,6 +16,13 @@ export function createPlanMediaServices(config: AppConfig) {
           args: Record<string, unknown>,
           times: { timeoutMs: number; pollMs?: number },
         ) => runStudioJob(studio, cartridgeId, args, times),
+        create: async (cartridgeId: string, args: Record<string, unknown>) =>
+          (await studio.createJob(cartridgeId, args)).jobId,
+        follow: (
+          job: { jobId: string; cartridgeId: string },
+          times: { timeoutMs: number; pollMs?: number },
+          report: (status: string) => void,
+        ) => awaitAsset(studio, job, times, report),
       };
     },
     async publishPlan(cloud: CloudAccess, slug: string, html: string) {

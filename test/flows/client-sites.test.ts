@@ -140,7 +140,7 @@ it("updates a site with a repository of its own, and completes the card", async 
   expect(await api.session.approve.mutate({ ...task, untracked: "leave" })).toMatchObject({ ok: true });
 
   const refused = await api.coworker.startSiteUpdate.mutate({ siteId: "8", instructions });
-  expect(refused).toEqual({ itemId: expect.any(String) });
+  expect(refused).toEqual({ itemId: expect.any(String), error: "That site is not in the registry." });
   expect((await api.coworker.listItems.query())[0]).toMatchObject({
     ...{ status: "failed", error: "That site is not in the registry." },
   });

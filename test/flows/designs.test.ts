@@ -254,23 +254,37 @@ it("brings an update of a live site to its client, and asks before it is finishe
 });
 
 it("makes a picture from a design's words, and pays for it once", async () => {
-  const lost = () => {
-    throw new Error("The server restarts.");
+  const asset = (id: string, more: object) => ({
+    ...{ id, type: "studio", kind: "tracked-run", title: id, status: "working" },
+    ...{ createdAt: new Date().toISOString(), updatedAt: new Date().toISOString() },
+    input: { kind: "studio-asset", jobId: `job ${id}`, outExt: "png", prompt: id },
+    ...more,
+  });
+  const items: object[] = [];
+  const requests: object[] = [];
+  const paint = (id: string, more: object) => {
+    const at = items.findIndex((item) => Object(item).id === id);
+    items[at < 0 ? items.length : at] = asset(id, more);
   };
-  const paint = [() => ({ status: "painting" }), lost, () => ({ status: "done", assetUrl: "/picture.png" })];
-  const looks = [...paint];
   const inputs = [
     { name: "prompt", required: true },
     { name: "reference", kind: "asset" },
   ];
-  const { url, procedures, calls } = await serveFrame({
+  const { url, procedures } = await serveFrame({
     "coworker.listProjects": () => [],
     "capabilities.catalog": () => ({ groups: [], available: false }),
     "brand.list": () => [],
     "board.listShowcaseSlugs": () => [],
     "studio.manifest": () => ({ cartridges: [{ id: "image", label: "Image", inputs, outExt: "png" }] }),
-    "studio.generate": () => ({ jobId: "j" }),
-    "studio.jobStatus": () => looks.shift()?.(),
+    "coworker.listItems": () => items,
+    "coworker.generateAsset": (input) => {
+      requests.push(Object(input));
+      const itemId = Object(input).args.prompt;
+      paint(itemId, {});
+      return { jobId: "j", itemId };
+    },
+    "coworker.assetStatus": () => ({ status: "running", elapsedMs: 1, progress: ["painting"], result: null }),
+    "coworker.runRequest": () => requests.at(-1),
   });
   const page = await openCoworkPage(url, { expectErrors: [/500|picture/] });
   await button(page, "Vediza DAV").click();
@@ -289,24 +303,34 @@ it("makes a picture from a design's words, and pays for it once", async () => {
 
   await button(page, "Generate").click();
   await page.getByText("Generating… painting").waitFor();
-  // Whoever looks elsewhere meanwhile finds it again.
+  // Whoever looks elsewhere meanwhile finds it again, and so does the next page.
   await page.keyboard.press("Escape");
+  paint("Warm bread and calm", { status: "done", output: { assetUrl: "/picture.png" } });
   await button(page, "Studio").click();
   await page.getByAltText("Generated asset").waitFor({ state: "attached" });
-  expect(calls.filter(({ procedure }) => procedure === "studio.generate")).toHaveLength(1);
-  await button(page, "Generate another").click();
-  expect(await prompt.inputValue()).toBe("");
-  looks.push(...paint);
-  await prompt.fill("Rye");
-  await button(page, "Generate").click();
-  await page.getByText("Generating… painting").waitFor();
+  await page.reload();
+  await button(page, /^All \d/).click();
+  await button(page, /^Warm bread and calm/).click();
+  await page.getByAltText("Generated asset").waitFor({ state: "attached" });
+  expect(requests).toHaveLength(1);
   await page.keyboard.press("Escape");
-  // The next words wait behind a picture that nobody has looked at.
+
+  // Words that wait in the studio come back when others take their place, and those of a failed job too.
+  await button(page, "Studio").click();
+  await page.getByLabel("Cartridge").selectOption("image");
+  expect(await prompt.inputValue()).toBe("");
+  await prompt.fill("Rye");
+  await page.keyboard.press("Escape");
   await button(page, "Vediza DAV").click();
   await button(page, "Generate assets").click();
-  await page.getByAltText("Generated asset").waitFor({ state: "attached" });
-  await button(page, "Generate another").click();
   expect(await prompt.inputValue()).toBe("Warm bread and calm");
+  await button(page, "Undo").click();
+  await button(page, "Generate").click();
+  await page.getByText("Generating… painting").waitFor();
+  paint("Rye", { status: "failed", error: "Too dark." });
+  await page.getByText("Too dark.").waitFor();
+  await button(page, "Try again").click();
+  expect(await prompt.inputValue()).toBe("Rye");
 
   const failures: [Error, string][] = [
     [new Error("It is away."), "Fennick could not be read. It is away."],

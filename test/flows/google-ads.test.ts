@@ -84,7 +84,7 @@ it("signs in, audits an account of the second Google account, and hands a review
   await button(page, "Export to Google Doc").click();
   await button(page, "Open Google Doc").waitFor();
   await page.keyboard.press("Escape");
-  await openWork(page, /^Conversion audit/);
+  await openWork(page, /· Conversion audit/);
   await page.getByText("High: 2 Primary actions share the").waitFor();
   await page.getByRole("link", { name: "Google Doc" }).waitFor();
 
@@ -153,13 +153,13 @@ it("builds a plan once, and tells after a crash where to look", async () => {
   const range = { start: "2026-05-01", end: "2026-05-14" };
   const review = await server.api.ads.startReview.mutate({ ...ACME, ...range });
   const items = await server.api.coworker.listItems.query();
-  expect(items.filter(({ title }) => title.startsWith("Google Ads built"))).toHaveLength(1);
+  expect(items.filter(({ title }) => title.includes("Google Ads built"))).toHaveLength(1);
   for (const window of [other, page]) await window.close();
 
   await server.kill();
   const next = await serve();
   const again = await openCoworkPage(next.url);
-  await openWork(again, /^Google Ads built/);
+  await openWork(again, /· Google Ads built/);
   await again.getByText("It did not finish.").waitFor();
   await again
     .getByText(`Look for new paused ones in account ${ZETA.accountId} before you run it again.`)

@@ -1,10 +1,16 @@
 import type { ComponentType } from "react";
 import { dialogOnDemand } from "../shell/on-demand.js";
+import type { Asked } from "./jobs/asked.js";
 
 export interface ChipScreenProps {
   onBack: () => void;
   onClose: () => void;
   onStarted: (itemId: string) => void;
+}
+
+/** A form that also shows again what a failed run was asked. */
+export interface AskedFormProps extends Pick<ChipScreenProps, "onBack" | "onClose"> {
+  asked?: Asked;
 }
 
 /** The dialogs of chips that have a screen of their own, by the names in `CHIP_SCREEN_VIEWS`. */

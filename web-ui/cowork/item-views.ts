@@ -69,6 +69,10 @@ export const itemViews: Partial<Record<string, ItemView>> = {
     ),
   },
   "social-plan": contentResult,
+  studio: {
+    kind: "dialog",
+    View: dialogOnDemand(() => import("./designs/studio-asset.js").then((file) => file.StudioItemView)),
+  },
   wpdeploy: {
     kind: "dialog",
     View: dialogOnDemand(() =>

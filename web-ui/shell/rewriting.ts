@@ -27,6 +27,11 @@ export function forgetRewriting(field: string): void {
   works.delete(field);
 }
 
+/** Another text has taken this one's place in the field, where "Undo" brings it back. */
+export function keepEarlier(field: string, earlier: string): void {
+  workOf(field).change({ earlier });
+}
+
 export function useIsRewriting(field: string): boolean {
   return useKeptState(workOf(field), ({ isUnderWay }) => isUnderWay);
 }

@@ -57,7 +57,8 @@ it("names what is missing on this machine, and starts no agent without it", asyn
     /^Google Ads needs chrome-devtools-mcp@\S+, which npx could not start: .*network is down\.$/,
   );
   await expect(ads.auditConversions({ accountId: ACME.accountId })).rejects.toThrow("network is down");
-  expect([starts(), await (await ctx.getCoworkerStore()).list()]).toEqual([[], []]);
+  const items = await (await ctx.getCoworkerStore()).list();
+  expect([starts(), items.map(({ status }) => status)]).toEqual([[], ["failed"]]);
 });
 
 it("shuts the agent in with a browser of its own", async () => {
@@ -125,7 +126,7 @@ it("audits an account of the second Google account, and keeps what it found", as
   expect(findings.map(({ rule }) => rule)).toEqual(["double-counted-outcome", "step-dominates-reporting"]);
   expect(await itemOf(itemId)).toMatchObject({
     type: "ads-plan",
-    title: `Conversion audit · ${ZETA.accountId}`,
+    title: `${ZETA.accountId} · Conversion audit`,
     status: "done",
     output: { dateRange: "Last 30 days", summary },
   });
@@ -207,7 +208,7 @@ it("builds a plan once, though it is asked twice, while others wait or read what
 
   releaseAgent(place.agentDir, "built");
   expect(await ended(first.itemId)).toMatchObject({
-    title: "Google Ads built (paused) · Zeta",
+    title: "Zeta · Google Ads built (paused)",
     status: "done",
     input: { fromPlan: plan, authUser: 1 },
     output: { built: [{ campaignId: "20100000001" }, { campaignId: "20100000002" }] },

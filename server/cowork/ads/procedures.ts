@@ -5,7 +5,7 @@ import { isObject } from "../../../common/json.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
-import { startTrackedRun } from "../items/tracked-run.js";
+import { awaitTrackedRun, startTrackedRun } from "../items/tracked-run.js";
 import { auditConversions, describeAudit } from "./accounts/audit.js";
 import { fetchConversionActions } from "./accounts/conversions.js";
 import { runAdsBuild } from "./build/run-build.js";
@@ -41,20 +41,27 @@ export async function signIn(): Promise<{ opened: true }> {
 const failure = (error: unknown, otherwise: string) =>
   new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || otherwise);
 
-export async function auditAccount(ctx: Context, input: Pick<Account, "accountId" | "authUser">) {
-  const { accountId, authUser } = input;
+/** Answers with what was found, minutes later. Its item is there from the beginning. */
+export async function auditAccount(ctx: Context, request: Account) {
+  const { accountId, accountName, authUser } = request;
+  const { itemId, result } = await awaitTrackedRun(ctx, {
+    type: "ads-plan",
+    title: `${accountName.trim() || accountId} · Conversion audit`,
+    input: { accountId, authUser },
+    request,
+    work: () => findFalseFigures(accountId, authUser),
+  });
+  return { ...result, itemId };
+}
+
+async function findFalseFigures(accountId: string, authUser: number) {
   const read = await fetchConversionActions(accountId, authUser).catch((error: unknown) => {
     throw failure(error, "Could not read the conversion actions table.");
   });
   const { actions, dateRange, error } = read;
-  if (error !== undefined) throw new RpcError("INTERNAL_SERVER_ERROR", error);
+  if (error !== undefined) throw new Error(error);
   const findings = auditConversions(actions);
-  const output = { dateRange, actions, findings, summary: describeAudit(findings) };
-  const items = await ctx.getCoworkerStore();
-  const title = `Conversion audit · ${accountId}`;
-  const { id: itemId } = await items.create({ type: "ads-plan", title, input });
-  await items.update(itemId, { status: "done", output });
-  return { ...output, itemId };
+  return { dateRange, actions, findings, summary: describeAudit(findings) };
 }
 
 type ReviewRequest = Account & { start: string; end: string; focus?: string | undefined };
@@ -68,6 +75,7 @@ export function startReview(ctx: Context, request: ReviewRequest): Promise<Start
     type: "ads",
     title: `Google Ads · ${name} · ${start} to ${end}`,
     input: { kind: "ads-review", accountId, authUser, start, end },
+    request,
     async work(report) {
       const today = dayText(new Date());
       const review = await runAdsReview({ accountId, authUser, range, focus }, today, report, name);
@@ -76,16 +84,15 @@ export function startReview(ctx: Context, request: ReviewRequest): Promise<Start
   });
 }
 
-export function startSetup(
-  ctx: Context,
-  { accountName, ...input }: AdsSetupInput & Account,
-): Promise<Started> {
+export function startSetup(ctx: Context, request: AdsSetupInput & Account): Promise<Started> {
+  const { accountName, ...input } = request;
   const { accountId, authUser } = input;
   const name = accountName.trim() || accountId;
   return startTrackedRun(ctx, {
     type: "ads",
     title: `Google Ads build · ${name}`,
     input: { kind: "ads-setup", accountId, authUser },
+    request,
     work: (report) => runAdsSetup(input, report, name),
   });
 }
@@ -119,8 +126,10 @@ async function beginBuild(ctx: Context, fromPlan: string): Promise<Started> {
   const { authUser = 0 } = item.kind === "tracked-run" ? item.input : {};
   return startTrackedRun(ctx, {
     type: "ads",
-    title: `Google Ads built (paused) · ${accountName || accountId}`,
+    title: `${accountName || accountId} · Google Ads built (paused)`,
     input: { kind: "ads-build", accountId, authUser, fromPlan },
+    // It begins with its plan, and never by itself: what a failed one has made would be there twice.
+    request: null,
     work: (report) =>
       runAdsBuild({ accountId, authUser, plan: { accountName, campaigns } }, report).finally(() =>
         builds.delete(fromPlan),

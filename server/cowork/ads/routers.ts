@@ -32,9 +32,7 @@ export const adsRouter = router({
     .query(({ input }) => listAccounts(input)),
   identities: procedure.input(z.object({ refresh }).optional()).query(({ input }) => listIdentities(input)),
   signIn: procedure.mutation(() => signIn()),
-  auditConversions: procedure
-    .input(account.omit({ accountName: true }))
-    .mutation(({ ctx, input }) => auditAccount(ctx, input)),
+  auditConversions: procedure.input(account).mutation(({ ctx, input }) => auditAccount(ctx, input)),
   startReview: procedure
     .input(account.extend({ start: day, end: day, focus: text }))
     .mutation(({ ctx, input }) => startReview(ctx, input)),

@@ -4,6 +4,7 @@ import { openPlace, openTeamCloud } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
+import type { StudioJobs } from "../context.js";
 import { devRequestNotificationPlan } from "./dev-requests.js";
 import { repairItems } from "./repairs.js";
 import { startTrackedRun } from "./tracked-run.js";
@@ -78,13 +79,57 @@ it("says no longer that an item exports when its server was killed", async () =>
 });
 
 it("has a run that ended wait until somebody has opened its result, where it stands in the list", async () => {
-  const run = { type: "seo", title: "A", input: {}, work: async () => "found" };
+  const run = { type: "seo", title: "A", input: {}, request: null, work: async () => "found" };
   const { itemId: id } = await startTrackedRun(ctx, run);
   const item = async () => (await ctx.getCoworkerStore()).get(id);
   await expect.poll(item).toMatchObject({ status: "done", isUnseen: true, output: "found" });
   const before = await item();
   await app.seeItem({ id });
   expect(await item()).toEqual({ ...before, isUnseen: undefined });
+});
+
+it("keeps what a run was asked for another try, until its result is there, and with its item alone", async () => {
+  const request = { urls: Array.from({ length: 20_000 }, (_, at) => `/p/${at}`) };
+  const ends = [async () => "found", () => Promise.reject(new Error("No."))];
+  const started = ends.map((work) =>
+    startTrackedRun(ctx, { type: "seo", title: "A", input: {}, request, work }),
+  );
+  const [done = "", failed = ""] = (await Promise.all(started)).map(({ itemId }) => itemId);
+  const statusOf = async (id: string) => (await (await ctx.getCoworkerStore()).get(id))?.status;
+  await expect.poll(() => Promise.all([done, failed].map(statusOf))).toEqual(["done", "failed"]);
+  const kept = (itemId: string) => app.runRequest({ itemId });
+  await expect.poll(() => kept(done)).toBeNull();
+  expect(await kept(failed)).toEqual(request);
+  expect(JSON.stringify(await app.listItems())).not.toContain("/p/1");
+  await app.deleteItem({ id: failed });
+  expect(await kept(failed)).toBeNull();
+});
+
+it("gives a picture that was being made when the server was killed, and pays for it once", async () => {
+  const asked: string[] = [];
+  const studio: StudioJobs = {
+    run: () => Promise.reject(new Error("It has its own halves.")),
+    async create(cartridgeId) {
+      asked.push(cartridgeId);
+      return "job1";
+    },
+    // The first server is killed while it waits.
+    follow: async ({ jobId }) => (asked.push(jobId) < 3 ? new Promise(() => {}) : "https://a.example/1.png"),
+  };
+  ctx.planMedia = { ...ctx.planMedia, resolveStudio: () => studio };
+  const args = { prompt: "Warm bread", reference: "data:image/png;base64,AAAA" };
+  const cartridge = { cartridgeId: "image", label: "Image", outExt: "png" };
+  const { itemId } = await app.generateAsset({ ...cartridge, args, pictures: { reference: "a.png" } });
+  expect(await app.runRequest({ itemId })).toMatchObject({
+    args: { prompt: "Warm bread" },
+    pictures: { reference: "a.png" },
+  });
+  await repairItems(ctx, new Date(Date.now() + 1_000));
+  const item = async () => (await ctx.getCoworkerStore()).get(itemId);
+  await expect
+    .poll(item)
+    .toMatchObject({ title: "Warm bread", status: "done", output: { assetUrl: "https://a.example/1.png" } });
+  expect(asked).toEqual(["image", "job1", "job1"]);
 });
 
 it("says of runs that a restart has cut off what to do, and of a build where to look first", async () => {

@@ -4,6 +4,7 @@ import type { CoworkerItem, Patch } from "../../../common/records/cowork.js";
 import type { CoworkItem } from "../../../common/records/cowork-items.js";
 import { releaseLeftClaims } from "../chips/unattended/preview-claims.js";
 import type { CoworkContext } from "../context.js";
+import { takeUpAssets } from "../designs/studio-assets.js";
 import { linkCutOffUpdates } from "../sites/cut-off-updates.js";
 
 /** What the work of a server that was killed still says of an item. */
@@ -36,6 +37,10 @@ const REPAIRS: readonly ((item: Readonly<CoworkItem>) => Patch<CoworkerItem> | n
           error: "Plenara was restarted while this deploy was being started. Start it again.",
         }
       : null,
+  ({ type, title, status }) =>
+    type === "ads-plan" && status === "working"
+      ? { status: "failed", error: `The server restarted during "${title}". Start it again.` }
+      : null,
   ({ links }) => (links?.exportingGdoc === true ? { links: { ...links, exportingGdoc: false } } : null),
   ({ kind, status }) =>
     kind === "search-review" && status === "working"
@@ -64,10 +69,11 @@ function failedMedia(output: unknown): Patch<CoworkerItem> | null {
 
 /** The page is open by now, so only items count that nobody has changed since this server started. */
 export async function repairItems(
-  ctx: Pick<CoworkContext, "getCoworkerStore" | "clientSites" | "config">,
+  ctx: Pick<CoworkContext, "getCoworkerStore" | "clientSites" | "config" | "isClosing" | "planMedia">,
   serverStart: Date,
 ): Promise<void> {
   await linkCutOffUpdates(ctx, serverStart);
+  await takeUpAssets(ctx, serverStart);
   const items = await ctx.getCoworkerStore();
   for (const repair of REPAIRS) {
     await items.repair((item) => (Date.parse(item.updatedAt) < serverStart.getTime() ? repair(item) : null));

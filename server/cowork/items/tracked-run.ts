@@ -1,18 +1,23 @@
 import { randomUUID } from "node:crypto";
-import { getJob, startJob } from "../../agents/background-jobs.js";
+import { type BackgroundJob, getJob, startJob } from "../../agents/background-jobs.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore" | "isClosing">;
 
-export interface TrackedRun<T> {
-  type: string;
-  title: string;
-  input: Record<string, unknown>;
+interface Work<T> {
   work(report: (line: string) => void): Promise<T>;
   /** The sentence of a run that failed and still has something to show. */
   errorOf?(result: T): string | undefined;
+}
+
+export interface TrackedRun<T> extends Work<T> {
+  type: string;
+  title: string;
+  input: Record<string, unknown>;
+  /** As the form sent it, with every typed word: another try begins with it. Null for a run without a form. */
+  request: object | null;
 }
 
 export interface RunStatus {
@@ -29,32 +34,70 @@ const SHOWN_LINES = 3;
 /** Starts long work that its item outlives: the job is forgotten by a restart, the item keeps the result. */
 export async function startTrackedRun<T>(
   ctx: Context,
-  { type, title, input, work, errorOf }: TrackedRun<T>,
+  run: TrackedRun<T>,
 ): Promise<{ jobId: string; itemId: string }> {
+  const { jobId, itemId } = await beginRun(ctx, run);
+  return { jobId, itemId };
+}
+
+/** The same for whoever waits for the result. Fails as the run does. */
+export async function awaitTrackedRun<T>(
+  ctx: Context,
+  run: TrackedRun<T>,
+): Promise<{ itemId: string; result: T }> {
+  const { itemId, end } = await beginRun(ctx, run);
+  const { result, error } = await end;
+  if (result === undefined) throw new RpcError("INTERNAL_SERVER_ERROR", error ?? RUN_FAILED);
+  return { itemId, result };
+}
+
+const RUN_FAILED = "The run failed.";
+
+async function beginRun<T>(ctx: Context, { type, title, input, request, ...work }: TrackedRun<T>) {
   const items = await ctx.getCoworkerStore();
   const jobId = randomUUID();
   const { id: itemId } = await items.create({ type, title, input: { ...input, jobId } });
-  startJob(
-    work,
-    async ({ status, result, error }) => {
-      // What the end of the server has cut off did not fail: the item's view says what happened.
-      if (ctx.isClosing) return;
-      const failure = status === "failed" ? (error ?? "The run failed.") : result && errorOf?.(result);
-      const output = result === undefined ? {} : { output: result };
+  if (request) await items.keepRequest(itemId, request);
+  return { jobId, itemId, end: carryOut(ctx, itemId, jobId, work) };
+}
+
+/** Does the work of an item that is there already. Ends when the item has what came of it. */
+export function carryOut<T>(
+  ctx: Context,
+  itemId: string,
+  jobId: string,
+  { work, errorOf }: Work<T>,
+): Promise<BackgroundJob<T>> {
+  return new Promise((resolve) => {
+    const end = async (job: BackgroundJob<T>) => {
       try {
-        await items.update(
-          itemId,
-          failure
-            ? { status: "failed", error: failure, ...output }
-            : { status: "done", isUnseen: true, ...output },
-        );
+        await keepResult(ctx, itemId, job, errorOf);
       } catch (failed) {
-        logFailure("cowork", `could not keep the result of "${title}"`, failed);
+        logFailure("cowork", `could not keep the result of item ${itemId}`, failed);
       }
-    },
-    jobId,
-  );
-  return { jobId, itemId };
+      resolve(job);
+    };
+    startJob(work, end, jobId);
+  });
+}
+
+async function keepResult<T>(
+  ctx: Context,
+  itemId: string,
+  { status, result, error }: BackgroundJob<T>,
+  errorOf: Work<T>["errorOf"],
+): Promise<void> {
+  // What the end of the server has cut off did not fail: the item's view says what happened.
+  if (ctx.isClosing) return;
+  const items = await ctx.getCoworkerStore();
+  const failure = status === "failed" ? (error ?? RUN_FAILED) : result && errorOf?.(result);
+  const output = result === undefined ? {} : { output: result };
+  if (failure) {
+    await items.update(itemId, { status: "failed", error: failure, ...output });
+    return;
+  }
+  await items.update(itemId, { status: "done", isUnseen: true, ...output });
+  await items.forgetRequest(itemId);
 }
 
 /** `lost` is the sentence for a run that this server doesn't know. */

@@ -44,6 +44,7 @@ export async function startDestinationCheck(
     type: "seo",
     title: `Destinations · ${input.label?.trim() || `${rules} rules`}`,
     input: { kind: "destination-check", rules },
+    request: null,
     async work(onProgress) {
       const options = { timeoutMs: CHECK_LIMIT_MS, onProgress };
       const { summary, rows, error } = await runRedirectScript("validate_destinations", csv, args, options);
@@ -95,6 +96,7 @@ export function buildMap(ctx: Context, input: MapBuildInput) {
     type: "seo",
     title: `Dead URLs · ${counted(count, "URL")}`,
     input: { kind: "map-build", urls: count },
+    request: { urls: input.deadUrls, useArchive: input.useArchive },
     work: (report) => findDestinations(input, report),
   });
 }
@@ -154,6 +156,7 @@ export function classifyPages(ctx: Context, urls: readonly string[]) {
     type: "seo",
     title: `Rewrite or reindex · ${counted(urls.length, "page")}`,
     input: { kind: "classify-pages", urls: urls.length },
+    request: { urls },
     async work(onProgress) {
       const { error, summary, rows, unmeasured } = await runClassifyPages(urls, { onProgress });
       if (error !== undefined) throw new Error(error);

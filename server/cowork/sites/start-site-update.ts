@@ -34,15 +34,12 @@ export async function startSiteUpdate(ctx: CoworkContext, input: SiteUpdateInput
     await items.update(itemId, { status: "handed-off" });
     return { itemId, cardId: card.id, slug };
   } catch (error) {
-    const reason = errorMessage(error);
+    const reason = errorMessage(error) || "Could not start the site update session";
     logWarning(TAG, `failed: ${reason}`);
-    await items.update(itemId, {
-      status: "failed",
-      error: reason || "Could not start the site update session",
-    });
+    await items.update(itemId, { status: "failed", error: reason });
     // The user has to be asked.
     if (error instanceof FolderNotTrustedError) throw error;
-    return { itemId };
+    return { itemId, error: reason };
   }
 }
 

@@ -191,10 +191,25 @@ export async function runStudioJob(
   studio: Pick<StudioApi, "createJob" | "jobStatus">,
   cartridgeId: string,
   args: Record<string, unknown>,
-  { timeoutMs, pollMs = POLL_MS, sleep = wait }: JobOptions,
+  options: JobOptions,
 ): Promise<string> {
   const { jobId } = await studio.createJob(cartridgeId, args);
-  const job = await followStudioJob(() => studio.jobStatus(jobId), {
+  return awaitAsset(studio, { jobId, cartridgeId }, options);
+}
+
+/** Gives the address of what the studio is making already. `report` hears how the job stands. */
+export async function awaitAsset(
+  studio: Pick<StudioApi, "jobStatus">,
+  { jobId, cartridgeId }: { jobId: string; cartridgeId: string },
+  { timeoutMs, pollMs = POLL_MS, sleep = wait }: JobOptions,
+  report: (status: string) => void = () => {},
+): Promise<string> {
+  const look = async () => {
+    const job = await studio.jobStatus(jobId);
+    report(job.status);
+    return job;
+  };
+  const job = await followStudioJob(look, {
     timeoutMs,
     pollMs,
     sleep,

@@ -2,6 +2,8 @@ import { join } from "node:path";
 import { archiveSearchSnippets, matchesQuery } from "../../../common/cowork/search.js";
 import type { ArchivedItemRow, CoworkerItem, Patch } from "../../../common/records/cowork.js";
 import { type CoworkItem, readItem } from "../../../common/records/cowork-items.js";
+import { assertPlainName } from "../../lib/plain-name.js";
+import { readJsonFile, removeStateFile, writeJsonFile } from "../json-file.js";
 import { frozen } from "../state-cache.js";
 import { planProjectRemoval, planProjectRestore } from "./project-removal.js";
 import { type PatchOf, RecordList } from "./record-list.js";
@@ -23,7 +25,7 @@ function give(stored: Readonly<CoworkerItem>): Readonly<CoworkItem> {
 export class CoworkerStore {
   private readonly items: RecordList<CoworkerItem>;
 
-  constructor(dataDir: string) {
+  constructor(private readonly dataDir: string) {
     this.items = new RecordList(join(dataDir, "coworker", "items.json"), "CoworkerItem");
   }
 
@@ -110,7 +112,30 @@ export class CoworkerStore {
     );
   }
 
-  remove(id: string): Promise<void> {
-    return this.items.remove(id);
+  async remove(id: string): Promise<void> {
+    await this.items.remove(id);
+    await this.forgetRequest(id);
+  }
+
+  /**
+   * What a form has sent to start an item's work, for another try. It may hold thousands of addresses, so it lies beside
+   * the items, which the page reads every few seconds.
+   */
+  keepRequest(id: string, request: unknown): Promise<void> {
+    return writeJsonFile(this.requestPath(id), request);
+  }
+
+  /** Null where none is kept, as after a result. */
+  requestOf(id: string): Promise<unknown> {
+    return readJsonFile(this.requestPath(id));
+  }
+
+  forgetRequest(id: string): Promise<void> {
+    return removeStateFile(this.requestPath(id));
+  }
+
+  private requestPath(id: string): string {
+    assertPlainName(id, "item");
+    return join(this.dataDir, "coworker", "requests", `${id}.json`);
   }
 }

@@ -1,3 +1,4 @@
+import { type JsonObject, textOf } from "../../../common/json.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -15,6 +16,11 @@ export interface AdsAccountChoice {
 }
 
 export const NO_ACCOUNT: AdsAccountChoice = { id: "", name: "", authUser: 0 };
+
+/** The account of an earlier request. */
+export function accountOf({ accountId, accountName, authUser }: JsonObject): AdsAccountChoice {
+  return { id: textOf(accountId), name: textOf(accountName), authUser: Number(authUser) || 0 };
+}
 
 /** A read takes an agent minutes, so it happens when somebody asks for it. */
 const KEPT = { trpc: longCall, staleTime: Number.POSITIVE_INFINITY, retry: false };

@@ -1,5 +1,6 @@
 import { isTypedCustomerId } from "../../../common/ads/customer-id.js";
 import { type AdsRange, dayText, lastDays, lastFullMonth } from "../../../common/ads/ranges.js";
+import { textOf } from "../../../common/json.js";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
@@ -9,11 +10,12 @@ import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
-import type { ChipScreenProps } from "../chip-screens.js";
+import type { AskedFormProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
+import type { Asked } from "../jobs/asked.js";
 import { useFormStart } from "../start-work.js";
 import { AdsAccountPicker } from "./ads-account-picker.js";
-import { type AdsAccountChoice, NO_ACCOUNT } from "./ads-accounts.js";
+import { type AdsAccountChoice, accountOf, NO_ACCOUNT } from "./ads-accounts.js";
 
 interface Typed {
   account: AdsAccountChoice;
@@ -25,6 +27,11 @@ interface Typed {
 const START = "ads review";
 const EMPTY: Typed = { account: NO_ACCOUNT, range: null, focus: "" };
 const drafts = new DraftKind<Typed>("ads-review");
+
+function fieldsOf({ request }: Asked): Typed {
+  const range = { start: textOf(request.start), end: textOf(request.end) };
+  return { account: accountOf(request), range: range.start ? range : null, focus: textOf(request.focus) };
+}
 
 const today = () => dayText(new Date());
 export const lastDaysRange = (days: number) => lastDays(days, today());
@@ -38,8 +45,8 @@ const presets = () => [
 ];
 
 /** Asks for a review of what an account has spent and what changes have brought. */
-export function AdsPerformanceForm({ onBack, onClose }: ChipScreenProps) {
-  const draft = useDraft(drafts, "", EMPTY);
+export function AdsPerformanceForm({ onBack, onClose, asked }: AskedFormProps) {
+  const draft = useDraft(drafts, asked?.itemId ?? "", asked ? fieldsOf(asked) : EMPTY);
   const { account, focus, ...state } = draft.value;
   const range = state.range ?? lastDaysRange(14);
   const { element, isStarting, start } = useFormStart(START, onClose);
@@ -50,8 +57,8 @@ export function AdsPerformanceForm({ onBack, onClose }: ChipScreenProps) {
     const question = focus.trim();
     const input = { accountId: id.trim(), accountName, authUser, ...range };
     return start({
-      begin: () =>
-        draft.save(() => server.ads.startReview.mutate({ ...input, ...(question && { focus: question }) })),
+      form: draft,
+      begin: () => server.ads.startReview.mutate({ ...input, ...(question && { focus: question }) }),
       startedText: "Reviewing the account. It is in the rail on the left — open it any time.",
       failureText: "Couldn't start the review",
     });

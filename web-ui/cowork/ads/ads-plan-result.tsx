@@ -1,6 +1,5 @@
 import { timesText } from "../../../common/ads/format.js";
 import { type AdsSetupPlan, readSetupPlan } from "../../../common/ads/setup-plan.js";
-import type { ItemViewProps } from "../item-views.js";
 import { JobResultFrame } from "../jobs/job-result-frame.js";
 import { Section } from "../section.js";
 import { BuildPausedBox } from "./build-paused-box.js";
@@ -8,9 +7,9 @@ import { formatAdsCurrency } from "./format.js";
 import { KeywordTable } from "./keyword-table.js";
 import { ListSection, TextList } from "./result-parts.js";
 import { SeoPriorityTable } from "./seo-priority-table.js";
-import { nameIn, useAdsRun } from "./use-ads-run.js";
+import { type AdsRunProps, nameIn, useAdsRun } from "./use-ads-run.js";
 
-export function AdsPlanResult({ item, onClose }: Pick<ItemViewProps, "item" | "onClose">) {
+export function AdsPlanResult({ item, onClose, onTryAgain }: AdsRunProps) {
   const { live, output } = useAdsRun(item);
   const plan = readSetupPlan(output);
   const { keywords, rejectedKeywords, conflicts, existing } = plan;
@@ -20,6 +19,7 @@ export function AdsPlanResult({ item, onClose }: Pick<ItemViewProps, "item" | "o
       item={item}
       onClose={onClose}
       live={live}
+      onTryAgain={onTryAgain}
       note="It reads the account before proposing anything."
     >
       <Benchmark plan={plan} />

@@ -2,15 +2,14 @@ import { byCost } from "../../../common/ads/evidence.js";
 import { timesText } from "../../../common/ads/format.js";
 import { type AdsReviewResult as Review, readReview } from "../../../common/ads/review.js";
 import { DataTable } from "../../kit/data-table.js";
-import type { ItemViewProps } from "../item-views.js";
 import { JobResultFrame } from "../jobs/job-result-frame.js";
 import { Section } from "../section.js";
 import { formatAdsCurrency } from "./format.js";
 import { ListSection } from "./result-parts.js";
 import { SendReviewOn } from "./send-review-on.js";
-import { nameIn, useAdsRun } from "./use-ads-run.js";
+import { type AdsRunProps, nameIn, useAdsRun } from "./use-ads-run.js";
 
-export function AdsReviewResult({ item, onClose }: Pick<ItemViewProps, "item" | "onClose">) {
+export function AdsReviewResult({ item, onClose, onTryAgain }: AdsRunProps) {
   const { live, output, isRunning, problem } = useAdsRun(item);
   const review = readReview(output);
   const { accountName, lagWarning, campaigns, changes, findings, recommendation, planForAdsTeam } = review;
@@ -21,6 +20,7 @@ export function AdsReviewResult({ item, onClose }: Pick<ItemViewProps, "item" | 
       item={item}
       onClose={onClose}
       live={live}
+      onTryAgain={onTryAgain}
       note="It drives a browser through several screens, so this takes minutes."
     >
       {lagWarning && <p className="max-w-[80ch] rounded-card border border-warn/40 p-4">{lagWarning}</p>}

@@ -6,15 +6,18 @@ import { FileChoice } from "../../kit/file-choice.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
-import type { ChipScreenProps } from "../chip-screens.js";
+import { server } from "../../kit/rpc.js";
+import type { AskedFormProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { useFormStart } from "../start-work.js";
 import { AdsAccountPicker } from "./ads-account-picker.js";
 import {
   changeKeywords,
+  forgetKeywordFile,
   readKeywordFile,
+  requestOf,
+  type Setup,
   type SetupTexts,
-  startSetup,
   useKeywordFile,
   useSetup,
 } from "./setup-state.js";
@@ -22,13 +25,16 @@ import {
 const START = "ads plan";
 
 /** Asks for a plan of new campaigns, which can be built once it has been read. */
-export function AdsSetupForm({ onBack, onClose }: ChipScreenProps) {
-  const draft = useSetup();
+export function AdsSetupForm({ onBack, onClose, asked }: AskedFormProps) {
+  const setup = useSetup(asked);
+  const { draft } = setup;
   const { account, brief } = draft.value;
   const { element, isStarting, start } = useFormStart(START, onClose);
   const begin = () =>
     start({
-      begin: () => startSetup(draft),
+      form: draft,
+      onEmptied: () => forgetKeywordFile(setup),
+      begin: () => server.ads.startSetup.mutate(requestOf(draft.value)),
       startedText: "Planning the build. It is in the rail on the left — open it any time.",
       failureText: "Couldn't start the plan",
     });
@@ -71,31 +77,36 @@ export function AdsSetupForm({ onBack, onClose }: ChipScreenProps) {
             />
           </Field>
           <TextField
+            setup={setup}
             name="dailyBudget"
             label="Daily budget (optional)"
             placeholder="$100/day"
             hint="Decides how many campaigns are worth running. Split too thin and none of them gather enough conversions to learn from."
           />
           <TextField
+            setup={setup}
             name="site"
             label="Site (optional)"
             placeholder="https://shop.example"
             hint="Read for products, PRICES and landing pages. The prices pick the benchmark row — which is what makes a plan possible for an account with no history of its own."
           />
           <TextField
+            setup={setup}
             name="monthlyBudget"
             label="Monthly budget (optional)"
             placeholder="$3,000/month"
             hint="Decides the structure outright, per the house thresholds: under $1,500 is Shopping + DSA, $4,000+ splits into multiple campaigns. Also sets the ROAS floor."
           />
-          <KeywordField />
+          <KeywordField setup={setup} />
           <TextField
+            setup={setup}
             name="competitors"
             label="Competitors (optional)"
             placeholder="beds.example, sleep.example"
             hint="Seeds keyword discovery. Works on a brand-new account, where Auction Insights does not."
           />
           <TextField
+            setup={setup}
             name="averageOrderValue"
             label="Average order value (optional)"
             placeholder="$350"
@@ -108,14 +119,14 @@ export function AdsSetupForm({ onBack, onClose }: ChipScreenProps) {
 }
 
 interface TextFieldProps {
+  setup: Setup;
   name: keyof SetupTexts;
   label: string;
   placeholder: string;
   hint: string;
 }
 
-function TextField({ name, label, placeholder, hint }: TextFieldProps) {
-  const draft = useSetup();
+function TextField({ setup: { draft }, name, label, placeholder, hint }: TextFieldProps) {
   return (
     <Field label={label} hint={hint}>
       <Input
@@ -127,9 +138,8 @@ function TextField({ name, label, placeholder, hint }: TextFieldProps) {
   );
 }
 
-function KeywordField() {
-  const draft = useSetup();
-  const file = useKeywordFile();
+function KeywordField({ setup }: { setup: Setup }) {
+  const file = useKeywordFile(setup);
   return (
     <Field
       label="Keywords the client wants to go after (optional)"
@@ -139,7 +149,7 @@ function KeywordField() {
         <FileChoice
           label="Upload a list"
           accept=".csv,.tsv,.txt"
-          onFiles={(chosen) => void readKeywordFile(draft, chosen)}
+          onFiles={(chosen) => void readKeywordFile(setup, chosen)}
         />
         {file && (
           <div role="status" className="min-w-0 flex-1 basis-64 wrap-anywhere">
@@ -150,7 +160,7 @@ function KeywordField() {
                   type="button"
                   size="sm"
                   variant="ghost"
-                  onClick={() => changeKeywords(draft, file.before)}
+                  onClick={() => changeKeywords(setup, file.before)}
                 >
                   Undo
                 </Button>
@@ -164,8 +174,8 @@ function KeywordField() {
         rows={6}
         spellCheck={false}
         placeholder={"standing desk frame\nsit stand converter\ndesk riser kit"}
-        value={draft.value.targetKeywords}
-        onChange={({ target }) => changeKeywords(draft, { targetKeywords: target.value })}
+        value={setup.draft.value.targetKeywords}
+        onChange={({ target }) => changeKeywords(setup, { targetKeywords: target.value })}
       />
     </Field>
   );

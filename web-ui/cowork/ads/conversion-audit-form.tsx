@@ -7,13 +7,15 @@ import { useDraft } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { refreshCowork, useCoworkItem } from "../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
-import type { ChipScreenProps } from "../chip-screens.js";
+import { openCoworkItem } from "../../shell/window-events.js";
+import type { AskedFormProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
+import { useSeen } from "../use-seen.js";
 import { AdsAccountPicker } from "./ads-account-picker.js";
-import { type AdsAccountChoice, NO_ACCOUNT } from "./ads-accounts.js";
+import { type AdsAccountChoice, accountOf, NO_ACCOUNT } from "./ads-accounts.js";
 import type { ConversionAudit } from "./audit-text.js";
 import { ConversionAuditResult } from "./conversion-audit-result.js";
 
@@ -21,48 +23,55 @@ interface Fields {
   account: AdsAccountChoice;
 }
 
-interface State {
-  reply: ConversionAudit | null;
-}
-
 const AUDIT = "conversion audit";
 const EMPTY: Fields = { account: NO_ACCOUNT };
 const drafts = new DraftKind<Fields>("conversion-audit");
-const kept = new KeptState<State>({ reply: null });
+/** What its dialog shows of the last audit, for the life of the page. Its item keeps it for good. */
+const kept = new KeptState<{ reply: (ConversionAudit & { account: string }) | null }>({ reply: null });
 
 /** Finds what falsifies the figures of an account. */
-export function ConversionAuditForm({ onBack, onClose }: ChipScreenProps) {
-  const draft = useDraft(drafts, "", EMPTY);
+export function ConversionAuditForm({ onBack, onClose, asked }: AskedFormProps) {
+  const draft = useDraft(drafts, asked?.itemId ?? "", asked ? { account: accountOf(asked.request) } : EMPTY);
   const { account } = draft.value;
   const reply = useKeptState(kept, (state) => state.reply);
   const isReading = useIsUnderWay(AUDIT);
   const element = useRef<HTMLDivElement>(null);
+  useSeen(useCoworkItem(reply?.itemId));
   const leaveResult = () => kept.change({ reply: null });
   if (reply) {
     const close = () => {
       leaveResult();
-      // The next one is about another account.
-      draft.discard();
       onClose();
     };
-    const name = account.name || account.id;
-    return <ConversionAuditResult account={name} audit={reply} onBack={leaveResult} onClose={close} />;
+    return (
+      <ConversionAuditResult account={reply.account} audit={reply} onBack={leaveResult} onClose={close} />
+    );
   }
   const audit = () =>
     onceAtATime(AUDIT, async () => {
-      const input = { accountId: account.id, authUser: account.authUser };
+      const { id: accountId, name: accountName, authUser } = account;
+      const end = draft.awaitStart();
+      const reading = server.ads.auditConversions.mutate({ accountId, accountName, authUser }, longCall);
+      // Its item is there from now on.
+      void refreshCowork();
       let found: ConversionAudit;
       try {
-        found = await server.ads.auditConversions.mutate(input, longCall);
+        found = await reading;
       } catch (error) {
         showToast(errorSentence(error, "Couldn't read the account"), "error");
         return;
+      } finally {
+        void refreshCowork();
       }
-      void refreshCowork();
-      if (element.current?.isConnected) {
-        draft.change({ account });
-        kept.change({ reply: found });
-      } else showToast("The conversion audit is done. It is in the rail on the left.", "success");
+      // The next one is about another account.
+      end();
+      if (element.current?.isConnected)
+        kept.change({ reply: { ...found, account: accountName || accountId } });
+      else
+        showToast("The conversion audit is done. It is in the rail on the left.", "success", {
+          sticky: true,
+          actions: [{ label: "Open it", run: () => openCoworkItem(found.itemId) }],
+        });
     });
   const footer = (
     <DialogFooter onBack={onBack}>

@@ -33,7 +33,7 @@ export function importKeywords(file: string, text: string): KeywordImport | null
   return { keywords, rows: null, report: reportOf(file, { ...list, found: keywords.length }), summary: "" };
 }
 
-export function worthBidding(rows: readonly BucketedKeyword[]): BucketedKeyword[] {
+export function worthBidding<Row extends { bucket: string }>(rows: readonly Row[]): Row[] {
   return rows.filter(({ bucket }) => bucket === "bid" || bucket === "organic-gap");
 }
 

@@ -1,11 +1,13 @@
+import { textOf } from "../../../common/json.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
-import { type RpcInputs, server } from "../../kit/rpc.js";
+import type { RpcInputs } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
+import type { Asked } from "../jobs/asked.js";
 import { readTextFiles } from "../read-text-files.js";
-import { type AdsAccountChoice, NO_ACCOUNT } from "./ads-accounts.js";
-import { importKeywords, type KeywordImport, worthBidding } from "./keyword-import.js";
+import { type AdsAccountChoice, accountOf, NO_ACCOUNT } from "./ads-accounts.js";
+import { importKeywords, worthBidding } from "./keyword-import.js";
 
 export interface SetupTexts {
   brief: string;
@@ -20,8 +22,10 @@ export interface SetupTexts {
 interface SetupFields extends SetupTexts {
   account: AdsAccountChoice;
   /** Of the last export that knew more than words. They are sent also when the keywords were changed since. */
-  rows: KeywordImport["rows"];
+  rows: readonly KeywordRow[] | null;
 }
+
+type KeywordRow = NonNullable<RpcInputs["ads"]["startSetup"]["keywordData"]>[number];
 
 /** What the last file brought, and what it took the place of; null as soon as somebody types. */
 interface ReadKeywords {
@@ -43,20 +47,30 @@ const EMPTY: SetupFields = {
 };
 
 const drafts = new DraftKind<SetupFields>("ads-plan");
-const lastFile = new KeptState<{ file: ReadKeywords | null }>({ file: null });
+/** By form, like the drafts. */
+const lastFiles = new KeptState<Record<string, ReadKeywords | undefined>>({});
 
-export type SetupDraft = Draft<SetupFields>;
-
-export const useSetup = (): SetupDraft => useDraft(drafts, "", EMPTY);
-export const useKeywordFile = () => useKeptState(lastFile, (state) => state.file);
-
-/** Whatever is typed or undone there, the keywords are no longer those of the file. */
-export function changeKeywords(draft: SetupDraft, change: Partial<ReadKeywords["before"]>): void {
-  draft.change(change);
-  lastFile.change({ file: null });
+export interface Setup {
+  /** Of a plan that failed, its item; else there is one form for the next. */
+  name: string;
+  draft: Draft<SetupFields>;
 }
 
-export async function readKeywordFile(draft: SetupDraft, chosen: File[]): Promise<void> {
+export function useSetup(asked: Asked | undefined): Setup {
+  const name = asked?.itemId ?? "";
+  return { name, draft: useDraft(drafts, name, asked ? fieldsOf(asked) : EMPTY) };
+}
+
+export const useKeywordFile = ({ name }: Setup) => useKeptState(lastFiles, (files) => files[name]);
+export const forgetKeywordFile = ({ name }: Setup) => lastFiles.change({ [name]: undefined });
+
+/** Whatever is typed or undone there, the keywords are no longer those of the file. */
+export function changeKeywords(setup: Setup, change: Partial<ReadKeywords["before"]>): void {
+  setup.draft.change(change);
+  forgetKeywordFile(setup);
+}
+
+export async function readKeywordFile({ name, draft }: Setup, chosen: File[]): Promise<void> {
   const [file] = await readTextFiles(chosen);
   if (!file) return;
   const found = importKeywords(file.name, file.text);
@@ -70,16 +84,22 @@ export async function readKeywordFile(draft: SetupDraft, chosen: File[]): Promis
   const { targetKeywords, rows } = draft.value;
   const { report, summary } = found;
   draft.change({ targetKeywords: found.keywords.join("\n"), rows: found.rows });
-  lastFile.change({ file: { report, summary, before: { targetKeywords, rows } } });
+  lastFiles.change({ [name]: { report, summary, before: { targetKeywords, rows } } });
 }
 
-/** As it stands; whoever types on meanwhile changes the next plan. */
-export async function startSetup(draft: SetupDraft): Promise<void> {
-  await draft.save(() => server.ads.startSetup.mutate(requestOf(draft.value)));
-  lastFile.change({ file: null });
+/** What `requestOf` has made of them. */
+function fieldsOf({ request }: Asked): SetupFields {
+  const texts = Object.keys(EMPTY).map((name) => [name, textOf(request[name])]);
+  const { keywordData } = request;
+  return {
+    ...EMPTY,
+    ...Object.fromEntries(texts),
+    account: accountOf(request),
+    rows: Array.isArray(keywordData) ? keywordData : null,
+  };
 }
 
-function requestOf({ account, brief, rows, ...state }: SetupFields): RpcInputs["ads"]["startSetup"] {
+export function requestOf({ account, brief, rows, ...state }: SetupFields): RpcInputs["ads"]["startSetup"] {
   const texts = {
     site: state.site,
     dailyBudget: state.dailyBudget,

@@ -1,7 +1,14 @@
 import { skipToken } from "@tanstack/react-query";
 import { rpc } from "../../kit/rpc.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import type { Asked } from "../jobs/asked.js";
 import { jobPolling, jobViewOf, liveJobId } from "../jobs/job-view.js";
+
+export interface AdsRunProps {
+  item: CoworkItem;
+  onClose: () => void;
+  onTryAgain: (asked: Asked) => void;
+}
 
 /** How a run in Google Ads stands, and what has come of it: from the item once that has it. */
 export function useAdsRun(item: CoworkItem) {

@@ -1,4 +1,5 @@
 import { errorSentence } from "../../kit/error-sentence.js";
+import { Drawer } from "../../kit/forms/drawer.js";
 import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
@@ -25,8 +26,21 @@ export interface DepartmentTalk {
 type Answered = Omit<DepartmentTalk, "correction">;
 const UNANSWERED: Answered = { question: "", answer: null, isCorrected: false };
 
-/** By chip, for the life of the page: an answer takes minutes, and nobody waits for it with folded hands. */
+/** By chip: an answer takes minutes, and nobody waits for it with folded hands. A reload keeps it. */
 const answers = new KeptState<Record<string, Answered | undefined>>({});
+const drawer = new Drawer("department answers", () =>
+  Object.entries(answers.get()).flatMap(([name, value]) =>
+    value?.answer ? [{ name, value, isOfTab: true }] : [],
+  ),
+);
+for (const { name, value } of drawer.takeOwn()) if (isAnswered(value)) answers.change({ [name]: value });
+
+function isAnswered(value: unknown): value is Answered {
+  const { question, answer } = Object(value);
+  return (
+    typeof question === "string" && typeof answer?.answer === "string" && Array.isArray(answer.definitions)
+  );
+}
 
 const questionPlace = (id: string) => `department ${id} question`;
 const correctionPlace = (id: string) => `department ${id} correction`;
@@ -47,18 +61,22 @@ export function useIsAsking(id: string): { isAsking: boolean; isSending: boolean
   return { isAsking: useIsUnderWay(askName(id)), isSending: useIsUnderWay(correctionName(id)) };
 }
 
-export function askDepartment(id: string, question: string): Promise<unknown> {
-  return onceAtATime(askName(id), async () => {
-    answers.change({ [id]: UNANSWERED });
-    typeCorrection(id, "");
+/** The last answer stays until this one is there. Whether it came; a failure is told. */
+export async function askDepartment(id: string, question: string): Promise<boolean> {
+  const hasAnswered = await onceAtATime(askName(id), async () => {
     try {
       const answer = await server.capabilities.runDepartmentChip.mutate({ id, question }, longCall);
       answers.change({ [id]: { question, answer, isCorrected: false } });
+      // It was about the answer before.
+      typeCorrection(id, "");
       if (unsentText(questionPlace(id)).trim() === question) dropUnsentTexts(questionPlace(id));
+      return true;
     } catch (error) {
       showToast(errorSentence(error, "The chip did not answer"), "error");
+      return false;
     }
   });
+  return hasAnswered ?? false;
 }
 
 export function sendCorrection(id: string, answerId: string, correction: string): Promise<unknown> {

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { MAX_CHIP_QUESTION } from "../../../common/field-limits.js";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
@@ -8,6 +8,8 @@ import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { Modal } from "../../kit/modal.js";
 import { emptyListText } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { askInDialog } from "../../shell/page-dialogs.js";
 import type { WorkflowProps } from "../workflows.js";
 import type { ChipSkill } from "./chip-routes.js";
 import { ChipTile } from "./chip-tile.js";
@@ -52,6 +54,19 @@ export function DepartmentChipsDialog({ onClose }: Pick<WorkflowProps, "onClose"
   );
 }
 
+const TOO_LONG = `At most ${MAX_CHIP_QUESTION.toLocaleString("en")} characters. Take out what it doesn't need to know.`;
+
+/** Those whose dialog is there. */
+const openChips = new Set<string>();
+const noticeOf = (id: string) => `department ${id}`;
+
+/** Wherever the user is by now. */
+function openAnswer(chip: ChipSkill): void {
+  void askInDialog<void>((close) => (
+    <DepartmentChipDialog chip={chip} onBack={() => close()} onClose={() => close()} />
+  ));
+}
+
 interface DepartmentChipDialogProps {
   chip: ChipSkill;
   onBack: () => void;
@@ -63,13 +78,28 @@ function DepartmentChipDialog({ chip, onBack, onClose }: DepartmentChipDialogPro
   const talk = useDepartmentTalk(id);
   const { isAsking, isSending } = useIsAsking(id);
   const question = talk.question.trim();
+  useEffect(() => {
+    openChips.add(id);
+    takeBackToast(noticeOf(id));
+    return () => void openChips.delete(id);
+  }, [id]);
+  const ask = async () => {
+    if (!(await askDepartment(id, question)) || openChips.has(id)) return;
+    showToast(`"${label}" has answered.`, "success", {
+      sticky: true,
+      key: noticeOf(id),
+      actions: [{ label: "Open it", run: () => openAnswer(chip) }],
+    });
+  };
+  const isTooLong = question.length > MAX_CHIP_QUESTION;
   const footer = (
     <DialogFooter onBack={onBack}>
       <Button
         type="button"
         variant="primary"
+        obstacle={isTooLong ? TOO_LONG : null}
         disabled={!question || isAsking || isSending}
-        onClick={() => void askDepartment(id, question)}
+        onClick={() => void ask()}
       >
         {isAsking ? "Asking..." : "Ask"}
       </Button>
@@ -82,7 +112,6 @@ function DepartmentChipDialog({ chip, onBack, onClose }: DepartmentChipDialogPro
         <Field label="Your question">
           <Textarea
             rows={3}
-            maxLength={MAX_CHIP_QUESTION}
             placeholder={sampleSummary}
             value={talk.question}
             onChange={({ target }) => typeQuestion(id, target.value)}
@@ -122,7 +151,6 @@ function DepartmentAnswer({ chipId, talk, answer, isBusy }: DepartmentAnswerProp
           <Field label="Is this wrong? Say what is right">
             <Textarea
               rows={2}
-              maxLength={MAX_CHIP_QUESTION}
               value={talk.correction}
               onChange={({ target }) => typeCorrection(chipId, target.value)}
             />
@@ -131,6 +159,7 @@ function DepartmentAnswer({ chipId, talk, answer, isBusy }: DepartmentAnswerProp
             type="button"
             size="sm"
             className="self-end"
+            obstacle={correction.length > MAX_CHIP_QUESTION ? TOO_LONG : null}
             disabled={!correction || isBusy}
             onClick={() => void sendCorrection(chipId, answerId, correction)}
           >

@@ -1,16 +1,19 @@
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import { textOf } from "../../../common/json.js";
 import { base64OfText } from "../../kit/base64.js";
 import { Button } from "../../kit/button.js";
 import { downloadBase64File } from "../../kit/download.js";
 import { FilePreview } from "../../kit/file-preview.js";
+import { Spinner } from "../../kit/loading.js";
 import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useAction } from "../../kit/use-action.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { dayText } from "../../shell/dates.js";
+import { ConversionAuditForm } from "../ads/conversion-audit-form.js";
 import type { ItemViewProps } from "../item-views.js";
+import { type Asked, readAsked } from "../jobs/asked.js";
 import { exportsOf } from "../results/item-result.js";
 import { Section } from "../section.js";
 import { SessionHeader } from "../session/session-header.js";
@@ -32,6 +35,8 @@ type Output = Record<string, unknown>;
 
 /** A finished text or audit, from whichever version of its chip. */
 export function ContentResultView({ item, onClose }: Pick<ItemViewProps, "item" | "onClose">) {
+  const [asked, ask] = useState<Asked | null>(null);
+  const tryAgain = async () => ask(await readAsked(item));
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
       <SessionHeader title={item.title} onClose={onClose} />
@@ -43,14 +48,28 @@ export function ContentResultView({ item, onClose }: Pick<ItemViewProps, "item" 
       >
         <article className="mx-auto flex w-full max-w-[56rem] flex-col gap-6 p-6 wrap-anywhere">
           <ContentResult item={item} />
+          {item.type === "ads-plan" && item.status === "failed" && (
+            <Button type="button" className="self-start" onClick={() => void tryAgain()}>
+              Try again
+            </Button>
+          )}
         </article>
       </section>
+      {asked && <ConversionAuditForm asked={asked} onBack={() => ask(null)} onClose={() => ask(null)} />}
     </div>
   );
 }
 
 function ContentResult({ item }: { item: CoworkItem }) {
   const { createdAt, status, error } = item;
+  if (status === "working") {
+    return (
+      <p role="status" className="flex items-center gap-2 text-muted">
+        <Spinner />
+        Still working. This takes some minutes, and closing it changes nothing.
+      </p>
+    );
+  }
   const output = recordOf(item.output);
   const [subject, preheader] = [textOf(output.subject), textOf(output.preheader)];
   const main = textOf(output.body) || textOf(output.summary) || textOf(output.description);
@@ -61,7 +80,7 @@ function ContentResult({ item }: { item: CoworkItem }) {
     <>
       <header className="flex flex-col gap-1">
         <p className="text-muted">{dayText(createdAt)}</p>
-        {!isCurrentFormat(output) && (
+        {status !== "failed" && !isCurrentFormat(output) && (
           <p className="text-muted">
             Made with an earlier version of this chip. Start the chip again to make a new one.
           </p>

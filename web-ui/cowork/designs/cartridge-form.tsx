@@ -7,6 +7,7 @@ import { FileChoice } from "../../kit/file-choice.js";
 import type { Draft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Select } from "../../kit/select.js";
+import { useKeptState } from "../../shell/kept-state.js";
 import { PromptInput } from "./prompt-input.js";
 import {
   argOf,
@@ -16,7 +17,7 @@ import {
   readPicture,
   type StudioArgs,
 } from "./studio-form.js";
-import { chooseCartridge, choosePicture } from "./studio-work.js";
+import { chooseCartridge, choosePicture, studioWork } from "./studio-work.js";
 
 interface CartridgeFormProps {
   cartridges: readonly Cartridge[];
@@ -77,16 +78,17 @@ function ArgumentField(props: ArgumentProps) {
 
 function PictureInput({ input: { name, placeholder }, value, draft }: ArgumentProps) {
   const [failure, setFailure] = useState("");
+  const picture = useKeptState(studioWork, ({ pictures }) => pictures[name]);
   const label = inputLabel(name);
   const typeAddress = (address: string) => {
-    choosePicture(name, "");
+    choosePicture(name, undefined);
     draft.change({ [name]: address });
   };
   const take = async (file: File | undefined) => {
     setFailure("");
     if (!file) return;
     try {
-      choosePicture(name, await readPicture(file));
+      choosePicture(name, { filename: file.name, url: await readPicture(file) });
     } catch (error) {
       setFailure(errorSentence(error));
     }
@@ -121,6 +123,9 @@ function PictureInput({ input: { name, placeholder }, value, draft }: ArgumentPr
             Clear
           </Button>
         </div>
+      )}
+      {picture && !picture.url && (
+        <p className="text-label text-muted wrap-anywhere">{`Choose ${picture.filename} again.`}</p>
       )}
       <Failure>{failure}</Failure>
     </fieldset>

@@ -108,12 +108,14 @@ export function enhanceTexts(design: NewDesign): Promise<unknown> {
 export async function startDesign(design: NewDesign): Promise<boolean> {
   const isBegun = await onceAtATime(START, () =>
     startWork({
-      begin: () =>
-        entry.save(async () => {
-          const { status, error } = await server.coworker.runDna.mutate(requestOf(design), longCall);
-          if (status === "failed") throw new Error(error);
-          brief += 1;
-        }),
+      form: entry,
+      onEmptied: () => {
+        brief += 1;
+      },
+      async begin() {
+        const { status, error } = await server.coworker.runDna.mutate(requestOf(design), longCall);
+        if (status === "failed") throw new Error(error);
+      },
       startedText: "Design started. Open it in Recent Work to watch.",
       failureText: "Couldn't start the design",
     }),

@@ -5,19 +5,29 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Icon } from "../../kit/icon.js";
-import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { TextWithPlaces } from "../../kit/text-with-places.js";
+import { useCoworkItem } from "../../shell/cowork/cowork-items.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { useKeptState } from "../../shell/kept-state.js";
 import { ReadState } from "../../shell/read-state.js";
 import { refusalCode } from "../../shell/refusal.js";
+import { useIsUnderWay } from "../../shell/under-way.js";
+import { useSeen } from "../use-seen.js";
 import type { WorkflowProps } from "../workflows.js";
 import { CartridgeForm } from "./cartridge-form.js";
-import { GeneratedAsset } from "./generated-asset.js";
+import { Busy, StudioAsset } from "./studio-asset.js";
 import { canGenerate, emptyArgs, type StudioArgs } from "./studio-form.js";
-import { backToForm, generateAsset, openStudioWork, studioDrafts, studioWork } from "./studio-work.js";
+import {
+  askAgain,
+  backToForm,
+  GENERATE,
+  generateAsset,
+  openStudioWork,
+  studioDrafts,
+  studioWork,
+} from "./studio-work.js";
 
 interface StudioDialogProps {
   onClose: () => void;
@@ -33,15 +43,21 @@ export function StudioWorkflow({ opened, onClose }: WorkflowProps) {
 /** Has the organization's design studio make a picture, a video or a model. */
 export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: StudioDialogProps) {
   useState(() => initialCartridgeId && openStudioWork(initialCartridgeId, initialArgs ?? {}));
-  const { at, cartridgeId, pictures } = useKeptState(studioWork, (work) => work);
+  const { itemId, cartridgeId, pictures } = useKeptState(studioWork, (work) => work);
+  const item = useCoworkItem(itemId);
+  const isStarting = useIsUnderWay(GENERATE);
+  useSeen(item);
   const manifest = rpc.studio.manifest.useQuery(undefined, cloudRead);
   const gate = useFeatureGate("fennick");
   const cartridges = manifest.data?.cartridges;
   const cartridge = cartridges?.find(({ id }) => id === cartridgeId);
   const draft = useDraft(studioDrafts, cartridgeId, emptyArgs(cartridge));
-  const filled = Object.entries({ ...draft.value, ...pictures }).filter(([, text]) => text !== "");
-  const args = Object.fromEntries(filled);
-  const isOver = at.stage === "done" || at.stage === "error";
+  const typed = Object.fromEntries(Object.entries(draft.value).filter(([, text]) => text !== ""));
+  const chosen = Object.entries(pictures).flatMap(([name, picture]) =>
+    picture?.url ? [[name, picture.url]] : [],
+  );
+  const args: StudioArgs = { ...typed, ...Object.fromEntries(chosen) };
+  const isOver = item !== undefined && item.status !== "working";
   const close = () => {
     // The user has seen it.
     if (isOver) backToForm();
@@ -55,14 +71,14 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
       onClose={close}
       footer={
         <DialogFooter onCancel={close} cancelLabel="Close">
-          {cartridges && at.stage === "form" && (
+          {cartridges && !item && !isStarting && (
             <>
               <UnsavedMark draft={draft} />
               <Button
                 type="button"
                 variant="primary"
                 disabled={!canGenerate(cartridge, args)}
-                onClick={() => cartridge && void generateAsset(cartridge, args)}
+                onClick={() => cartridge && void generateAsset(cartridge, typed)}
               >
                 <Icon name="sparkles" />
                 Generate
@@ -74,17 +90,18 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
               Generate another
             </Button>
           )}
+          {item?.status === "failed" && (
+            <Button type="button" variant="primary" onClick={() => void askAgain(item)}>
+              Try again
+            </Button>
+          )}
         </DialogFooter>
       }
     >
-      {at.stage === "working" ? (
-        <Busy text={`Generating… ${at.status}`} />
-      ) : at.stage === "done" ? (
-        at.assetUrl && <GeneratedAsset url={at.assetUrl} ending={at.ending} />
-      ) : at.stage === "error" ? (
-        <p role="alert" className="rounded-control bg-blocked/10 px-3 py-2 text-blocked wrap-anywhere">
-          {at.sentence}
-        </p>
+      {item ? (
+        <StudioAsset item={item} />
+      ) : isStarting ? (
+        <Busy text="Generating…" />
       ) : cartridges ? (
         <CartridgeForm cartridges={cartridges} cartridge={cartridge} args={args} draft={draft} />
       ) : manifest.isPending ? (
@@ -107,14 +124,5 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
         </div>
       )}
     </Modal>
-  );
-}
-
-function Busy({ text }: { text: string }) {
-  return (
-    <p aria-live="polite" className="flex items-center gap-2 py-4 text-muted">
-      <Spinner />
-      {text}
-    </p>
   );
 }

@@ -1,35 +1,35 @@
-import { followStudioJob } from "../../../common/studio/follow-job.js";
+import { isObject, textOf } from "../../../common/json.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState } from "../../shell/kept-state.js";
-import { forgetRewriting } from "../../shell/rewriting.js";
-import { mayStudioFailurePass } from "../../shell/studio-job.js";
+import { forgetRewriting, keepEarlier } from "../../shell/rewriting.js";
+import { onceAtATime } from "../../shell/under-way.js";
+import { readAsked } from "../jobs/asked.js";
 import type { Cartridge, StudioArgs } from "./studio-form.js";
 
-type Stage =
-  | { stage: "form" }
-  | { stage: "working"; status: string }
-  | { stage: "done"; assetUrl: string | undefined; ending?: string | undefined }
-  | { stage: "error"; sentence: string };
-
-interface StudioWork {
-  at: Stage;
-  cartridgeId: string;
-  /** Chosen from this computer. They are too large for what a reload keeps. */
-  pictures: StudioArgs;
+/** From this computer. */
+interface Picture {
+  filename: string;
+  /** All of it, as an address. Empty for one that an earlier request had: it has to be chosen again. */
+  url: string;
 }
 
-const POLL_MS = 2_000;
-const SILENCE_LIMIT_MS = 600_000;
+interface StudioWork {
+  /** What the dialog shows in place of its form. The item keeps it for good. */
+  itemId: string | null;
+  cartridgeId: string;
+  /** Too large for what a reload keeps. */
+  pictures: Readonly<Record<string, Picture | undefined>>;
+}
 
 /** What is typed for each cartridge. */
 export const studioDrafts = new DraftKind<StudioArgs>("studio");
 
-/** For the life of the page: what is being made costs money, and is there when the dialog is opened again. */
 export const studioWork = new KeptState<StudioWork>({
-  at: { stage: "form" },
+  itemId: null,
   cartridgeId: studioDrafts.findUnsaved()?.object ?? "",
   pictures: {},
 });
@@ -37,67 +37,65 @@ export const studioWork = new KeptState<StudioWork>({
 /** The field of the words for a picture. */
 export const PICTURE_PROMPT = "studio: prompt";
 
-/** Begins with these words, once whatever is being made, or lies there to be looked at, has been seen. */
+/** Begins with these words. Those that were waiting there come back with "Undo". */
 export function openStudioWork(cartridgeId: string, args: StudioArgs): void {
-  studioDrafts.entryOf(cartridgeId).change(args);
+  const entry = studioDrafts.entryOf(cartridgeId);
+  const waiting = entry.edits.typed.prompt ?? "";
   chooseCartridge(cartridgeId);
+  if (waiting.trim() && waiting !== args.prompt) keepEarlier(PICTURE_PROMPT, waiting);
+  entry.change(args);
 }
 
 export function chooseCartridge(cartridgeId: string): void {
-  studioWork.change({ cartridgeId, pictures: {} });
+  studioWork.change({ itemId: null, cartridgeId, pictures: {} });
   forgetRewriting(PICTURE_PROMPT);
 }
 
-export function choosePicture(name: string, picture: string): void {
+export function choosePicture(name: string, picture: Picture | undefined): void {
   studioWork.change({ pictures: { ...studioWork.get().pictures, [name]: picture } });
 }
 
-/** What was typed ends with the asset that was made of it. */
-export function generateAsset({ id, outExt }: Cartridge, args: StudioArgs): Promise<void> {
-  return studioDrafts.entryOf(id).save(async () => {
-    const { at, pictures } = studioWork.get();
-    if (at.stage !== "form") return false;
-    const show = (next: Stage) => studioWork.change({ at: next });
-    show({ stage: "working", status: "queued" });
-    let jobId: string;
+export const GENERATE = "studio: generate";
+
+/** Each asset costs money: it belongs to an item of Recent work, whatever becomes of the dialog. */
+export function generateAsset({ id, label, outExt = "" }: Cartridge, typed: StudioArgs): Promise<unknown> {
+  return onceAtATime(GENERATE, async () => {
+    const { pictures } = studioWork.get();
+    const end = studioDrafts.entryOf(id).awaitStart();
+    const chosen = Object.entries(pictures).filter(([, picture]) => picture?.url);
+    const urls = Object.fromEntries(chosen.map(([name, picture]) => [name, picture?.url ?? ""]));
+    const names = Object.fromEntries(chosen.map(([name, picture]) => [name, picture?.filename ?? ""]));
+    const request = { cartridgeId: id, label, outExt, args: { ...typed, ...urls }, pictures: names };
     try {
-      ({ jobId } = await server.studio.generate.mutate({ cartridgeId: id, args }, longCall));
+      const { itemId } = await server.coworker.generateAsset.mutate(request, longCall);
+      await refreshCowork();
+      if (studioWork.get().pictures === pictures) studioWork.change({ pictures: {} });
+      if (end()) forgetRewriting(PICTURE_PROMPT);
+      if (studioWork.get().cartridgeId === id) studioWork.change({ itemId });
     } catch (error) {
-      show({ stage: "form" });
       showToast(errorSentence(error), "error");
-      return false;
     }
-    const end = await follow(jobId, (status) => show({ stage: "working", status }));
-    show(end.stage === "done" ? { ...end, ending: outExt } : end);
-    const isMade = end.stage === "done";
-    if (isMade) forgetRewriting(PICTURE_PROMPT);
-    if (isMade && studioWork.get().pictures === pictures) studioWork.change({ pictures: {} });
-    return isMade;
   });
 }
 
-async function follow(jobId: string, tell: (status: string) => void): Promise<Stage> {
-  let answeredAt = Date.now();
-  const look = async () => {
-    const job = await server.studio.jobStatus.query({ jobId });
-    answeredAt = Date.now();
-    tell(job.status);
-    return job;
-  };
-  try {
-    const job = await followStudioJob(look, {
-      timeoutMs: Number.POSITIVE_INFINITY,
-      pollMs: POLL_MS,
-      sleep: (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
-      mayPass: (error) => mayStudioFailurePass(error) && Date.now() - answeredAt < SILENCE_LIMIT_MS,
-    });
-    if (job?.status === "done") return { stage: "done", assetUrl: job.assetUrl };
-    return { stage: "error", sentence: job?.error || "Something went wrong." };
-  } catch (error) {
-    return { stage: "error", sentence: errorSentence(error) };
-  }
+/** Puts what a failed job was asked back into its form. False when it can't be read now; the user has been told. */
+export async function askAgain(item: CoworkItem): Promise<boolean> {
+  const asked = await readAsked(item);
+  if (!asked) return false;
+  const { cartridgeId, args, pictures } = asked.request;
+  openStudioWork(textOf(cartridgeId) || "image", textsOf(args));
+  const names = Object.entries(textsOf(pictures));
+  studioWork.change({
+    pictures: Object.fromEntries(names.map(([name, filename]) => [name, { filename, url: "" }])),
+  });
+  return true;
+}
+
+function textsOf(record: unknown): Record<string, string> {
+  const entries = isObject(record) ? Object.entries(record) : [];
+  return Object.fromEntries(entries.map(([name, text]) => [name, textOf(text)]));
 }
 
 export function backToForm(): void {
-  studioWork.change({ at: { stage: "form" } });
+  studioWork.change({ itemId: null });
 }

@@ -1,8 +1,10 @@
 import type { ReactNode } from "react";
+import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Failure } from "../../kit/failure.js";
 import { Modal } from "../../kit/modal.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import { type Asked, readAsked } from "./asked.js";
 import { JobProgress } from "./job-progress.js";
 import { jobViewOf, type LiveJob } from "./job-view.js";
 
@@ -14,16 +16,27 @@ interface JobResultFrameProps {
   /** Said while it runs, before the last sentence. */
   note?: string | undefined;
   actions?: ReactNode;
+  /** Shows the form again with what was asked, once the run has failed. */
+  onTryAgain?: (asked: Asked) => void;
   children: ReactNode;
 }
 
 /** A long run: how far it is, what went wrong, and what has come of it. */
 export function JobResultFrame(props: JobResultFrameProps) {
-  const { title, item, onClose, live, note, actions, children } = props;
+  const { title, item, onClose, live, note, actions, onTryAgain, children } = props;
   const { isRunning, lost, problem } = jobViewOf(item, live);
+  const tryAgain = async () => {
+    const asked = await readAsked(item);
+    if (asked) onTryAgain?.(asked);
+  };
   const footer = (
     <DialogFooter onCancel={onClose} cancelLabel="Close">
       {actions}
+      {onTryAgain && (item.status === "failed" || lost) && (
+        <Button type="button" variant="primary" onClick={() => void tryAgain()}>
+          Try again
+        </Button>
+      )}
     </DialogFooter>
   );
   const seconds = live.data && Math.round(live.data.elapsedMs / 1000);

@@ -56,6 +56,7 @@ export async function createBatch(
 ): Promise<boolean> {
   const entry = drafts.entryOf("");
   const sent = entry.edits;
+  const end = entry.awaitStart();
   try {
     const { created, existing, failed, expected, allCreated } = await server.outreach.createBatch.mutate(
       { ...answers, slug, columnId },
@@ -64,7 +65,7 @@ export async function createBatch(
     void refreshCards();
     const known = existing.length > 0 ? `. Already on the board: ${existing.join(", ")}` : "";
     if (allCreated) {
-      if (entry.edits === sent) entry.discard();
+      end();
       showToast(`${created.length} workspace(s) created${known}`, "success");
     } else {
       // What is left to do. A list that was changed meanwhile is somebody's next one.

@@ -41,7 +41,8 @@ export function useKeptBrief(place: string, initial: PlanBrief): KeptBrief {
     async start() {
       const isStarted = await onceAtATime(startName(place), () =>
         startWork({
-          begin: () => draft.save(() => server.coworker.runMarketingPlan.mutate(intakeOf(brief), longCall)),
+          form: draft,
+          begin: () => server.coworker.runMarketingPlan.mutate(intakeOf(brief), longCall),
           startedText:
             "Marketing plan started. It is running in the background and will appear in Recent Work.",
           failureText: "Couldn't start the plan",

@@ -45,10 +45,9 @@ export function DeadUrlMatcher({ files, siteUrl, projectId, onStarted }: DeadUrl
   const start = () =>
     onceAtATime(START, async () => {
       const isStarted = await startWork({
+        form: draft,
         begin: () =>
-          draft.save(() =>
-            server.seo.buildMap.mutate({ deadUrls, ...withLongestFirst(files), site, useArchive }, longCall),
-          ),
+          server.seo.buildMap.mutate({ deadUrls, ...withLongestFirst(files), site, useArchive }, longCall),
         startedText: "Matching dead URLs. It is in the rail on the left — open it any time.",
         failureText: "Couldn't build the map",
       });

@@ -6,7 +6,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
-import { keepDeadUrlsFor } from "./dead-urls.js";
+import { appendLines, deadUrlDrafts, keepDeadUrlsFor, urlLines } from "./dead-urls.js";
 
 export interface MapFile {
   name: string;
@@ -45,6 +45,19 @@ const work = new KeptState<MapWork>({ files: [], read: null, byHand: null });
 
 export const changeMap = work.change;
 export const typeInMap = (fields: Partial<MapFields>) => typed.change(fields);
+
+/**
+ * The addresses of a run that failed, behind those that were typed since. Their field stands below the map, once that is
+ * read.
+ */
+export function bringBackDeadUrls(urls: readonly string[], useArchive: boolean): void {
+  const entry = deadUrlDrafts.entryOf(typed.edits.typed.projectId ?? "");
+  const text = entry.edits.typed.urls ?? "";
+  const known = new Set(urlLines(text));
+  const missing = urls.filter((url) => !known.has(url));
+  entry.change({ urls: appendLines(text, missing), useArchive });
+  if (!work.get().read) showToast("Read the map again: the dead URLs wait below it.", "info");
+}
 
 export const useMapDraft = () => useDraft(drafts, "", EMPTY);
 

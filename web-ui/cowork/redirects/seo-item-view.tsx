@@ -1,4 +1,5 @@
 import { skipToken } from "@tanstack/react-query";
+import { useState } from "react";
 import { SHOWN_REVIEW_ROWS } from "../../../common/cowork/redirects.js";
 import {
   type BrokenDestination,
@@ -10,18 +11,33 @@ import { counted } from "../../kit/counted.js";
 import { downloadTextFile } from "../../kit/download.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { rpc } from "../../kit/rpc.js";
+import { textsOf } from "../content/output-fields.js";
 import type { ItemViewProps } from "../item-views.js";
+import type { Asked } from "../jobs/asked.js";
 import { JobResultFrame } from "../jobs/job-result-frame.js";
 import { jobPolling, liveJobId, requestOf } from "../jobs/job-view.js";
+import { ClassifyPagesForm } from "../search/classify-pages-form.js";
 import { PageClassificationResult } from "../search/page-classification-result.js";
+import { bringBackDeadUrls } from "./redirect-map.js";
 
 type Props = Pick<ItemViewProps, "item" | "onClose">;
+type SeoItemViewProps = Pick<ItemViewProps, "item" | "onClose" | "onOpenWorkflow">;
 
 /** A run of the search tools. */
-export function SeoItemView({ item, onClose }: Props) {
+export function SeoItemView({ item, onClose, onOpenWorkflow }: SeoItemViewProps) {
   const { kind } = requestOf(item);
-  if (kind === "map-build") return <DeadUrlRedirectsResult item={item} onClose={onClose} />;
-  if (kind === "classify-pages") return <PageClassificationResult item={item} onClose={onClose} />;
+  const [asked, ask] = useState<Asked | null>(null);
+  if (kind === "map-build") {
+    const bringBack = ({ request }: Asked) => {
+      bringBackDeadUrls(textsOf(request.urls), request.useArchive === true);
+      onOpenWorkflow("marketing", "redirects");
+    };
+    return <DeadUrlRedirectsResult item={item} onClose={onClose} onTryAgain={bringBack} />;
+  }
+  if (kind === "classify-pages") {
+    if (asked) return <ClassifyPagesForm asked={asked} onBack={() => ask(null)} onClose={onClose} />;
+    return <PageClassificationResult item={item} onClose={onClose} onTryAgain={ask} />;
+  }
   return <DestinationCheckResult item={item} onClose={onClose} />;
 }
 
@@ -83,7 +99,8 @@ function BrokenItem({ destination }: { destination: BrokenDestination }) {
   );
 }
 
-function DeadUrlRedirectsResult({ item, onClose }: Props) {
+function DeadUrlRedirectsResult(props: Props & { onTryAgain: (asked: Asked) => void }) {
+  const { item, onClose, onTryAgain } = props;
   const jobId = liveJobId(item);
   const live = rpc.seo.mapBuild.useQuery(jobId ? { jobId } : skipToken, jobPolling);
   const result = readMapBuild(item.output ?? live.data?.result);
@@ -91,7 +108,13 @@ function DeadUrlRedirectsResult({ item, onClose }: Props) {
   const download = () =>
     downloadTextFile(result.importCsv, "text/csv", result.filename || "redirects-new-rules.csv");
   return (
-    <JobResultFrame title="Redirects for dead URLs" item={item} onClose={onClose} live={live}>
+    <JobResultFrame
+      title="Redirects for dead URLs"
+      item={item}
+      onClose={onClose}
+      live={live}
+      onTryAgain={onTryAgain}
+    >
       {summary && <p>{summary}</p>}
       {note && <p className="text-warn">{note}</p>}
       {imported > 0 && (

@@ -41,7 +41,8 @@ export function DevRequestDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
   const { element, isStarting, start } = useFormStart("dev request", onClose);
   const send = () =>
     start({
-      begin: () => draft.save(() => server.coworker.createDevRequest.mutate(value, longCall)),
+      form: draft,
+      begin: () => server.coworker.createDevRequest.mutate(value, longCall),
       startedText: "Request sent. Recent Work shows how it is coming on.",
       failureText: "Couldn't send the request",
     });

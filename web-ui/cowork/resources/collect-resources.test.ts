@@ -47,7 +47,7 @@ it("leads to the Word file among the files of a run, and to nothing that lies el
   expect(found.map(({ label, file }) => [label, file])).toEqual([
     ["plan.docx", { card, path: exports[0], name: "plan.docx" }],
     ["plan.docx", { card, path: exports[1], name: "plan.docx" }],
-    ["/data/exports/old.docx", undefined],
+    ["old.docx", undefined],
   ]);
 });
 

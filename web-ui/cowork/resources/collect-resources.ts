@@ -53,10 +53,12 @@ function resourcesOf(item: CoworkItem): Resource[] {
   for (const [index, { kind, ref }] of exportsOf(item).entries()) {
     if (kind !== "markdown" && kind !== "docx") continue;
     const file = savedRunFile(item, ref) ?? undefined;
-    const label = file?.name ?? (ref || `${kind} export`);
+    const label = file?.name ?? (ref.split(/[/\\]/).at(-1) || `${kind} export`);
     const exportKind = !file && exportDraft(item) ? kind : undefined;
     found.push({ id: `${itemId}:export:${index}`, kind: "export", label, itemId, exportKind, file });
   }
+  const assetUrl = isObject(output) ? textOf(output.assetUrl) : "";
+  if (assetUrl) found.push({ id: `${itemId}:asset`, kind: "export", label: title, itemId, href: assetUrl });
   return found;
 }
 

@@ -15,7 +15,15 @@ export function exportsOf({ links }: Pick<CoworkItem, "links">): ItemExport[] {
   return (links?.exports ?? []).map(({ kind = "", ref = "" }) => ({ kind, ref }));
 }
 
-const LINES = { keyword: "Keyword", url: "URL", target: "Target", budget: "Budget", timeline: "Timeline" };
+const LINES = {
+  keyword: "Keyword",
+  url: "URL",
+  target: "Target",
+  budget: "Budget",
+  timeline: "Timeline",
+  focus: "Goal",
+  exportsDir: "Exports folder",
+};
 
 /** What somebody asked for, to be tried again in other words. */
 export function submittedText({ input }: Pick<CoworkItem, "input">): string {

@@ -1,4 +1,6 @@
+import { useState } from "react";
 import { writtenText } from "../../../common/cowork/written-text.js";
+import { isObject } from "../../../common/json.js";
 import { Button } from "../../kit/button.js";
 import { CopyButton } from "../../kit/copy-button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
@@ -7,6 +9,7 @@ import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import type { ItemViewProps } from "../item-views.js";
+import { GscReviewForm } from "../search/gsc-review-form.js";
 import { useFormStart } from "../start-work.js";
 import { GoogleDocButton, useGoogleDocExport, WordButton } from "./export-buttons.js";
 import { isFinished, submittedText } from "./item-result.js";
@@ -15,9 +18,22 @@ type Props = Pick<ItemViewProps, "item" | "onClose">;
 
 /** The result of an item that has no screen of its own. */
 export function TaskResultModal({ item, onClose }: Props) {
+  const [isAgain, setAgain] = useState(false);
   if (isFinished(item)) return <FinishedResult item={item} onClose={onClose} />;
+  if (isAgain && isObject(item.input)) {
+    const asked = { itemId: item.id, request: item.input };
+    return <GscReviewForm asked={asked} onBack={() => setAgain(false)} onClose={onClose} />;
+  }
   const submitted = submittedText(item);
-  const footer = <DialogFooter onCancel={onClose} cancelLabel="Close" />;
+  const footer = (
+    <DialogFooter onCancel={onClose} cancelLabel="Close">
+      {item.kind === "search-review" && item.status === "failed" && (
+        <Button type="button" variant="primary" onClick={() => setAgain(true)}>
+          Try again
+        </Button>
+      )}
+    </DialogFooter>
+  );
   return (
     <Modal open title={item.title || "Result"} size="reading" onClose={onClose} footer={footer}>
       {item.status === "failed" ? (

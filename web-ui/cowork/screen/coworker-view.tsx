@@ -1,13 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef } from "react";
 import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { Icon } from "../../kit/icon.js";
-import { byItself, server } from "../../kit/rpc.js";
-import {
-  COWORK_POLL_MS,
-  type CoworkItem,
-  refreshCowork,
-  useCoworkItem,
-} from "../../shell/cowork/cowork-items.js";
+import { COWORK_POLL_MS, type CoworkItem, useCoworkItem } from "../../shell/cowork/cowork-items.js";
 import { useWaitingWork } from "../../shell/cowork/waiting-work.js";
 import { NavCountBadge } from "../../shell/nav-count-badge.js";
 import { onDemand } from "../../shell/on-demand.js";
@@ -17,6 +11,7 @@ import { CoworkProjectsView } from "../recent-work/cowork-projects-view.js";
 import { RecentWorkList } from "../recent-work/recent-work-list.js";
 import { ResourcesRail } from "../resources/resources-rail.js";
 import { RailContext, SideRail } from "../side-rail.js";
+import { useSeen } from "../use-seen.js";
 import { workflows } from "../workflows.js";
 import { hasResult, type ScreenState } from "./screen-state.js";
 import { StartPage } from "./start-page.js";
@@ -125,16 +120,6 @@ function WaitingWork() {
 
 function Scrolling({ children }: { children: ReactNode }) {
   return <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">{children}</div>;
-}
-
-/** A result waits for its user until it is on screen. */
-function useSeen(item: CoworkItem | undefined): void {
-  const id = item?.isUnseen ? item.id : null;
-  useEffect(() => {
-    if (!id) return;
-    // It goes on waiting where this fails.
-    void server.coworker.seeItem.mutate({ id }, byItself).then(refreshCowork, () => undefined);
-  }, [id]);
 }
 
 /** What the frame was asked to show here, each once. */

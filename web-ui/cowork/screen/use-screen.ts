@@ -8,7 +8,6 @@ import {
   firstState,
   openItem,
   openResult,
-  openSession,
   openWorkflow,
   type ScreenState,
 } from "./screen-state.js";
@@ -37,7 +36,8 @@ export function useScreen() {
         const step = ++steps.current;
         const items = await readCoworkItems().catch(() => []);
         if (!isShown() || step !== steps.current) return;
-        if (items.some(({ id }) => id === itemId)) setAt((now) => openSession(now, itemId));
+        const item = items.find(({ id }) => id === itemId);
+        if (item) setAt((now) => openItem(now, item));
         else showToast("Session started, but it isn't in the list yet. Refresh Recent Work.", "error");
       },
     }),

@@ -11,8 +11,9 @@ import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import type { ChipScreenProps } from "../chip-screens.js";
+import type { AskedFormProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
+import { textsOf } from "../content/output-fields.js";
 import { readTextFiles } from "../read-text-files.js";
 import { urlLines } from "../redirects/dead-urls.js";
 import { useFormStart } from "../start-work.js";
@@ -28,7 +29,8 @@ const START = "page classification";
 const MOST_PAGES = 300;
 const EMPTY = { urls: "" };
 const drafts = new DraftKind<typeof EMPTY>("page-classification");
-const lastFile = new KeptState<{ file: ReadList | null }>({ file: null });
+/** By form, like the drafts. */
+const lastFiles = new KeptState<Record<string, ReadList | undefined>>({});
 
 export function fileReport(name: string, { urls, column, duplicates, skipped }: UrlList): string {
   const from = column === null ? name : `${name} (column "${column}")`;
@@ -37,7 +39,7 @@ export function fileReport(name: string, { urls, column, duplicates, skipped }: 
   return `${urls.length} URLs from ${from}${repeats}${blanks}.`;
 }
 
-async function readExport(chosen: File[], draft: Draft<typeof EMPTY>): Promise<void> {
+async function readExport(chosen: File[], form: string, draft: Draft<typeof EMPTY>): Promise<void> {
   const [file] = await readTextFiles(chosen);
   if (!file) return;
   const list = parseUrlList(file.text);
@@ -45,27 +47,28 @@ async function readExport(chosen: File[], draft: Draft<typeof EMPTY>): Promise<v
     showToast("No URLs in that file — is it a Queries export rather than Pages?", "error");
     return;
   }
-  lastFile.change({ file: { name: file.name, list, before: draft.value.urls } });
+  lastFiles.change({ [form]: { name: file.name, list, before: draft.value.urls } });
   draft.change({ urls: list.urls.join("\n") });
 }
 
 /** Finds out which pages need new text, and which only need indexing. */
-export function ClassifyPagesForm({ onBack, onClose }: ChipScreenProps) {
-  const draft = useDraft(drafts, "", EMPTY);
+export function ClassifyPagesForm({ onBack, onClose, asked }: AskedFormProps) {
+  const form = asked?.itemId ?? "";
+  const draft = useDraft(drafts, form, asked ? { urls: textsOf(asked.request.urls).join("\n") } : EMPTY);
   const text = draft.value.urls;
-  const file = useKeptState(lastFile, (state) => state.file);
+  const file = useKeptState(lastFiles, (files) => files[form]);
+  const forgetFile = () => lastFiles.change({ [form]: undefined });
   const type = (typed: string) => {
     draft.change({ urls: typed });
-    lastFile.change({ file: null });
+    forgetFile();
   };
   const { element, isStarting, start } = useFormStart(START, onClose);
   const urls = urlLines(text);
   const begin = () =>
     start({
-      begin: async () => {
-        await draft.save(() => server.seo.classifyPages.mutate({ urls }));
-        lastFile.change({ file: null });
-      },
+      form: draft,
+      onEmptied: forgetFile,
+      begin: () => server.seo.classifyPages.mutate({ urls }),
       startedText: "Reading those pages. It is in the rail on the left — open it any time.",
       failureText: "Couldn't classify those pages",
     });
@@ -96,7 +99,7 @@ export function ClassifyPagesForm({ onBack, onClose }: ChipScreenProps) {
               <FileChoice
                 label="Choose a .csv"
                 accept=".csv,.txt"
-                onFiles={(chosen) => void readExport(chosen, draft)}
+                onFiles={(chosen) => void readExport(chosen, form, draft)}
               />
             </div>
           </Field>

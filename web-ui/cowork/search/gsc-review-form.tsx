@@ -1,3 +1,4 @@
+import { textOf } from "../../../common/json.js";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
@@ -7,8 +8,9 @@ import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
-import type { ChipScreenProps } from "../chip-screens.js";
+import type { AskedFormProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
+import type { Asked } from "../jobs/asked.js";
 import { useFormStart } from "../start-work.js";
 import { forgetReport, PerformanceExportReader } from "./performance-export-reader.js";
 
@@ -16,9 +18,16 @@ const START = "search review";
 const EMPTY = { url: "", exportsDir: "", focus: "", brandTerms: "" };
 const drafts = new DraftKind<typeof EMPTY>("search-review");
 
+const fieldsOf = ({ request }: Asked) => ({
+  ...EMPTY,
+  url: textOf(request.url),
+  exportsDir: textOf(request.exportsDir),
+  focus: textOf(request.focus),
+});
+
 /** Asks for a review of how a site does in search. */
-export function GscReviewForm({ onBack, onClose }: ChipScreenProps) {
-  const draft = useDraft(drafts, "", EMPTY);
+export function GscReviewForm({ onBack, onClose, asked }: AskedFormProps) {
+  const draft = useDraft(drafts, asked?.itemId ?? "", asked ? fieldsOf(asked) : EMPTY);
   const form = draft.value;
   const { element, isStarting, start } = useFormStart(START, onClose);
   const url = form.url.trim();
@@ -26,11 +35,10 @@ export function GscReviewForm({ onBack, onClose }: ChipScreenProps) {
     const [exportsDir, focus] = [form.exportsDir.trim(), form.focus.trim()];
     const input = { url, ...(exportsDir && { exportsDir }), ...(focus && { focus }) };
     return start({
-      begin: async () => {
-        await draft.save(() => server.coworker.runGscReview.mutate(input));
-        // The next one is about another site.
-        forgetReport();
-      },
+      form: draft,
+      // The next one is about another site.
+      onEmptied: forgetReport,
+      begin: () => server.coworker.runGscReview.mutate(input),
       startedText: "Review started. It is running in the background and will appear in Recent Work.",
       failureText: "Couldn't start the review",
     });

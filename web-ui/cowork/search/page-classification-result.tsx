@@ -5,6 +5,7 @@ import { Button } from "../../kit/button.js";
 import { downloadTextFile } from "../../kit/download.js";
 import { rpc } from "../../kit/rpc.js";
 import type { ItemViewProps } from "../item-views.js";
+import type { Asked } from "../jobs/asked.js";
 import { JobResultFrame } from "../jobs/job-result-frame.js";
 import { jobPolling, liveJobId } from "../jobs/job-view.js";
 
@@ -25,12 +26,22 @@ export function classificationCsv(rows: readonly Readonly<Record<string, unknown
   return `\uFEFF${csvText([COLUMNS, ...rows.map((row) => COLUMNS.map((name) => cellOf(row[name])))])}`;
 }
 
-export function PageClassificationResult({ item, onClose }: Pick<ItemViewProps, "item" | "onClose">) {
+interface PageClassificationResultProps extends Pick<ItemViewProps, "item" | "onClose"> {
+  onTryAgain: (asked: Asked) => void;
+}
+
+export function PageClassificationResult({ item, onClose, onTryAgain }: PageClassificationResultProps) {
   const jobId = liveJobId(item);
   const live = rpc.seo.pageClassification.useQuery(jobId ? { jobId } : skipToken, jobPolling);
   const { summary, rows, tracks, unmeasured } = readPageClassification(item.output ?? live.data?.result);
   return (
-    <JobResultFrame title="Rewrite or reindex" item={item} onClose={onClose} live={live}>
+    <JobResultFrame
+      title="Rewrite or reindex"
+      item={item}
+      onClose={onClose}
+      live={live}
+      onTryAgain={onTryAgain}
+    >
       {summary && <p>{summary}</p>}
       {tracks.length > 0 && (
         <ul className="flex flex-wrap gap-x-6 gap-y-1">

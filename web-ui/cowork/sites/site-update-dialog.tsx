@@ -5,6 +5,7 @@ import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { emptyListText } from "../../kit/read-failure.js";
@@ -14,6 +15,7 @@ import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { ChosenFile } from "../chosen-file.js";
 import type { ItemViewProps } from "../item-views.js";
+import { useStartFailure } from "../start-work.js";
 import type { WorkflowProps } from "../workflows.js";
 import { deployedSites, siteOption, updateObstacle } from "./site-options.js";
 import {
@@ -43,7 +45,7 @@ export function SiteUpdateWorkflow({ opened, onClose }: WorkflowProps) {
 export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDialogProps) {
   const [place] = useState(() => item?.id ?? openPlace(initialSiteId));
   const [first] = useState(() => (item ? draftOfInput(item.input) : firstDraft(initialSiteId ?? null)));
-  const { draft, isUploading, isStarting } = useUpdateDraft(place, first);
+  const { draft, isChanged, isUploading, isStarting } = useUpdateDraft(place, first);
   const change = (typed: Partial<UpdateDraft>) => keepDraft(place, { ...draft, ...typed });
   const sites = rpc.coworker.listDeployedSites.useQuery(undefined, { ...cloudRead, retry: false });
   const deployed = deployedSites(sites.data ?? []);
@@ -52,13 +54,12 @@ export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDia
   const isUnderWay = isStarting || (item !== undefined && item.status !== "failed");
   const mayStart = site && !obstacle && draft.instructions.trim() !== "" && !isUploading && !isUnderWay;
   const isShown = useIsShown();
+  const { failure, tellFailure } = useStartFailure();
   const start = async () => {
-    if ((await startUpdate(place, draft)) && isShown()) onClose();
+    tellFailure("");
+    if ((await startUpdate(place, draft, tellFailure)) && isShown()) onClose();
   };
-  const cancel = () => {
-    dropDraft(place);
-    onClose();
-  };
+  const typed = { isChanged, clashes: {}, discard: () => dropDraft(place), insist() {} };
   return (
     <Modal
       open
@@ -66,7 +67,8 @@ export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDia
       title="Update a live site"
       onClose={onClose}
       footer={
-        <DialogFooter onCancel={cancel}>
+        <DialogFooter onCancel={onClose}>
+          {!isUnderWay && <UnsavedMark draft={typed} />}
           <Button type="button" variant="primary" disabled={!mayStart} onClick={() => void start()}>
             {isUnderWay ? "Starting..." : "Start update"}
           </Button>
@@ -74,7 +76,7 @@ export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDia
       }
     >
       <div className="flex flex-col gap-5 pb-2">
-        <Failure>{item?.error}</Failure>
+        <Failure>{failure || item?.error}</Failure>
         <div className="flex flex-col gap-1.5">
           <Field label="Site" hint="Only sites the registry lists as deployed can be updated.">
             <SearchableSelect

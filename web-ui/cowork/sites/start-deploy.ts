@@ -22,21 +22,25 @@ export function choiceOfItem(item: CoworkItem | undefined): DeployChoice {
   return { dnaSlug, wpSiteId, mode: mode === "update" ? "update" : "deploy" };
 }
 
-/** Whether an agent is at work. Tells failures itself, and keeps the choice for another try. */
-export async function startDeploy(design: Design, draft: Draft<DeployChoice>): Promise<boolean> {
+/** Whether an agent is at work. Keeps the choice for another try. */
+export async function startDeploy(
+  design: Design,
+  draft: Draft<DeployChoice>,
+  tellFailure: (sentence: string) => void,
+): Promise<boolean> {
   const isStarted = await onceAtATime(START_DEPLOY, () => {
     const { slug: dnaSlug, name: dnaName, url: dnaUrl } = design;
     const { wpSiteId, mode } = draft.value;
     const request = { dnaSlug, dnaName, dnaUrl, wpSiteId, mode };
     return startWork({
-      begin: () =>
-        draft.save(async () => {
-          const { cardId } = await server.coworker.runWpDeploy.mutate(request, longCall);
-          if (!cardId)
-            throw new Error("Couldn't start the deploy session — check Recent Work for the error.");
-        }),
+      form: draft,
+      async begin() {
+        const { cardId, error } = await server.coworker.runWpDeploy.mutate(request, longCall);
+        if (!cardId) throw new Error(error || "Couldn't start the deploy");
+      },
       startedText: "WordPress deploy started. Open it in Recent Work to watch.",
       failureText: "Couldn't start the deploy",
+      tellFailure,
     });
   });
   return isStarted ?? false;

@@ -1,5 +1,6 @@
 import { isObject, parseJson } from "../../../common/json.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { isSame } from "../../kit/forms/typed-fields.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
@@ -64,8 +65,10 @@ export function draftOfInput(input: unknown): UpdateDraft {
 }
 
 export function useUpdateDraft(place: string, first: UpdateDraft) {
+  const typed = draftOfText(useUnsentText(draftName(place)));
   return {
-    draft: draftOfText(useUnsentText(draftName(place))) ?? first,
+    draft: typed ?? first,
+    isChanged: typed !== null && !isSame(typed, first),
     isUploading: useIsUnderWay(uploadName(place)),
     isStarting: useIsUnderWay(startName(place)),
   };
@@ -92,28 +95,41 @@ export function addDocument(place: string, draft: UpdateDraft, file: File): Prom
   });
 }
 
-/** Whether an agent is at work. Tells failures itself, and keeps the request for another try. */
-export async function startUpdate(place: string, draft: UpdateDraft): Promise<boolean> {
+/** It ends once its work has begun, unless somebody has gone on in it. */
+function awaitStart(place: string): () => boolean {
+  const sent = unsentText(draftName(place));
+  return () => {
+    if (unsentText(draftName(place)) !== sent) return false;
+    dropDraft(place);
+    return true;
+  };
+}
+
+/** Whether an agent is at work. Keeps the request for another try. */
+export async function startUpdate(
+  place: string,
+  draft: UpdateDraft,
+  tellFailure: (sentence: string) => void,
+): Promise<boolean> {
   const { siteId, documents } = draft;
   if (siteId === null) return false;
   const isStarted = await onceAtATime(startName(place), async () => {
     keepDraft(place, draft);
-    const sent = unsentText(draftName(place));
     const request = {
       siteId,
       instructions: draft.instructions.trim(),
       uploadIds: documents.map(({ uploadId }) => uploadId),
     };
-    const isBegun = await startWork({
-      begin: async () => {
-        const { cardId } = await server.coworker.startSiteUpdate.mutate(request, longCall);
-        if (!cardId) throw new Error("Couldn't start the update — check Recent Work for the error.");
+    return startWork({
+      form: { awaitStart: () => awaitStart(place) },
+      async begin() {
+        const { cardId, error } = await server.coworker.startSiteUpdate.mutate(request, longCall);
+        if (!cardId) throw new Error(error || "Couldn't start the update");
       },
       startedText: "Site update started. Open it in Recent Work to watch.",
       failureText: "Couldn't start the update",
+      tellFailure,
     });
-    if (isBegun && unsentText(draftName(place)) === sent) dropDraft(place);
-    return isBegun;
   });
   return isStarted ?? false;
 }

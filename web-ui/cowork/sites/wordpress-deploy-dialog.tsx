@@ -13,6 +13,7 @@ import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
 import type { ItemViewProps } from "../item-views.js";
+import { useStartFailure } from "../start-work.js";
 import { choiceOfItem, type DeployChoice, START_DEPLOY, startDeploy } from "./start-deploy.js";
 
 /** By the item that could not be started. */
@@ -36,8 +37,10 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
   const site = sites.data?.find(({ id }) => id === choice.wpSiteId);
   const isStarting = useIsUnderWay(START_DEPLOY) || (item !== undefined && item.status !== "failed");
   const isShown = useIsShown();
+  const { failure, tellFailure } = useStartFailure();
   const start = async () => {
-    if (design && (await startDeploy(design, draft)) && isShown()) onClose();
+    tellFailure("");
+    if (design && (await startDeploy(design, draft, tellFailure)) && isShown()) onClose();
   };
   return (
     <Modal
@@ -60,7 +63,7 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
       }
     >
       <div className="flex flex-col gap-5 pb-2">
-        <Failure>{item?.error}</Failure>
+        <Failure>{failure || item?.error}</Failure>
         <div className="flex flex-col gap-1.5">
           <Field label="Vediza DAV">
             <Select value={design?.slug ?? ""} onChange={({ target }) => change({ dnaSlug: target.value })}>

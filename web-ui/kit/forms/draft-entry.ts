@@ -147,6 +147,19 @@ export class DraftEntry<Fields extends object> {
     };
   }
 
+  /**
+   * For a form that starts something. Call it when asking, and what it gives once that has begun: the form is empty then,
+   * unless somebody has gone on in it. Gives whether it is.
+   */
+  awaitStart(): () => boolean {
+    const sent = this.edits.typed;
+    return () => {
+      if (!isSame(this.edits.typed, sent)) return false;
+      this.discard();
+      return true;
+    };
+  }
+
   private get shown(): Partial<Fields> {
     return { ...this.stored, ...this.edits.typed };
   }

@@ -50,7 +50,8 @@ export class SavedTexts {
         const { left } = kept.text;
         const { rules } = kept;
         const isSent = (rules.isSentLast || rules.sendLast) && left?.error === null && isWhole(kept);
-        const isOfTab = rules.hasSecret || isSent;
+        // One that is merged may come twice, and the server may refuse what a closed page has sent.
+        const isOfTab = rules.hasSecret || (isSent && !rules.isMerged);
         return left
           ? [{ name: key, value: left, isOfTab, isForCrash: rules.isMerged && !rules.hasSecret }]
           : [];

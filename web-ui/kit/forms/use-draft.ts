@@ -22,7 +22,7 @@ type SendWhole<Fields> = (
 ) => Promise<unknown>;
 
 export interface Draft<Fields extends object>
-  extends Pick<DraftEntry<Fields>, "change" | "discard" | "insist" | "awaitAnswer"> {
+  extends Pick<DraftEntry<Fields>, "change" | "discard" | "insist" | "awaitAnswer" | "awaitStart"> {
   /** What the form shows: what was typed, over what the data says now. */
   value: Fields;
   /** What the editing began from, all fields of it. */
@@ -59,6 +59,7 @@ export interface Draft<Fields extends object>
  * - A form with a password or a key says so: `new DraftKind("site", { hasSecret: true })`.
  * - `isUsed` says whether anybody would miss what is typed: not that of an override which is switched off.
  * - An answer that comes later, such as a better text, goes through `awaitAnswer`.
+ * - A form that starts something ends with `awaitStart`: in Cowork, `startWork` does it.
  */
 export function useDraft<Fields extends object>(
   kind: DraftKind<Fields>,
@@ -93,6 +94,7 @@ export function useDraft<Fields extends object>(
     discard: (names) => entry.discard(names),
     insist: (name) => entry.insist(name),
     awaitAnswer: () => entry.awaitAnswer(),
+    awaitStart: () => entry.awaitStart(),
     save: (send) =>
       entry.save((changes, from) =>
         send(changes, from, { value: { ...stored, ...changes }, began: { ...stored, ...from } }),

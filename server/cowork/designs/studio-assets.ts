@@ -1,0 +1,78 @@
+import { randomUUID } from "node:crypto";
+import { setTimeout as wait } from "node:timers/promises";
+import { truncateText } from "../../../common/truncate-text.js";
+import type { CoworkContext } from "../context.js";
+import { carryOut, startTrackedRun } from "../items/tracked-run.js";
+import { requireStudio } from "../marketing/media/media-services.js";
+
+type Context = Pick<CoworkContext, "getCoworkerStore" | "isClosing" | "planMedia">;
+
+export interface AssetRequest {
+  cartridgeId: string;
+  /** What people call the cartridge. */
+  label: string;
+  /** Of the file that it makes. */
+  outExt: string;
+  args: Record<string, string>;
+  /** The names of pictures from the user's computer, which `args` holds whole. */
+  pictures: Record<string, string>;
+}
+
+interface StudioJob {
+  jobId: string;
+  cartridgeId: string;
+}
+
+export const LOST_ASSET = "That job is no longer followed here — the server restarted.";
+
+const TITLE_LENGTH = 80;
+/** Films take the longest, and a job may wait in a queue. What it makes is paid for. */
+const TIMES = { timeoutMs: 6 * 60 * 60_000, pollMs: 2_000 };
+/** After a start, the organization's connections come a moment later. */
+const STUDIO_PATIENCE_MS = 5 * 60_000;
+const STUDIO_POLL_MS = 5_000;
+
+/** Has the design studio make something. Each one costs money, so it belongs to an item and not to a window. */
+export async function generateAsset(ctx: Context, { args, ...request }: AssetRequest) {
+  const { cartridgeId, label, outExt, pictures } = request;
+  // A refusal leaves no item, and the form as it is.
+  const studioJobId = await requireStudio(ctx).create(cartridgeId, args);
+  const typed = Object.entries(args).filter(([name]) => !Object.hasOwn(pictures, name));
+  const prompt = args.prompt?.trim() ?? "";
+  return startTrackedRun(ctx, {
+    type: "studio",
+    title: truncateText(prompt, TITLE_LENGTH) || label,
+    input: { kind: "studio-asset", cartridgeId, outExt, prompt, studioJobId },
+    request: { ...request, args: Object.fromEntries(typed) },
+    work: (report) => follow(ctx, { jobId: studioJobId, cartridgeId }, report),
+  });
+}
+
+async function follow(ctx: Context, job: StudioJob, report: (line: string) => void) {
+  const assetUrl = await requireStudio(ctx).follow(job, TIMES, report);
+  return { assetUrl };
+}
+
+/** What the studio went on making while this server was away comes all the same. */
+export async function takeUpAssets(ctx: Context, serverStart: Date): Promise<void> {
+  const items = await ctx.getCoworkerStore();
+  for (const { id, kind, status, input, updatedAt } of await items.readAll()) {
+    if (kind !== "tracked-run" || status !== "working") continue;
+    const { studioJobId, cartridgeId = "" } = input;
+    if (!studioJobId || Date.parse(updatedAt) >= serverStart.getTime()) continue;
+    const jobId = randomUUID();
+    await items.update(id, { input: { ...input, jobId } });
+    const work = async (report: (line: string) => void) => {
+      await studioIsThere(ctx);
+      return follow(ctx, { jobId: studioJobId, cartridgeId }, report);
+    };
+    void carryOut(ctx, id, jobId, { work });
+  }
+}
+
+async function studioIsThere(ctx: Context): Promise<void> {
+  const deadline = Date.now() + STUDIO_PATIENCE_MS;
+  while ("error" in ctx.planMedia.resolveStudio() && Date.now() < deadline && !ctx.isClosing) {
+    await wait(STUDIO_POLL_MS, undefined, { ref: false });
+  }
+}

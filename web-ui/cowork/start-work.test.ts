@@ -1,0 +1,32 @@
+import { expect, it, vi } from "vitest";
+import { DraftKind } from "../kit/forms/drafts.js";
+import { startWork } from "./start-work.js";
+
+const EMPTY = { brief: "", site: "" };
+const drafts = new DraftKind<typeof EMPTY>("start-work-test");
+
+it.each<[string, { typed?: Partial<typeof EMPTY>; fails?: boolean }, Partial<typeof EMPTY>]>([
+  ["is empty once the work has begun", {}, {}],
+  ["stays whole when somebody has gone on in it", { typed: { site: "next" } }, { brief: "a", site: "next" }],
+  ["stays as it was when nothing has begun", { fails: true }, { brief: "a", site: "old" }],
+])("what is typed into a form %s", async (name, { typed, fails }, left) => {
+  const form = drafts.entryOf(name);
+  form.follow(EMPTY);
+  form.change({ brief: "a", site: "old" });
+  const onEmptied = vi.fn();
+  const tellFailure = vi.fn();
+  const isStarted = await startWork({
+    form,
+    onEmptied,
+    async begin() {
+      if (typed) form.change(typed);
+      if (fails) throw new Error("Claude is not installed.");
+    },
+    startedText: "Started.",
+    failureText: "Couldn't start",
+    tellFailure,
+  });
+  expect(form.edits.typed).toEqual(left);
+  expect([isStarted, onEmptied.mock.calls.length]).toEqual([!fails, Object.keys(left).length === 0 ? 1 : 0]);
+  expect(tellFailure.mock.calls).toEqual(fails ? [["Claude is not installed."]] : []);
+});
