@@ -120,6 +120,10 @@ export interface TimeLogger {
   cardMoved(from: CardOfProject, to: CardOfProject): Promise<void>;
   /** Notes how much of the card's clock is on the time sheet of Focus. `measure` runs before anything logs the card. */
   takenOver(slug: string, cardId: string, measure: () => Promise<number>): Promise<void>;
+  /** For each pass of the upkeep, and before an agent's own run ends: the clock on the wall may have jumped. */
+  followClock(): Promise<void>;
+  /** For each card that the upkeep has at hand: what ran in such a jump is nobody's work. */
+  cardSeen(slug: string, card: Pick<Card, "id" | "totalTimeMs" | "inProgressSince">): Promise<void>;
   /** For a card in progress on which nobody can have worked since then: this computer was off, or asleep. */
   stoodStill(slug: string, cardId: string, since: number): Promise<void>;
   /** For each card that this machine puts into another column. Returns at once. */

@@ -60,6 +60,10 @@ export function createIntegrationServices(context: () => AgentsContext): Pick<
       ]);
       return timeDestinationFacts({ slug, project, config: context().config, stored, marrowby, signal });
     },
+    async isInFocus(cardId) {
+      const sessions = await (await context().getFocusStore()).list();
+      return sessions.some(({ cardLink }) => cardLink?.cardId === cardId);
+    },
     async teamworkProjectId(slug) {
       return (await context().registry.get(slug))?.teamworkProjectId ?? null;
     },

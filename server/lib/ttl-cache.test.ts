@@ -11,6 +11,9 @@ it("keeps a value for its time, and longer when no new one can be had", async ()
   expect(await cache.get("a", failing)).toBe("first");
   expect(await cache.get("a", async () => "third")).toBe("third");
   await expect(cache.get("b", failing)).rejects.toThrow("offline");
+  // The clock was ahead, and is set right.
+  vi.setSystemTime(Date.now() - 8 * 3_600_000);
+  expect(await cache.get("a", async () => "fourth")).toBe("fourth");
   vi.useRealTimers();
 });
 

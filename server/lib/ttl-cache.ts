@@ -1,3 +1,5 @@
+import { isFresh } from "./fresh.js";
+
 interface Kept<T> {
   value: T;
   loadedAtMs: number;
@@ -16,7 +18,7 @@ export class TtlCache<T> {
 
   async get(key: string, load: () => Promise<T>): Promise<T> {
     const kept = this.kept.get(key);
-    if (kept && Date.now() - kept.loadedAtMs < this.ttlMs) return kept.value;
+    if (kept && isFresh(kept.loadedAtMs, this.ttlMs)) return kept.value;
     const drops = this.drops.get(key);
     try {
       const value = await load();

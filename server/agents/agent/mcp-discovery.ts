@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { ownEntries } from "../../../common/json.js";
+import { isFresh } from "../../lib/fresh.js";
 import { readJsonFile, readStateFile } from "../../store/json-file.js";
 import { runClaude } from "./agent-run.js";
 import { claudeConfigDir } from "./claude-config-dir.js";
@@ -33,8 +34,7 @@ export function clearMcpCache(): void {
 /** The user's MCP servers, at once when they are known; an old list is renewed in the background. */
 export async function listMcpServers(projectFolder?: string | null): Promise<McpServer[]> {
   const known = knowledge;
-  const isFresh = known.servers && Date.now() - known.takenAtMs <= REFRESH_AFTER_MS;
-  if (!isFresh) {
+  if (!known.servers || !isFresh(known.takenAtMs, REFRESH_AFTER_MS)) {
     known.lookup ??= lookUp(known, projectFolder).finally(() => {
       known.lookup = undefined;
     });

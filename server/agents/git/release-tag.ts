@@ -1,3 +1,4 @@
+import { isFresh } from "../../lib/fresh.js";
 import { GitCommandError, gitRead } from "./run-git.js";
 import { isVersionTag } from "./version-tags.js";
 
@@ -18,7 +19,7 @@ const lookups = new Map<string, Lookup>();
  */
 export function latestReleaseTag(repo: string, now = Date.now()): Promise<string | null> {
   const known = lookups.get(repo);
-  if (known && now - known.startedAt < KEPT_MS) return known.tag;
+  if (known && isFresh(known.startedAt, KEPT_MS, now)) return known.tag;
   const lookup: Lookup = { startedAt: now, tag: findReleaseTag(repo) };
   lookups.set(repo, lookup);
   lookup.tag.catch(() => {

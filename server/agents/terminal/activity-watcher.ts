@@ -1,3 +1,4 @@
+import { isFresh } from "../../lib/fresh.js";
 import { type ScreenActivity, ScreenReader } from "./agent-screen.js";
 import type { TerminalManager } from "./terminal-manager.js";
 
@@ -82,7 +83,7 @@ export class ActivityWatcher {
       return;
     }
     if (this.settling?.state !== seen) this.settling = { state: seen, since: now };
-    if (now - this.settling.since < SETTLE_MS) return;
+    if (isFresh(this.settling.since, SETTLE_MS, now)) return;
     this.settling = null;
     this.take(seen);
   }

@@ -2,6 +2,7 @@ import { lstat, readdir, rm } from "node:fs/promises";
 import { connect } from "node:net";
 import { join } from "node:path";
 import { errorCode } from "../../lib/file-error.js";
+import { isFresh } from "../../lib/fresh.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 
 const OWN_SOCKETS = "voxbury-";
@@ -22,7 +23,7 @@ export async function tmuxSockets(): Promise<string[]> {
   const dead = await mapSideBySide(names, FILES_AT_ONCE, async (name) => {
     const path = join(socketsDir(), name);
     const stats = (await isDead(path)) && (await lstat(path).catch(() => null));
-    if (!stats || Date.now() - stats.ctimeMs < STARTING_MS) return false;
+    if (!stats || isFresh(stats.ctimeMs, STARTING_MS)) return false;
     await rm(path, { force: true }).catch(() => undefined);
     return true;
   });

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { isFresh } from "../../lib/fresh.js";
 import { type ScreenActivity, ScreenReader } from "./agent-screen.js";
 import type { TerminalOutput } from "./buffer-file.js";
 import { hasVisibleText } from "./escape-sequences.js";
@@ -101,7 +102,7 @@ export class TerminalEntry {
     this.output.append(chunk);
     this.lastOutputAt = now;
     this.screen.feed(chunk);
-    if (now - this.lastResizeAt >= RESIZE_QUIET_MS && hasVisibleText(chunk)) this.lastDataAt = now;
+    if (!isFresh(this.lastResizeAt, RESIZE_QUIET_MS, now) && hasVisibleText(chunk)) this.lastDataAt = now;
     if (!this.isPaused && this.screen.backlog > PAUSE_ABOVE) {
       this.isPaused = true;
       this.pty.pause();

@@ -1,3 +1,4 @@
+import { isFresh } from "../../lib/fresh.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
 import { assertPlainName } from "../../lib/plain-name.js";
@@ -185,7 +186,7 @@ export class TerminalManager {
 
   quietFor(id: string, ms: number): boolean {
     const entry = this.living(id);
-    return !entry || Date.now() - entry.lastOutputAt >= ms;
+    return !entry || !isFresh(entry.lastOutputAt, ms);
   }
 
   resize(id: string, cols: number, rows: number): void {
@@ -224,7 +225,7 @@ export class TerminalManager {
   async isIdle(id: string, thresholdMs = IDLE_MS): Promise<boolean> {
     const entry = this.terminals.get(id);
     if (!entry?.alive) return entry !== undefined;
-    if (Date.now() - entry.lastDataAt < thresholdMs || !entry.isScreenIdle()) return false;
+    if (isFresh(entry.lastDataAt, thresholdMs) || !entry.isScreenIdle()) return false;
     return !entry.tmux || !(await this.isScrolledBack(entry, entry.tmux.socket));
   }
 

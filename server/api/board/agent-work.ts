@@ -163,6 +163,7 @@ export async function agentRunEnd(
   await assertAgentMadeCards(slug, session, [cardId]);
   const isDescribed = description !== undefined || tagIds !== undefined;
   const draft = isDescribed ? { description: description ?? "", tagIds: tagIds ?? [] } : undefined;
+  await ctx.timeAutoLog.followClock();
   const run = await endAgentRun(slug, cardId, new Date(), draft);
   if (!run) {
     throw new RpcError("BAD_REQUEST", `Card ${cardId} has no run to end; call board_run_start first`);

@@ -1,29 +1,14 @@
 import { isBackgroundWorkLive } from "../../agents/session/hook-events.js";
 import type { ServerContext } from "../../api/context.js";
-import { agentRunsStoodStill } from "../../integrations/time/agent-runs.js";
 import { type FoundSession, findSessions } from "../checkpoint.js";
 
 /*
- * The clock of a card in progress runs on while this computer sleeps, and while an agent waits a whole night for an
- * answer. Nobody works then, and the hours are billed.
+ * The clock of a card in progress runs on while an agent waits a whole night for an answer. Nobody works then, and the
+ * hours are billed.
  */
 
-/** A look comes every few seconds. After so long without one, this computer was asleep. */
-const SLEEP_MS = 5 * 60_000;
 /** An agent at work writes all the time, and a person who sits there types. */
 const SILENCE_MS = 30 * 60_000;
-
-const lastLooks = new WeakMap<ServerContext, number>();
-
-export async function followSleep(ctx: ServerContext, now = Date.now()): Promise<void> {
-  const last = lastLooks.get(ctx) ?? now;
-  lastLooks.set(ctx, now);
-  if (now - last < SLEEP_MS) return;
-  await Promise.all([
-    agentRunsStoodStill(now - last),
-    ...(await openSessions(ctx)).map(stoodStill(ctx, last)),
-  ]);
-}
 
 export async function followSilence(ctx: ServerContext): Promise<void> {
   const now = Date.now();

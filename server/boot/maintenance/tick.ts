@@ -12,7 +12,7 @@ import { sweepLeftOvers } from "./left-overs.js";
 import type { Pass, ProjectPass } from "./pass.js";
 import { type Pace, Rhythm } from "./rhythm.js";
 import { reconcileSessions } from "./sessions/reconcile-sessions.js";
-import { followSilence, followSleep } from "./stood-still.js";
+import { followSilence } from "./stood-still.js";
 import { tidyWorktrees } from "./worktrees/tidy-worktrees.js";
 
 const FULL_PASS_EVERY_TICKS = 60;
@@ -35,7 +35,7 @@ const MACHINE_STEPS: readonly (Pace & { run(pass: Pass): unknown })[] = [
     every: TMUX_BUFFERS_EVERY_TICKS,
     run: ({ ctx }) => saveBuffers(ctx, { isInTmux: true }),
   },
-  { name: "sleep", run: ({ ctx }) => followSleep(ctx) },
+  { name: "sleep", run: ({ ctx }) => ctx.timeAutoLog.followClock() },
   {
     name: "silence",
     first: SILENCE_EVERY_TICKS,

@@ -9,6 +9,7 @@ import type {
 import { findClaudeOnPath } from "../../agents/agent/agent-binary.js";
 import { type BackgroundJob, getJob, startJob } from "../../agents/background-jobs.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
+import { isFresh } from "../../lib/fresh.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
@@ -65,7 +66,7 @@ async function listBrains(ctx: LoadContext, client: BrainLoadClient): Promise<Cl
 /** Pages ask for a job or a run every few seconds, so a yes holds for a while. */
 async function requireClient(ctx: LoadContext): Promise<BrainLoadClient> {
   const client = brainLoadClientOf(ctx.config);
-  const isKnown = Date.now() - (available.get(keyOf(ctx)) ?? 0) < KNOWN_FOR_MS;
+  const isKnown = isFresh(available.get(keyOf(ctx)) ?? 0, KNOWN_FOR_MS);
   if (client && (isKnown || (await listBrains(ctx, client)) !== null)) return client;
   throw new RpcError("FORBIDDEN", "Load the Brain is not switched on for your organization.");
 }

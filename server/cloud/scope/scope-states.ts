@@ -1,4 +1,5 @@
 import type { ScopeState } from "../../../common/records/scope.js";
+import { isFresh } from "../../lib/fresh.js";
 import type { CloudAccess } from "../../store/context.js";
 import { ScopeClient } from "./scope-client.js";
 
@@ -20,7 +21,7 @@ const keyOf = ({ workersUrl }: CloudAccess, slug: string) => `${workersUrl} ${sl
 export function recentScopeState(cloud: CloudAccess, slug: string): Promise<ScopeState> {
   const key = keyOf(cloud, slug);
   const kept = answers.get(key);
-  if (kept && Date.now() - kept.askedAt < KEPT_MS) return kept.state;
+  if (kept && isFresh(kept.askedAt, KEPT_MS)) return kept.state;
   const state = new ScopeClient(cloud, slug).get();
   answers.set(key, { askedAt: Date.now(), state });
   return state;

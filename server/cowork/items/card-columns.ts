@@ -1,4 +1,5 @@
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { isFresh } from "../../lib/fresh.js";
 import { wait } from "../../lib/wait.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
@@ -37,7 +38,7 @@ export class CardColumns {
   }
 
   private async look(board: ProjectBoard, cardIds: readonly string[]): Promise<void> {
-    if (!this.reading || Date.now() - this.reading.askedAtMs > SHARED_MS) {
+    if (!this.reading || !isFresh(this.reading.askedAtMs, SHARED_MS)) {
       this.reading = { askedAtMs: Date.now(), isOver: this.readActive(board) };
     }
     await this.reading.isOver;
@@ -56,7 +57,7 @@ export class CardColumns {
 
   private async askFor(board: ProjectBoard, cardId: string): Promise<void> {
     const known = this.elsewhere.get(cardId);
-    if (known && Date.now() - known.askedAtMs < ASK_AGAIN_MS) return;
+    if (known && isFresh(known.askedAtMs, ASK_AGAIN_MS)) return;
     // Noted before the answer, since other windows ask for the same cards.
     const asked: Known = { askedAtMs: Date.now(), column: known?.column };
     this.elsewhere.set(cardId, asked);

@@ -1,4 +1,5 @@
 import { gitRead } from "../../agents/git/run-git.js";
+import { isFresh } from "../../lib/fresh.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
 import { isRuledByGit } from "../watch/ask-git.js";
 import { type FileList, walkFiles } from "../watch/walk-files.js";
@@ -19,7 +20,7 @@ const kept = new Map<string, Kept>();
 export async function listAllFiles(folder: string): Promise<FileList> {
   const { realRoot } = await resolveInWorkspace(folder, "");
   const known = kept.get(realRoot);
-  if (known && Date.now() - known.at < KEPT_MS) return known.list;
+  if (known && isFresh(known.at, KEPT_MS)) return known.list;
   const list = listRepoFiles(realRoot);
   kept.delete(realRoot);
   kept.set(realRoot, { at: Date.now(), list });

@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { ENDPOINTS } from "../../lib/endpoints.js";
+import { isFresh } from "../../lib/fresh.js";
 import { isGhSignedIn } from "../../lib/process/repo-tools.js";
 import { askGit, askRepo } from "../git/ask-git.js";
 import { repoLocation } from "../git/repo-location.js";
@@ -26,7 +27,7 @@ let kept: { at: number; value: GitHubAuth } | null = null;
 
 /** Who is signed in to GitHub on this machine; kept for a minute. */
 export async function ghAuthStatus(now = Date.now()): Promise<GitHubAuth> {
-  if (kept && now - kept.at < KEPT_MS) return kept.value;
+  if (kept && isFresh(kept.at, KEPT_MS, now)) return kept.value;
   const args = ["auth", "status", "--hostname", ENDPOINTS.githubHost];
   const run = await runGh(args, homedir(), { timeoutMs: LIMIT_MS });
   const installed = run.code !== "ENOENT";

@@ -1,6 +1,7 @@
 import { processTree } from "../../agents/terminal/process-tree.js";
 import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
 import { tmuxProcessIds, tmuxSocket } from "../../agents/terminal/tmux.js";
+import { isFresh } from "../../lib/fresh.js";
 import { log } from "../../lib/log.js";
 import { once } from "../../lib/once.js";
 import { runProcess } from "../../lib/process/run-process.js";
@@ -75,7 +76,7 @@ async function probe(listener: Listener): Promise<Page | null> {
   const key = keyOf(listener);
   const known = probes.get(key);
   const page = await known?.page;
-  if (known && (page || Date.now() - known.at < PROBE_AGAIN_AFTER_MS)) return page ?? null;
+  if (known && (page || isFresh(known.at, PROBE_AGAIN_AFTER_MS))) return page ?? null;
   const next = { at: Date.now(), page: probePageTitle(addressesOf(listener).probe) };
   probes.set(key, next);
   return next.page;

@@ -40,17 +40,17 @@ it("extends the time of a running session every half minute, and closes that of 
   expect(await endAt(30_000)).not.toBe(first);
 
   const last = (await read())?.timeEntries[0]?.end;
-  // This computer was asleep.
-  expect(await endAt(3_600_000)).toBe(last);
-  expect((await read())?.timeEntries).toMatchObject([{ end: last }, { end: null }]);
+  // The clock was ahead, and is set right.
+  expect(await endAt(-3_600_000)).not.toBe(last);
   // A session whose agent is being started, or that loses its terminal with the server, is not over.
   for (const busy of [{ state: "changing" as const }, { state: "over" as const, isClosing: true }]) {
     Object.assign(now, busy);
-    await upkeep.refreshTimeEntries(3_690_000);
+    await upkeep.refreshTimeEntries(90_000);
     expect((await read())?.activeTimeEntryId).toEqual(expect.any(String));
   }
   Object.assign(now, { isClosing: false });
-  expect(await endAt(3_690_000)).toBe(last);
+  const end = (await read())?.timeEntries[0]?.end;
+  expect(await endAt(90_000)).toBe(end);
   expect((await read())?.activeTimeEntryId).toBeNull();
 });
 

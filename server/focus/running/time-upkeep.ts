@@ -1,9 +1,8 @@
 import type { FocusSession } from "../../../common/records/focus-session.js";
+import { isFresh } from "../../lib/fresh.js";
 import type { ManagerParts } from "../manager/needs.js";
 
 const EVERY_MS = 30_000;
-/** After so long without a look this computer was asleep, and nobody has worked. */
-const SLEEP_MS = 5 * 60_000;
 
 type Parts = Pick<ManagerParts, "store" | "cards" | "isClosing">;
 
@@ -27,14 +26,11 @@ export class FocusUpkeep {
     for (const session of await this.list()) {
       if (session.activeTimeEntryId === null) continue;
       const state = this.stateNow(session);
-      const last = this.timeEntryRefreshedAt.get(session.id) ?? now;
       if (state === "over") {
         this.timeEntryRefreshedAt.delete(session.id);
         await store.releaseActiveEntry(session.id).catch(() => undefined);
       } else if (state === "running" && isDue(this.timeEntryRefreshedAt, session.id, now)) {
-        const hasSlept = now - last > SLEEP_MS;
-        const goOn = hasSlept ? store.openTimeEntry : store.refreshTimeEntry;
-        await goOn(session.id).catch(() => undefined);
+        await store.refreshTimeEntry(session.id).catch(() => undefined);
       }
     }
   }
@@ -71,7 +67,7 @@ export class FocusUpkeep {
 }
 
 function isDue(last: Map<string, number>, id: string, now: number): boolean {
-  if (now - (last.get(id) ?? Number.NEGATIVE_INFINITY) < EVERY_MS) return false;
+  if (isFresh(last.get(id) ?? Number.NEGATIVE_INFINITY, EVERY_MS, now)) return false;
   last.set(id, now);
   return true;
 }

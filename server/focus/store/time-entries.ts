@@ -1,6 +1,10 @@
 import { randomUUID } from "node:crypto";
 import type { FocusSession, TimeEntry } from "../../../common/records/focus-session.js";
+import { isFresh } from "../../lib/fresh.js";
 import { findMember, removeMember } from "./find-member.js";
+
+/** A running entry is extended every few seconds. After so long without that, this computer slept or its clock jumped. */
+const LONGEST_STEP_MS = 5 * 60_000;
 
 /** At most one entry runs. It carries the end of its last refresh, so that a crash costs little time. */
 function runningEntry(session: FocusSession): TimeEntry | undefined {
@@ -17,20 +21,29 @@ export function openTimeEntry(session: FocusSession, now: string): void {
   session.timerPaused = false;
 }
 
+/** False where nobody can have worked all the time: what was noted before stays. */
+function extendTimeEntry(entry: TimeEntry, now: string): boolean {
+  const until = entry.end ?? entry.start;
+  const isWorked = isFresh(Date.parse(until), LONGEST_STEP_MS, Date.parse(now));
+  entry.end = isWorked ? now : until;
+  return isWorked;
+}
+
 export function refreshTimeEntry(session: FocusSession, now: string): void {
   const entry = runningEntry(session);
-  if (entry) entry.end = now;
+  if (entry && !extendTimeEntry(entry, now)) openTimeEntry(session, now);
 }
 
 /** For a session that was found not to run any more: what its last refresh noted stays. */
 export function releaseActiveEntry(session: FocusSession, now: string): void {
   const entry = runningEntry(session);
-  if (entry) entry.end ??= now;
+  if (entry?.end === null) extendTimeEntry(entry, now);
   session.activeTimeEntryId = null;
 }
 
 export function stopTimeEntry(session: FocusSession, now: string, isPaused: boolean): void {
-  refreshTimeEntry(session, now);
+  const entry = runningEntry(session);
+  if (entry) extendTimeEntry(entry, now);
   session.activeTimeEntryId = null;
   session.timerPaused = isPaused;
 }

@@ -1,4 +1,5 @@
 import type { AgentsContext } from "../../agents/context.js";
+import { isFresh } from "../../lib/fresh.js";
 import { readCredentials } from "../mail/google-credentials.js";
 import { getMailProvider } from "../mail/mail-provider.js";
 
@@ -13,7 +14,7 @@ export async function unreadCount({ config }: Pick<AgentsContext, "config">): Pr
   const signIn = (await readCredentials().catch(() => null))?.refreshToken;
   if (!signIn) return null;
   const now = Date.now();
-  if (counted?.signIn !== signIn || now - counted.atMs >= COUNT_FRESH_MS) {
+  if (counted?.signIn !== signIn || !isFresh(counted.atMs, COUNT_FRESH_MS, now)) {
     counted = { signIn, atMs: now, count: askForCount(config).catch(() => null) };
   }
   return counted.count;

@@ -1,6 +1,7 @@
 import { isObject, parseJson } from "../../../common/json.js";
 import type { TeamworkPerson } from "../../agents/context.js";
 import { askService, NoAnswerError, type ServiceAnswer } from "../../lib/ask-service.js";
+import { isFresh } from "../../lib/fresh.js";
 import { refusalWords, withWayOn } from "../../lib/refusal-words.js";
 import { wait } from "../../lib/wait.js";
 import { readJsonFile } from "../../store/json-file.js";
@@ -159,7 +160,7 @@ export async function getMyTeamworkIdentityCached(): Promise<TeamworkPerson | nu
   const site = await getTeamworkConfig();
   if (!site) return null;
   const known = identities.get(placeOf(site));
-  if (known && Date.now() - known.askedAt < IDENTITY_FRESH_MS) return known.person;
+  if (known && isFresh(known.askedAt, IDENTITY_FRESH_MS)) return known.person;
   const person = askWhoIAm(site, IDENTITY_LIMIT_MS);
   identities.set(placeOf(site), { askedAt: Date.now(), person });
   return person;

@@ -92,9 +92,16 @@ export async function takeAgentRun(slug: string, cardId: string, run: AgentRunRe
   await changeRun(slug, cardId, () => run);
 }
 
-/** This computer was asleep, or off, and no agent can have worked. */
-export async function agentRunsStoodStill(ms: number): Promise<void> {
-  const stood = (run: AgentRunRecord) => (run.endedAt ? run : { ...run, workedMs: (run.workedMs ?? 0) - ms });
+/** The clock on the wall has jumped, so far ahead or back, and that is nobody's work. */
+export async function agentRunsJumped(ms: number, now: number): Promise<void> {
+  const stood = (run: AgentRunRecord): AgentRunRecord => {
+    const { resumedAt, workedMs = 0, ...rest } = run;
+    if (run.endedAt) return run;
+    const passedMs = now - Date.parse(resumedAt ?? run.startedAt);
+    if (passedMs >= 0) return { ...run, workedMs: workedMs - Math.min(ms, passedMs) };
+    // It began while the clock was ahead, and an entry of now would be older than the run.
+    return { ...rest, startedAt: new Date(now - workedMs - passedMs + ms).toISOString() };
+  };
   await updateJsonFile<AgentRuns>(runsPath(), (runs) => {
     if (!runs) return UNCHANGED;
     const projects = Object.entries(runs).map(([slug, cards]) => {

@@ -6,9 +6,12 @@ import { type CardTimes, changeCardTimes, readCardTimes } from "../../store/sess
 import { removeNotice } from "../tickets/notices.js";
 import { markAgentRunLogged, readAgentRun } from "./agent-runs.js";
 import type { TimeAutoLogNeeds } from "./log-done-card.js";
-import { type KnownWork, type WorkSpan, workSpanOf } from "./work-span.js";
+import { type KnownWork, type TimedCard, type WorkSpan, workSpanOf } from "./work-span.js";
 
-export type CardNeeds = Pick<TimeAutoLogNeeds, "board" | "sessions">;
+export interface CardNeeds extends Pick<TimeAutoLogNeeds, "board" | "sessions"> {
+  /** Before a card's time is measured: this computer may have slept a moment ago. */
+  look(slug: string, card: TimedCard): Promise<void>;
+}
 
 export async function knownWork(needs: CardNeeds, slug: string, cardId: string): Promise<KnownWork> {
   const [session, run, times] = await Promise.all([
@@ -21,14 +24,16 @@ export async function knownWork(needs: CardNeeds, slug: string, cardId: string):
 
 /** Also of a card that can't be read: a board in the team cloud may be out of reach. */
 export async function spanOfCard(needs: CardNeeds, slug: string, cardId: string): Promise<WorkSpan> {
-  const [known, card] = await Promise.all([
-    knownWork(needs, slug, cardId),
-    needs
-      .board(slug)
-      .then((board) => board.getCard(cardId))
-      .catch(() => null),
-  ]);
-  return workSpanOf(card ?? { id: cardId }, known, new Date());
+  const card = await needs
+    .board(slug)
+    .then((board) => board.getCard(cardId))
+    .catch(() => null);
+  return measureCard(needs, slug, card ?? { id: cardId });
+}
+
+export async function measureCard(needs: CardNeeds, slug: string, card: TimedCard): Promise<WorkSpan> {
+  await needs.look(slug, card);
+  return workSpanOf(card, await knownWork(needs, slug, card.id), new Date());
 }
 
 interface HoursOfCard {

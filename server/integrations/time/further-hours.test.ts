@@ -38,27 +38,33 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A moment more: this clock stands still while nobody sets it. */
-const later = (minutes: number) => vi.setSystemTime(Date.now() + minutes * MINUTE + 1000);
+/** The upkeep passes all the time. A moment more: this clock stands still while nobody sets it. */
+async function later(minutes: number): Promise<void> {
+  for (let left = minutes; left > 0; left--) {
+    vi.setSystemTime(Date.now() + MINUTE);
+    await ctx.timeAutoLog.followClock();
+  }
+  vi.setSystemTime(Date.now() + 1000);
+}
 
 /** Who works on the card: an agent that notes its own runs, or the card's session. */
 const workers = {
   async run(cardId: string, minutes: number) {
     await app.board.agentRunStart({ slug, session, cardId });
-    later(minutes);
+    await later(minutes);
     await app.board.agentRunEnd({ slug, session, cardId });
   },
   async session(cardId: string, minutes: number) {
     const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
     await (await ctx.getSessionManager(slug)).create(cardId, "/nowhere", card?.totalTimeMs ?? 0);
     await app.board.moveCard({ slug, cardId, toColumnId: "in-progress" });
-    later(minutes);
+    await later(minutes);
     await app.board.moveCard({ slug, cardId, toColumnId: "review" });
   },
 };
 
 async function putDone(cardId: string): Promise<void> {
-  later(0);
+  await later(0);
   await app.board.moveCard({ slug, cardId, toColumnId: "done" });
   await ctx.timeAutoLog.idle();
 }
@@ -98,7 +104,7 @@ describe.each(Object.entries(workers))("what is worked after an entry was made: 
     await app.board.moveCard({ slug, cardId: id, toColumnId: "review" });
     await putDone(id);
     expect(logged()).toEqual([30]);
-    later(0);
+    await later(0);
 
     await app.board.moveCard({ slug, cardId: id, toColumnId: "review" });
     await work(id, 120);
@@ -110,7 +116,7 @@ describe.each(Object.entries(workers))("what is worked after an entry was made: 
     const id = await addCard();
     await work(id, 60);
     await pressLogTime(id);
-    later(0);
+    await later(0);
     await work(id, 120);
     await putDone(id);
     expect(logged()).toEqual([60, 120]);
@@ -124,13 +130,13 @@ it("a run goes on after an entry as one of its own, also when that is found afte
     const isLost = cardId === created[1]?.id;
     const comeBack = isLost ? loseAnswer() : () => undefined;
     await app.board.agentRunStart({ slug, session, cardId });
-    later(60);
+    await later(60);
     const { loggedAt } = await app.time.openTime({ slug, cardId });
     await pressLogTime(cardId).catch(() => undefined);
     // A form that was open by then has the same hour.
     const entry = { date: "2026-03-05", hours: 1, minutes: 0, description: "Again", slug, cardId, loggedAt };
     await expect(app.teamwork.logTime({ ...entry, projectId: TEAMWORK_PROJECT })).rejects.toThrow();
-    later(120);
+    await later(120);
     await app.board.agentRunEnd({ slug, session, cardId });
     comeBack();
     await putDone(cardId);

@@ -22,6 +22,8 @@ export interface TimeAutoLogNeeds {
     get(cardId: string): Promise<Readonly<SessionRecord> | null>;
     setTimeLogged(cardId: string, logged: TimeLogged): Promise<void>;
   }>;
+  /** Whether a session in Focus tracks the card. */
+  isInFocus(cardId: string): Promise<boolean>;
   marrowby(): Promise<MarrowbyCredentials | null>;
   /** Names who worked on a card. */
   agent(slug: string, cardId: string): Promise<string>;

@@ -12,7 +12,7 @@ import {
 } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
-import { followSilence, followSleep } from "../../boot/maintenance/stood-still.js";
+import { followSilence } from "../../boot/maintenance/stood-still.js";
 import { runMaintenanceTick } from "../../boot/maintenance/tick.js";
 import { resumeInterruptedSessions } from "../../boot/recovery.js";
 import { loadConfig, updateConfig } from "../../store/config.js";
@@ -142,14 +142,6 @@ describe("the hours of a card", () => {
   });
 
   it.each<[string, (cardId: string) => Promise<void>]>([
-    [
-      "asleep",
-      async () => {
-        await followSleep(ctx, Date.now() - 11 * 60 * MINUTE);
-        await followSleep(ctx);
-        await followSleep(ctx);
-      },
-    ],
     [
       "on, while its agent waited for an answer",
       async (id) => {

@@ -51,3 +51,18 @@ export async function takeOffStandstill(
     return { ...times, stoodUntil: now, throughMs: Math.min(throughMs, cardWorkedMs(card, 0, now)) };
   });
 }
+
+/** So much of what a card's clock has run was none, since the clock on the wall has jumped. */
+export async function takeOffJump(
+  slug: string,
+  { card, session }: Pick<KnownWork, "session"> & { card: TimedCard },
+  unworkedMs: (ownMs?: number) => number,
+): Promise<void> {
+  const now = Date.now();
+  await changeCardTimes(slug, card.id, (times) => {
+    const ms = unworkedMs(times.rest?.clockMs);
+    if (ms === 0) return times;
+    const throughMs = Math.max(0, spanBeganMs({ session, times }) + ms);
+    return { ...times, stoodUntil: now, throughMs: Math.min(throughMs, cardWorkedMs(card, 0, now)) };
+  });
+}

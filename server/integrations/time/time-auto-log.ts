@@ -14,8 +14,8 @@ import {
 import { CardWork } from "../card-work.js";
 import { noteOnCard } from "../tickets/note-on-card.js";
 import { hasNotice, removeNotice } from "../tickets/notices.js";
-import { takeAgentRun } from "./agent-runs.js";
-import { cardHours, knownWork, spanOfCard } from "./card-hours.js";
+import { agentRunsJumped, takeAgentRun } from "./agent-runs.js";
+import { type CardNeeds, cardHours, knownWork, measureCard, spanOfCard } from "./card-hours.js";
 import {
   type DoneCard,
   logToMarrowby,
@@ -24,7 +24,7 @@ import {
   type TimeAutoLogNeeds,
 } from "./log-done-card.js";
 import { changeHours, findLost, logHours, StillPendingError, withHoursLock } from "./log-hours.js";
-import { restOrGoOn, takeOffStandstill } from "./own-hours.js";
+import { restOrGoOn, takeOffJump, takeOffStandstill } from "./own-hours.js";
 import {
   noteGivenUp,
   noteTold,
@@ -36,7 +36,8 @@ import {
 } from "./tell-open-time.js";
 import { commentWasRead, tellWaitingComment } from "./ticket-comment.js";
 import { chooseTimeDestination, type TimeDestinationFacts } from "./time-settings.js";
-import { type KnownWork, spanBeganMs, type WorkSpan, workSpanOf } from "./work-span.js";
+import { WorkClock } from "./work-clock.js";
+import { type KnownWork, spanBeganMs, type TimedCard, type WorkSpan } from "./work-span.js";
 
 interface CardOfProject {
   slug: string;
@@ -46,8 +47,37 @@ interface CardOfProject {
 /** Logs the time of cards that reach Done, where the user wants that, and tells of hours that nobody has logged. */
 export class TimeAutoLog implements TimeLogger {
   private readonly work = new CardWork();
+  private readonly clock = new WorkClock();
+  private readonly needs: TimeAutoLogNeeds & CardNeeds;
 
-  constructor(private readonly needs: TimeAutoLogNeeds) {}
+  constructor(needs: TimeAutoLogNeeds) {
+    this.needs = { ...needs, look: (slug, card) => this.cardSeen(slug, card) };
+  }
+
+  async followClock(): Promise<void> {
+    const now = Date.now();
+    const jumpMs = this.clock.pass(now);
+    if (jumpMs !== 0) await agentRunsJumped(jumpMs, now);
+  }
+
+  async cardSeen(slug: string, seen: TimedCard): Promise<void> {
+    await this.followClock();
+    const name = `${slug}/${seen.id}`;
+    const card = isAhead(seen) ? await this.setBack(slug, seen, this.clock.ranMs(name)) : seen;
+    const unworkedMs = this.clock.look(name, card, Date.now());
+    // Focus takes its whole time on a card from the card's, the night with it.
+    if (!unworkedMs || (await this.needs.isInFocus(card.id))) return;
+    const session = await (await this.needs.sessions(slug)).get(card.id);
+    await takeOffJump(slug, { card, session }, unworkedMs);
+  }
+
+  /** A card that began while the clock was ahead would stand still until that gets there again. */
+  private async setBack(slug: string, card: TimedCard, ranMs = card.totalTimeMs ?? 0): Promise<TimedCard> {
+    // The team cloud has a clock of its own.
+    if (await this.needs.isShared(slug)) return card;
+    const board = await this.needs.board(slug);
+    return board.updateCard(card.id, { totalTimeMs: ranMs, inProgressSince: Date.now() });
+  }
 
   /** Returns at once. */
   cardDone(slug: string, board: ProjectBoard, cardId: string): void {
@@ -244,8 +274,8 @@ export class TimeAutoLog implements TimeLogger {
     { slug, card }: DoneCard,
     isFound: boolean,
   ): Promise<{ span: WorkSpan; known: KnownWork } | null> {
+    const span = await measureCard(this.needs, slug, card);
     const known = await knownWork(this.needs, slug, card.id);
-    const span = workSpanOf(card, known, new Date());
     if (span.from === "card" || span.seconds === 0) return null;
     // A notice that is gone was dismissed.
     const isDismissed = async () => isFound || !(await hasNotice(slug, card.id, "time"));
@@ -298,6 +328,8 @@ export class TimeAutoLog implements TimeLogger {
     return true;
   }
 }
+
+const isAhead = ({ inProgressSince }: TimedCard) => (inProgressSince ?? 0) > Date.now() + A_MOMENT_MS;
 
 /** Clocks differ, and so do the moments in which a card is read and moved. */
 const A_MOMENT_MS = 10_000;

@@ -125,7 +125,11 @@ function entryOf(
   return noted?.entryId === timeLogEntryId(cardId, start) ? noted : undefined;
 }
 
-function spanUntil(end: Date, startedAt: string, workedMs: number) {
+function spanUntil(end: Date, since: string, workedMs: number) {
+  const spanMs = Math.min(workedMs, MAX_SPAN_MS);
+  // It began while the clock was ahead.
+  const isAhead = Date.parse(since) > end.getTime();
+  const startedAt = isAhead ? new Date(end.getTime() - spanMs).toISOString() : since;
   const seconds = loggableSeconds(workedMs, end.getTime() - Date.parse(startedAt));
   return { startedAt, endedAt: end.toISOString(), seconds, beyondMs: Math.max(0, workedMs - MAX_SPAN_MS) };
 }

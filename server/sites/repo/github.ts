@@ -2,6 +2,7 @@ import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isMissing } from "../../lib/file-error.js";
 import { entryExists } from "../../lib/file-there.js";
+import { isFresh } from "../../lib/fresh.js";
 import { errorMessage } from "../../lib/log.js";
 import {
   GITHUB_SILENT,
@@ -46,7 +47,7 @@ export function forgetGitHubSignIn(): void {
 
 /** A good answer holds for a while: each question starts two programs, and one of them asks GitHub. */
 export async function requireGitHub(now = Date.now()): Promise<void> {
-  if (now - wasReadyAt < KEPT_MS) return;
+  if (isFresh(wasReadyAt, KEPT_MS, now)) return;
   if (!(await ghAvailable()))
     throw new DnaGitError("no-gh", "GitHub CLI (gh) is not installed. Install it, then run `gh auth login`.");
   if (!(await ghAuthed()))

@@ -1,6 +1,7 @@
 import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { entryExists } from "../../lib/file-there.js";
+import { isFresh } from "../../lib/fresh.js";
 import { logWarning } from "../../lib/log.js";
 import { wait } from "../../lib/wait.js";
 import { cloneGit, WORKSHOP_PREFIX } from "./clone-git.js";
@@ -47,7 +48,7 @@ async function clearLocks(git: string, deadLockMs: number): Promise<void> {
     for (const path of await locksIn(git)) {
       const stats = await stat(path).catch(() => null);
       if (!stats) continue;
-      if (Date.now() - stats.mtimeMs < deadLockMs) isHeld = true;
+      if (isFresh(stats.mtimeMs, deadLockMs)) isHeld = true;
       else await rm(path, { force: true });
     }
     if (!isHeld) return;

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { isFresh } from "../../lib/fresh.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
 import { tellMore } from "../../lib/rpc-error.js";
@@ -77,12 +78,12 @@ async function settled<T>(key: string, made: T): Promise<T> {
 async function whenAsked(key: string): Promise<number | null> {
   const state = await readStateFile<Asked>(getAskedToMakePath()).catch(() => null);
   const asked = state?.value?.[key];
-  return typeof asked === "number" && Date.now() - asked < KEPT_MS ? asked : null;
+  return typeof asked === "number" && isFresh(asked, KEPT_MS) ? asked : null;
 }
 
 /** Null forgets it. Without the note nobody is kept from writing. */
 async function note(key: string, since: number | null): Promise<void> {
-  const isOpen = ([other, asked]: [string, number]) => other !== key && Date.now() - asked < KEPT_MS;
+  const isOpen = ([other, asked]: [string, number]) => other !== key && isFresh(asked, KEPT_MS);
   await updateJsonFile<Asked>(getAskedToMakePath(), (stored) => ({
     ...Object.fromEntries(Object.entries(stored ?? {}).filter(isOpen)),
     ...(since !== null && { [key]: since }),

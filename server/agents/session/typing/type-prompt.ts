@@ -1,3 +1,4 @@
+import { isFresh } from "../../../lib/fresh.js";
 import { log, logWarning } from "../../../lib/log.js";
 import type { AgentInput } from "./agent-input.js";
 import { PromptInBox } from "./prompt-in-box.js";
@@ -93,7 +94,7 @@ async function waitForInput(terminal: TypingTerminal, isOurs: (box: string) => b
       withoutBox.delete(id);
       return true;
     } else if (withoutBox.has(id) && withoutBox.get(id) === terminal.pid) return true;
-    else if (Date.now() - start >= BOX_LIMIT_MS) {
+    else if (!isFresh(start, BOX_LIMIT_MS)) {
       log("session", `${id}: no input box showed within 15s; typing the prompt anyway`);
       withoutBox.set(id, terminal.pid);
       return true;
@@ -131,7 +132,7 @@ async function waitUntilShown(
       wasShown = true;
       continue;
     }
-    const isOver = Date.now() - start >= SHOW_LIMIT_MS;
+    const isOver = !isFresh(start, SHOW_LIMIT_MS);
     if (input.kind === "box") {
       const isShown = inBox.hasArrived(input.text);
       if (unchangedMs >= QUIET_MS) {

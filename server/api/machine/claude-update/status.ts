@@ -2,6 +2,7 @@ import { z } from "zod";
 import { resetClaudeBinCache } from "../../../agents/agent/agent-binary.js";
 import { runClaude } from "../../../agents/agent/agent-run.js";
 import { compareVersions, findVersion } from "../../../agents/agent/versions.js";
+import { isFresh } from "../../../lib/fresh.js";
 import { KeyedQueue } from "../../../lib/keyed-queue.js";
 import { readJsonFile, writeJsonFile } from "../../../store/json-file.js";
 import { getClaudeUpdateCachePath } from "../../../store/paths.js";
@@ -35,8 +36,7 @@ export function writeCachedStatus(status: ClaudeUpdateStatus): Promise<void> {
 
 export async function getStatus(maxAgeMs = MAX_AGE_MS): Promise<ClaudeUpdateStatus> {
   const cached = await readCachedStatus();
-  const isFresh = cached && Date.now() - Date.parse(cached.checkedAt) < maxAgeMs;
-  return isFresh ? cached : refreshStatus();
+  return cached && isFresh(Date.parse(cached.checkedAt), maxAgeMs) ? cached : refreshStatus();
 }
 
 const refreshes = new KeyedQueue();

@@ -32,6 +32,7 @@ export async function reconcileSessions(
     // Its record and its column may not fit together for as long as it is started or completed.
     if (isCardInTurn(taskId)) continue;
     const card = await findCard(taskId);
+    if (card) await ctx.timeAutoLog.cardSeen(slug, card);
     if (card && mayHaveOpenTime(record, card)) {
       ctx.timeAutoLog.cardFoundDone(slug, await ctx.getBoardManager(slug), taskId);
     }

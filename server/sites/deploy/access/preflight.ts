@@ -1,4 +1,5 @@
 import type { DeployCheck, DeployCheckKey } from "../../../../common/deploy/records.js";
+import { isFresh } from "../../../lib/fresh.js";
 import { errorMessage } from "../../../lib/log.js";
 import type { AccessOperations } from "./operations.js";
 import { type CheckOutcome, type PreflightInput, runDeployCheck } from "./run-check.js";
@@ -63,7 +64,7 @@ async function outcomeOf(
   const place = [site.repo, site.repoPath, site.wpSiteId, targetId, domain, checkOutput === false];
   const id = [identity, key, ...place].map((part) => String(part ?? "")).join("\0");
   const last = kept.get(id);
-  if (last && !input.fresh && ask.now() - last.at < KEPT_MS) return last.outcome;
+  if (last && !input.fresh && isFresh(last.at, KEPT_MS, ask.now())) return last.outcome;
   const outcome = await withLimit(limitMs, (signal) => runDeployCheck(key, input, ask, signal));
   if (outcome.status !== "unknown") kept.set(id, { outcome, at: ask.now() });
   return outcome;

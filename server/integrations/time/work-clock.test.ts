@@ -1,0 +1,128 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import { openPlace } from "../../../test/bench/index.js";
+import { createAppCaller } from "../../api/app-router.js";
+import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
+import { runMaintenanceTick } from "../../boot/maintenance/tick.js";
+import { loadConfig, updateConfig } from "../../store/config.js";
+
+const MINUTE = 60_000;
+const slug = "shop";
+const session = "planner";
+
+let ctx: OpenedContext;
+let app: ReturnType<typeof createAppCaller>;
+
+beforeEach(async () => {
+  openPlace({ apply: true });
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  vi.useFakeTimers({ toFake: ["Date"] });
+  await updateConfig((config) => void Object.assign(config, defaultConfig()));
+  ctx = createServerContext(await loadConfig());
+  app = createAppCaller(ctx);
+  await ctx.registry.add("", "Shop");
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const jump = (minutes: number) => void vi.setSystemTime(Date.now() + minutes * MINUTE);
+const NIGHT = 9 * 60;
+const AHEAD = 8 * 60;
+
+/** A card in progress, at which the upkeep looks. */
+async function startCard() {
+  const cards = [{ title: "Homepage", prompt: "Build it" }];
+  const { created } = await app.board.agentCreateCards({ slug, session, cards });
+  const cardId = created[0]?.id ?? "";
+  const board = await ctx.getBoardManager(slug);
+  const look = async () => {
+    const card = await board.getCard(cardId);
+    if (card) await ctx.timeAutoLog.cardSeen(slug, card);
+  };
+  const minutes = async () => (await app.time.openTime({ slug, cardId })).minutes;
+  return { cardId, board, look, minutes };
+}
+
+type Look = () => Promise<void>;
+
+async function work(minutes: number, look: Look): Promise<void> {
+  for (let left = minutes; left > 0; left--) {
+    jump(1);
+    await look();
+  }
+}
+
+/** What the clock on the wall does between two stretches of 12 minutes; the second is missing where the work is over. */
+const cases: [string, (look: Look) => Promise<void>, boolean, number][] = [
+  ["nine hours of sleep, the work over at once", async () => jump(NIGHT), false, 15],
+  ["nine hours of sleep in the middle", async () => jump(NIGHT), true, 25],
+  [
+    "eight hours ahead for a moment",
+    async (look) => {
+      jump(AHEAD);
+      await look();
+      jump(-AHEAD);
+    },
+    true,
+    // No more than has passed.
+    24,
+  ],
+  [
+    "eight hours ahead for a moment, in which nobody looks",
+    async () => {
+      jump(AHEAD);
+      await ctx.timeAutoLog.followClock();
+      jump(-AHEAD);
+    },
+    true,
+    24,
+  ],
+  // The look in which it shows is a minute long here, and counts for nobody.
+  ["set back by eight hours", async () => jump(-AHEAD), true, 23],
+];
+
+describe.each(cases)("worked minutes with %s", (_, happens, goesOn, expected) => {
+  it.each(["before the next look", "after it"])("on a card that ends %s", async (when) => {
+    const { cardId, board, look, minutes } = await startCard();
+    await (await ctx.getSessionManager(slug)).create(cardId, "/nowhere", 0);
+    await app.board.moveCard({ slug, cardId, toColumnId: "in-progress" });
+    await look();
+    await work(12, look);
+    await happens(look);
+    if (goesOn) await work(12, look);
+    if (when === "after it") await look();
+    // An agent's hook moves it like this, in a process of its own.
+    await board.moveCard(cardId, "review");
+    expect(await minutes()).toBe(expected);
+    await look();
+    expect(await minutes()).toBe(expected);
+  });
+
+  it("in a run that an agent notes by itself", async () => {
+    const { cardId, minutes } = await startCard();
+    const look = () => ctx.timeAutoLog.followClock();
+    await look();
+    await app.board.agentRunStart({ slug, session, cardId });
+    await work(12, look);
+    await happens(look);
+    if (goesOn) await work(12, look);
+    await app.board.agentRunEnd({ slug, session, cardId });
+    expect(await minutes()).toBe(expected);
+  });
+});
+
+it("the upkeep looks at the cards whose agents are at work", async () => {
+  const { cardId, board, minutes } = await startCard();
+  const sessions = await ctx.getSessionManager(slug);
+  await sessions.create(cardId, "/nowhere", 0);
+  await app.board.moveCard({ slug, cardId, toColumnId: "in-progress" });
+  await sessions.setState(cardId, "running");
+  vi.spyOn(ctx.terminalManager, "isAlive").mockReturnValue(true);
+  await runMaintenanceTick(ctx, undefined, { longestMs: 60_000 });
+  jump(4);
+  await runMaintenanceTick(ctx, undefined, { longestMs: 60_000 });
+  jump(NIGHT);
+  await board.moveCard(cardId, "review");
+  expect(await minutes()).toBe(5);
+});
