@@ -291,8 +291,8 @@ export interface LabServices {
    * lie in the folder. Without: about those found in the folder or above it.
    */
   labBlock(folder: string, repository?: string): Promise<string>;
-  /** Puts the boards of a project into a new worktree. */
-  writeLabBoards(project: ProjectMeta, folder: string): Promise<void>;
+  /** Puts the boards of a project into a new worktree. For those that the prompt names, their folders are made there. */
+  writeLabBoards(project: ProjectMeta, folder: string, prompt: string): Promise<void>;
   /** Puts those that a prompt names into the project's own folder, where nobody may have put them yet. */
   writeNamedLabs(project: ProjectMeta, prompt: string): Promise<void>;
 }

@@ -10,6 +10,7 @@ import { completionProgressOf } from "./completion/progress.js";
 import type { AgentsContext } from "./context.js";
 import { allLanded } from "./git/landed-upstream.js";
 import { gitFailure } from "./git/run-git.js";
+import { beginWorktreesAgain } from "./git/worktrees-folder.js";
 import { startedAfter } from "./session/auto-advance.js";
 import { dismissEndedAgent, endedAgents } from "./session/ended-agents.js";
 import { ingestHook } from "./session/hook-procedure.js";
@@ -105,6 +106,9 @@ export const sessionRouter = router({
     .input(z.object({ slug, branch: z.string() }))
     .mutation(({ ctx, input }) => retryPush(ctx, input)),
   spawnShell: procedure.input(z.object({ slug })).mutation(({ ctx, input }) => openShell(ctx, input)),
+  beginWorktreesAgain: procedure
+    .input(z.object({ folder: z.string() }))
+    .mutation(({ input }) => beginWorktreesAgain(input.folder)),
   startAll: procedure.input(z.object({ slug })).mutation(({ ctx, input }) => startAllSessions(ctx, input)),
   resume: procedure
     .input(task.extend({ feedback: z.string().optional(), revision }))

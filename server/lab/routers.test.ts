@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
@@ -145,7 +145,7 @@ describe("blueprint.buildTarget", () => {
 });
 
 describe("blueprint.sync", () => {
-  it("takes pictures from nowhere but the upload area, and empties that in any case", async () => {
+  it("takes pictures from nowhere but the upload area, and removes them in any case", async () => {
     const blueprintId = await create("Shop", repo);
     const area = getBlueprintImageTmpDir(blueprintId);
     const root = (name: string) => ({ boardKey: "root", sourcePath: join(area, name) });
@@ -155,7 +155,9 @@ describe("blueprint.sync", () => {
       await writeFile(join(area, "large.png"), new Uint8Array(10 * 1024 * 1024 + 1));
       await symlink(join(place.dataDir, "config.json"), join(area, "link.png"));
       const answer = await app.sync({ blueprintId, images }).catch((error: Error) => error.message);
-      await expect(readdir(area)).rejects.toThrow("ENOENT");
+      const left = await readdir(area);
+      expect(left.filter((name) => images.some(({ sourcePath }) => sourcePath.endsWith(name)))).toEqual([]);
+      await rm(area, { recursive: true });
       return answer;
     };
     expect(await sync(root("a.png"), root("a.png"))).toBe("Duplicate board: root");
@@ -169,6 +171,19 @@ describe("blueprint.sync", () => {
     expect(await app.sync({ blueprintId, images: [root("a.png")] }).catch(String)).toContain(
       "No uploaded images found",
     );
+  });
+
+  it("leaves what another window has uploaded meanwhile, and removes what an earlier sync has left", async () => {
+    const blueprintId = await create("Shop", repo);
+    const area = getBlueprintImageTmpDir(blueprintId);
+    await mkdir(area, { recursive: true });
+    for (const name of ["a.png", "b.png", "old.png"]) await writeFile(join(area, name), name);
+    const yesterday = new Date(Date.now() - 24 * 60 * 60_000);
+    await utimes(join(area, "old.png"), yesterday, yesterday);
+    const sync = (name: string) =>
+      app.sync({ blueprintId, images: [{ boardKey: "root", sourcePath: join(area, name) }] });
+    expect(await Promise.all([sync("a.png"), sync("b.png")])).toMatchObject([{ ok: true }, { ok: true }]);
+    await expect(readdir(area)).rejects.toThrow("ENOENT");
   });
 
   it("writes one after another, with the newest text at the end", async () => {

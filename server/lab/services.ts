@@ -25,9 +25,9 @@ export function createLabServices(getStore: () => Promise<BlueprintStore>): LabS
         return "";
       }
     },
-    async writeLabBoards({ repoPath }, folder) {
+    async writeLabBoards({ repoPath }, folder, prompt) {
       const { copyLabsIntoWorktree } = await import("./agents/copy-labs.js");
-      await copyLabsIntoWorktree(getStore, repoPath, folder);
+      await copyLabsIntoWorktree(getStore, repoPath, folder, prompt);
     },
     async writeNamedLabs({ repoPath }, prompt) {
       if (!prompt.includes(BLUEPRINTS_SUBDIR)) return;

@@ -1,4 +1,4 @@
-import { lstat, realpath, rm } from "node:fs/promises";
+import { lstat, readdir, realpath, rm, rmdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { MAX_BOARD_IMAGE_BYTES } from "../../common/lab/limits.js";
 import { type Blueprint, designIdSchema } from "../../common/records/blueprint.js";
@@ -10,6 +10,8 @@ import { asRequestError, existingFolder, type LabContext, withBlueprint } from "
 import type { BoardImage } from "./repository/board-images.js";
 import { type ConversionResult, convertLegacyBlueprints } from "./repository/convert-legacy.js";
 import { type SyncResult, syncBlueprintFiles } from "./repository/sync-files.js";
+
+const KEEP_UPLOADS_MS = 60 * 60_000;
 
 /** By blueprint, then by folder: the pictures of one sync must not stand beside the text of another. */
 const queue = new KeyedQueue();
@@ -26,9 +28,21 @@ export function syncBlueprint(
       const checked = await asRequestError(() => checkSyncImages(blueprint, images));
       return await inFolder(blueprint.linkedDir, () => syncBlueprintFiles(blueprint, checked));
     } finally {
-      await rm(getBlueprintImageTmpDir(blueprintId), { recursive: true, force: true }).catch(() => undefined);
+      await removeUploads(blueprintId, images).catch(() => undefined);
     }
   });
+}
+
+/** Another window may have uploaded pictures for a sync that waits. What is old was left by one that was cut off. */
+async function removeUploads(blueprintId: string, images: readonly BoardImage[]): Promise<void> {
+  const area = getBlueprintImageTmpDir(blueprintId);
+  const given = images.map(({ sourcePath }) => basename(sourcePath));
+  for (const name of await readdir(area)) {
+    const path = join(area, name);
+    const isOld = async () => Date.now() - (await lstat(path)).mtimeMs > KEEP_UPLOADS_MS;
+    if (given.includes(name) || (await isOld())) await rm(path, { recursive: true, force: true });
+  }
+  await rmdir(area);
 }
 
 /** Brings a folder's blueprints of the older layout to where they lie now. */

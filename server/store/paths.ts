@@ -145,6 +145,12 @@ export const getHarnessPushedVersionPath = (slug: string) =>
 export const getSyncWrittenRoot = () => brainBase("sync-written");
 /** What the memory sync itself wrote into a workspace. */
 export const getSyncWrittenDir = (workspace: string) => join(getSyncWrittenRoot(), workspaceName(workspace));
+/** What the program has put into the folders of cards, a file for each. */
+export const getPlacedFilesDir = () => below("placed-files");
+export const getPlacedFilesPath = (workspace: string) =>
+  join(getPlacedFilesDir(), `${workspaceName(workspace)}.json`);
+/** Says how far the worktrees of earlier versions were gone through, which noted nothing of that. */
+export const getOlderWorktreesPath = () => below("older-worktrees.json");
 export const getBrainSyncLogPath = () => below("logs", "brain-sync.jsonl");
 
 export function assertFocusSessionId(id: string): string {

@@ -60,6 +60,10 @@ const rows: Record<string, Row> = {
     },
     newFiles: ["new.txt"],
   },
+  "a new row of a bug log that git tracks": {
+    before: (folder) => commit(folder, { ".claude/buglog.d/1.json": "{}" }),
+    work: (worktree) => write(worktree, { ".claude/buglog.d/2.json": "{}" }),
+  },
   nothing: { work: async () => undefined },
 };
 

@@ -66,11 +66,12 @@ async function changesIn(
   branch: string,
 ): Promise<RepositoryChanges | null> {
   if (await worktreeExists(worktree)) {
-    const [from, { newFiles }] = await Promise.all([
+    const [from, { newFiles, notes, codes }] = await Promise.all([
       beginningOfWork(repoPath, { folder: worktree, tip: "HEAD" }, baseRef),
       contentOf(worktree, { isQuick: true }),
     ]);
-    return { repo, newFiles, ...(await worktreePatch(worktree, from, newFiles)) };
+    const newNotes = notes.filter((path) => codes.get(path) === "??");
+    return { repo, newFiles, ...(await worktreePatch(worktree, from, [...newFiles, ...newNotes])) };
   }
   const tip = `refs/heads/${branch}`;
   if (!(await refExists(repoPath, tip))) return null;

@@ -4,10 +4,16 @@ import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { CONFLICT_GLOB } from "../memory/conflict-name.js";
-import { leaveOutForeignBugRows, reconcileBrainLogsWithHead, type SyncedBugKeys } from "./brain-logs.js";
+import {
+  leaveOutForeignBugRows,
+  newBugRows,
+  reconcileBrainLogsWithHead,
+  type SyncedBugKeys,
+} from "./brain-logs.js";
 import { unmergedPaths } from "./porcelain.js";
 import { GitCommandError, gitRead, gitRun } from "./run-git.js";
 import { isMerging } from "./try-merge.js";
+import { includeUntrackedWork } from "./untracked-work.js";
 
 export type { SyncedBugKeys } from "./brain-logs.js";
 
@@ -42,16 +48,17 @@ export async function captureUncommittedWork(
   { message = CAPTURE_MESSAGE, baseRef = null }: CaptureOptions = {},
 ): Promise<CaptureResult> {
   try {
-    const [status, isInMerge] = await Promise.all([
+    const [status, isInMerge, newRows] = await Promise.all([
       gitRead(worktree, ["status", "--porcelain", "-z", "--untracked-files=no"]),
       // Solved by keeping one's own side, a merge changes no file, and waits for its commit all the same.
       isMerging(worktree),
+      newBugRows(worktree),
     ]);
     if (status.code !== 0) {
       logWarning("worktree", `could not read the status of ${worktree}: ${status.stderr.trim()}`);
       return { ok: true };
     }
-    if (!status.stdout && !isInMerge) return { ok: true };
+    if (!status.stdout && !isInMerge && newRows.length === 0) return { ok: true };
     const conflicts = unmergedPaths(status.stdout);
     // Staging would take the marks of the conflict for its solution.
     if (conflicts.length > 0) throw new Error(`Unresolved merge conflicts in ${conflicts.join(", ")}`);
@@ -61,6 +68,7 @@ export async function captureUncommittedWork(
       await leaveOutForeignBugRows(worktree, baseRef, syncedKeys);
     }
     await gitRun(worktree, STAGE_TRACKED, { check: true });
+    await includeUntrackedWork(worktree, newRows);
     const staged = await listStaged(worktree);
     const leftOut = await unstageOutsideSymlinks(worktree, staged);
     if (isInMerge || staged.length > leftOut) {

@@ -2,6 +2,7 @@ import { rm } from "node:fs/promises";
 import { taskIdFromLabel } from "../../../common/worktree-label.js";
 import { entryExists } from "../../lib/file-there.js";
 import { clearSyncedFiles, conflictsDir } from "../memory/clear-synced-files.js";
+import { forgetPlaced } from "../memory/placed-files.js";
 import { keepFiles } from "./keep-files.js";
 import { contentOf, openFilesOf } from "./worktree-content.js";
 
@@ -18,5 +19,6 @@ export async function removeEmptyCardFolder(cardFolder: string): Promise<string[
   await clearSyncedFiles(cardFolder, cardId);
   await keepFiles(cardFolder, content.copies, conflictsDir(cardId), (copy) => copy.replaceAll("/", "__"));
   await rm(cardFolder, { recursive: true, force: true });
+  await forgetPlaced(cardFolder);
   return [];
 }

@@ -41,11 +41,15 @@ export const GIT_KILL_GRACE_MS = 2_000;
 export const CLONE_TIMEOUT_MS = 600_000;
 /** How much of a patch is worth showing. */
 export const DIFF_MAX_BYTES = 1024 * 1024;
-/**
- * An fsmonitor is a program that the repository's settings name. By default git writes one file after another, and a
- * large worktree takes twice as long.
- */
-export const GLOBAL_ARGS = ["-c", "core.fsmonitor=false", "-c", "checkout.workers=4"];
+export const GLOBAL_ARGS = [
+  // A program that the repository's settings name.
+  "core.fsmonitor=false",
+  // By default git writes one file after another, and a large worktree takes twice as long.
+  "checkout.workers=4",
+  // Otherwise a power cut leaves what was just committed empty, and its worktree may be gone by then.
+  "core.fsync=loose-object,reference",
+  "core.fsyncMethod=batch",
+].flatMap((setting) => ["-c", setting]);
 
 const MAX_DETAIL_CHARACTERS = 4_000;
 

@@ -1,59 +1,92 @@
+import { readdir } from "node:fs/promises";
+import { join, relative, sep } from "node:path";
 import { BLUEPRINTS_SUBDIR } from "../../../common/lab/files.js";
+import { placedFiles } from "../memory/placed-files.js";
 import { BUGLOG_DIR, BUGLOG_PATHS } from "../memory/synced-paths.js";
-import { SESSION_FILES } from "../session/session-files.js";
-import { HALF_MADE, HOOK_FILE, shippedSkillFolders } from "./exclude.js";
+import { HALF_MADE, HOOK_FILE, IGNORE_FILE } from "./exclude.js";
 
 const MEMORY_FOLDER = /(?:^|\/)\.skerrow(?:\/|$)/;
 const OWN_FILES = [HOOK_FILE, `${HOOK_FILE}.aside`, ...BUGLOG_PATHS, `${BUGLOG_DIR}/`];
-const OWN_FOLDERS = Object.values(SESSION_FILES);
+
+export const SKILLS_FOLDER = ".claude/skills";
+/** What a skill has learnt in its folder. */
+export const SKILL_HISTORY = "history";
+
+/** What programs have put into a card's folder, as far as it is nobody's work. */
+export interface OwnFiles {
+  isOwn(path: string): boolean;
+  /** Whether the program put it there and somebody has changed it since. */
+  isChanged(path: string): boolean;
+  /** Whether a file came with a skill of the app that the card has made its own. */
+  isOfAdaptedSkill(path: string): boolean;
+}
 
 /**
- * Tells the files that this program and the memory tools put into a card's folder: they are nobody's work. A skill that
- * ships with the app is named as a whole. Where git names a single file of it, the repository has a skill of its own
- * there; `isListed` says that the folder above was not looked into by git.
+ * Tells what the program put into a folder by what it is: a file that somebody has changed is theirs, whatever it is called.
+ * Only where other programs write as well do names count, those of the hooks and of the memory tools.
  */
-export async function ownFileTest(): Promise<(path: string, isListed?: boolean) => boolean> {
-  const skills = await shippedSkillFolders();
-  return (path, isListed = false) => {
-    const [top = ""] = path.split("/", 1);
-    return (
-      OWN_FOLDERS.some((name) => name === top) ||
-      MEMORY_FOLDER.test(path) ||
-      OWN_FILES.some((own) => path === own || (own.endsWith("/") && path.startsWith(own))) ||
-      skills.some((skill) => (isListed ? path.startsWith(skill) : path === skill)) ||
-      (path.startsWith(".claude/skills/") && path.includes(`${HALF_MADE}/`))
-    );
+export async function ownFilesIn(folder: string): Promise<OwnFiles> {
+  const placed = await placedFiles(folder);
+  const skills = [...new Set([...placed.keys()].flatMap((path) => skillOf(path) ?? []))];
+  const adapted: string[] = [];
+  for (const skill of skills) if (await isAdapted(folder, skill, placed)) adapted.push(skill);
+  const isOfAdaptedSkill = (path: string) =>
+    placed.has(path) && adapted.includes(skillOf(path) ?? "") && !isBesideSkill(path);
+  return {
+    isOwn: (path) =>
+      isWrittenByTools(path) ||
+      (placed.get(path) === true && !isOfAdaptedSkill(path)) ||
+      (skills.includes(skillOf(path) ?? "") && isBesideSkill(path)),
+    isChanged: (path) => placed.get(path) === false,
+    isOfAdaptedSkill,
   };
 }
 
-/** Copies of Labs are known by their folder, but only while git ignores them: a person may also commit one. */
-export function isLabCopy(path: string): boolean {
+function isWrittenByTools(path: string): boolean {
+  return (
+    MEMORY_FOLDER.test(path) ||
+    OWN_FILES.some((own) => path === own || (own.endsWith("/") && path.startsWith(own))) ||
+    (path.startsWith(`${SKILLS_FOLDER}/`) && path.includes(`${HALF_MADE}/`))
+  );
+}
+
+/** The folder of the skill that a path belongs to. */
+function skillOf(path: string): string | null {
+  const [, skill] = /^(\.claude\/skills\/[^/]+)\/./.exec(path) ?? [];
+  return skill ?? null;
+}
+
+/** Whether a path in a skill's folder is one that the program itself keeps there. */
+const isKeptBeside = (inside: string) => inside === IGNORE_FILE || inside.startsWith(`${SKILL_HISTORY}/`);
+
+function isBesideSkill(path: string): boolean {
+  const skill = skillOf(path);
+  return skill !== null && isKeptBeside(path.slice(skill.length + 1));
+}
+
+/** One file that was changed, removed or added makes the whole skill the card's. */
+export async function isAdapted(
+  folder: string,
+  skill: string,
+  placed: ReadonlyMap<string, boolean>,
+): Promise<boolean> {
+  const files = await filesOfSkill(join(folder, skill));
+  const known = [...placed.keys()].filter((path) => skillOf(path) === skill && !isBesideSkill(path));
+  return (
+    files.length > 0 &&
+    (files.length !== known.length || !files.every((file) => placed.get(`${skill}/${file}`) === true))
+  );
+}
+
+/** By their paths in the skill's folder, without what the program keeps there. */
+export async function filesOfSkill(skill: string): Promise<string[]> {
+  const entries = await readdir(skill, { recursive: true, withFileTypes: true }).catch(() => []);
+  return entries
+    .filter((entry) => !entry.isDirectory())
+    .map((entry) => relative(skill, join(entry.parentPath, entry.name)).split(sep).join("/"))
+    .filter((path) => !isKeptBeside(path));
+}
+
+export function isLabFile(path: string): boolean {
   return `/${path}`.includes(`/${BLUEPRINTS_SUBDIR}/`);
-}
-
-/** Wherever they lie, nothing in them was written by anybody. */
-const TOOL_FOLDERS = new Set(
-  (
-    "node_modules bower_components .venv venv __pycache__ .pytest_cache .mypy_cache .ruff_cache .tox .nox .eggs " +
-    ".next .nuxt .output .svelte-kit .angular .astro .docusaurus .expo .vite .turbo .parcel-cache .cache .nyc_output " +
-    ".gradle .terraform .dart_tool .wrangler .serverless .pnpm-store .yarn .idea .vs DerivedData Pods"
-  ).split(" "),
-);
-/** What builds and tests write. A single ignored file in such a folder may still be a result. */
-const BUILD_FOLDERS = new Set(
-  "dist build target bin obj coverage vendor test-results playwright-report".split(" "),
-);
-const TOOL_FILES =
-  /^(?:\.DS_Store|Thumbs\.db|\.eslintcache|\.stylelintcache|\.coverage|next-env\.d\.ts|.*\.(?:tsbuildinfo|py[co]|class|o|sw[op])|(?:npm|yarn)-(?:debug|error)\.log.*)$/;
-
-/** Whether a path is one that only tools write. That of a folder ends with "/". */
-export function isOfTools(path: string): boolean {
-  const segments = path.split("/");
-  return TOOL_FILES.test(segments.pop() ?? "") || segments.some((segment) => TOOL_FOLDERS.has(segment));
-}
-
-/** Whether tools make again what git ignores at a path. */
-export function isMadeAgain(path: string): boolean {
-  const folder = /([^/]+)\/$/.exec(path)?.[1];
-  return isOfTools(path) || (folder !== undefined && BUILD_FOLDERS.has(folder));
 }

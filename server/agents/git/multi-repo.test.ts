@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { git, makeRepo } from "../../../test/bench/index.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { notePlaced } from "../memory/placed-files.js";
 import { commit, isThere, nothingSynced, write } from "./card.fixture.js";
 import {
   createMultiRepoWorktree,
@@ -93,6 +94,7 @@ describe("a card in several repositories", () => {
     );
     expect(failed).toEqual([{ repo: "gone", error: expect.any(String) }]);
     await write(root, { ".claude/settings.local.json": "{}", "SOURCE-EMAIL.md": "mail" });
+    await notePlaced(root, ["SOURCE-EMAIL.md"]);
 
     await commit(join(root, "api"), { "a.txt": "card\n" });
     await commit(join(root, "web"), { "a.txt": "card\n" });

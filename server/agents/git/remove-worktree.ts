@@ -10,6 +10,7 @@ import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
 import { readRegularFile } from "../../store/trust/regular-file.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { clearSyncedFiles, conflictsDir } from "../memory/clear-synced-files.js";
+import { forgetPlaced } from "../memory/placed-files.js";
 import { isAgentIn } from "../terminal/agent-folders.js";
 import { keepFiles } from "./keep-files.js";
 import { findLooseWork } from "./loose-work.js";
@@ -72,12 +73,14 @@ export function removeWorktree(request: WorktreeToRemove): Promise<WorktreeRemov
       const { hold, content } = await judge(request);
       if (hold) return { isRemoved: false, kept, ...hold };
       const target = conflictsDir(cardId);
-      await clearSyncedFiles(path, cardId);
+      kept = await clearSyncedFiles(path, cardId);
       await keepFiles(path, content.copies, target, (copy) => copy.replaceAll("/", "__"));
-      kept = (await keepFiles(path, content.ignored, join(target, part))).map((file) => join(part, file));
+      const results = await keepFiles(path, content.ignored, join(target, part));
+      kept = [...kept, ...results.map((file) => join(part, file))];
       if (kept.length > 0) log("worktree", `kept ${kept.join(", ")} of ${path} in ${target}`);
       await clearOurs(repo, path, content);
       await removeByGit(repo, path);
+      await forgetPlaced(path);
       return { isRemoved: true, kept, hadNotes: content.ours.length + content.notes.length > 0 };
     } catch (error) {
       if (error instanceof FolderNotTrustedError) throw error;
@@ -133,8 +136,14 @@ async function findUse({ repo, path, cardId, isCompletion }: WorktreeToRemove): 
 }
 
 /** Git refuses to remove a worktree in which it sees anything. */
-async function clearOurs(repo: string, path: string, { ours, notes }: WorktreeContent): Promise<void> {
-  for (const file of ours) {
+async function clearOurs(
+  repo: string,
+  path: string,
+  { ours, notes: all, codes }: WorktreeContent,
+): Promise<void> {
+  const isNew = (file: string) => codes.get(file) === "??";
+  const notes = all.filter((file) => !isNew(file));
+  for (const file of [...ours, ...all.filter(isNew)]) {
     const place = join(path, file);
     const isWorktree = file.endsWith("/") && (await worktreeExists(place));
     if (isWorktree) await removeByGit(repo, place);
@@ -205,6 +214,7 @@ function dropWorktree(repo: string, path: string, branch: string): Promise<boole
     try {
       await gitRun(repo, ["worktree", "remove", "--force", path], { check: true });
       isRemoved = targetExists;
+      await forgetPlaced(path);
     } catch (error) {
       // A folder that is gone was tried all the same: while git lists it, it also keeps its branch.
       if (targetExists) logFailure("cleanupTaskWorktree", `failed to remove ${path}`, error);

@@ -8,7 +8,7 @@ import { contentOf } from "./worktree-content.js";
 import { createWorktree, removeCompletedWorktree } from "./worktrees.js";
 
 const HOOK_FILE = ".claude/settings.local.json";
-const HIDDEN_SKILLS = ["design-engine", "other", "plain", "*.part"].map((name) => `.claude/skills/${name}/`);
+const HALF_MADE_SKILLS = ".claude/skills/*.part/";
 const designs = { copyLayoutHistory: vi.fn(async () => true), rebuildLayoutHistory: vi.fn() };
 
 async function write(folder: string, files: Record<string, string>): Promise<void> {
@@ -41,22 +41,39 @@ afterEach(() => {
 });
 
 describe("copyBundledSkillsToWorktree", () => {
-  it("replaces the chosen skills, which git does not see", async () => {
+  it("brings the chosen skills, which git does not see, and leaves the card's own", async () => {
     const worktree = await createWorktree(await makeRepo(), "a1b2c", "main", { worktreesDir });
     const skills = join(worktree, ".claude/skills");
-    await write(skills, { "design-engine/old.mjs": "old" });
-    await copyBundledSkillsToWorktree(worktree, ["frontend-design-engine", "plain", "gone"], designs);
-    expect((await readdir(skills, { recursive: true })).sort()).toEqual(
-      ["design-engine", "design-engine/SKILL.md", "design-engine/lib", "design-engine/lib/a.mjs"].concat([
-        "design-engine/link",
-        "plain",
-        "plain/SKILL.md",
-      ]),
-    );
+    await write(skills, { "other/SKILL.md": "of the card" });
+    const chosen = ["frontend-design-engine", "plain", "other", "gone"];
+    await copyBundledSkillsToWorktree(worktree, chosen, designs);
+    const files = (await readdir(skills, { recursive: true })).filter((path) => !path.endsWith(".gitignore"));
+    const engine = [
+      "design-engine",
+      "design-engine/SKILL.md",
+      "design-engine/lib",
+      "design-engine/lib/a.mjs",
+    ];
+    const others = ["design-engine/link", "other", "other/SKILL.md", "plain", "plain/SKILL.md"];
+    expect(files.sort()).toEqual([...engine, ...others]);
     expect(await readlink(join(skills, "design-engine/link"))).toBe("lib/a.mjs");
+    expect(await readFile(join(skills, "other/SKILL.md"), "utf8")).toBe("of the card");
     expect(designs.copyLayoutHistory).toHaveBeenCalledWith(join(skills, "design-engine"));
     expect(designs.rebuildLayoutHistory).toHaveBeenCalledOnce();
-    expect(await git(worktree, "status", "--porcelain")).toBe("");
+    expect(await git(worktree, "status", "--porcelain", "--untracked-files=all")).toBe(
+      "?? .claude/skills/other/SKILL.md",
+    );
+
+    // A second start renews only what nobody has changed.
+    await write(skills, { "plain/notes.md": "of the card" });
+    await write(bundled, { "plain/SKILL.md": "newer", "design-engine/lib/a.mjs": "newer" });
+    await copyBundledSkillsToWorktree(worktree, chosen, designs);
+    expect(await readFile(join(skills, "plain/SKILL.md"), "utf8")).toBe("no name");
+    expect(await readFile(join(skills, "design-engine/lib/a.mjs"), "utf8")).toBe("newer");
+    const { newFiles } = await contentOf(worktree);
+    expect(newFiles.sort()).toEqual(
+      ["other/SKILL.md", "plain/SKILL.md", "plain/notes.md"].map((path) => `.claude/skills/${path}`),
+    );
   });
 
   it("does not follow the repository's links out of the worktree", async () => {
@@ -81,9 +98,8 @@ describe("copyBundledSkillsToWorktree", () => {
     await copyBundledSkillsToWorktree(worktree, ["plain", "other"], designs);
     expect(await readFile(join(worktree, own), "utf8")).toBe("ours");
     expect(await readdir(join(worktree, ".claude/skills"))).toEqual(["other", "plain"]);
-    // What an agent adds to it is hidden as well, and is work all the same.
     await write(worktree, { ".claude/skills/plain/notes.md": "new" });
-    expect((await contentOf(worktree)).ignored).toEqual([".claude/skills/plain/notes.md"]);
+    expect((await contentOf(worktree)).newFiles).toEqual([".claude/skills/plain/notes.md"]);
   });
 
   it("leaves the user's own checkout alone", async () => {
@@ -109,7 +125,7 @@ describe("hideSessionFiles", () => {
     await write(worktree, { [HOOK_FILE]: '{"hooks":{}}' });
     await hideSessionFiles(worktree);
     expect(await readFile(join(repo, ".git/info/exclude"), "utf8")).toBe(
-      ["*.log", ...HIDDEN_SKILLS, HOOK_FILE, ""].join("\n"),
+      ["*.log", HALF_MADE_SKILLS, HOOK_FILE, ""].join("\n"),
     );
     await git(worktree, "add", "--update");
     expect(await git(worktree, "status", "--porcelain")).toBe("");
@@ -121,7 +137,7 @@ describe("hideSessionFiles", () => {
     await hideSessionFiles(repo);
     const lines = (await readFile(join(repo, ".git/info/exclude"), "utf8")).split("\n");
     expect(lines).toContain(HOOK_FILE);
-    expect(lines).not.toContain(HIDDEN_SKILLS[0]);
+    expect(lines).not.toContain(HALF_MADE_SKILLS);
     await hideSessionFiles(dirname(repo));
   });
 });

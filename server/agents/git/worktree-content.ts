@@ -3,11 +3,13 @@ import { dirname, join } from "node:path";
 import { entryExists } from "../../lib/file-there.js";
 import { filesOfSync } from "../memory/clear-synced-files.js";
 import { isConflictName } from "../memory/conflict-name.js";
-import { isSyncedBrainPath } from "../memory/synced-paths.js";
-import { workspacesAround } from "../memory/synced-workspace.js";
+import { BUGLOG_DIR } from "../memory/synced-paths.js";
+import { syncOf } from "../memory/synced-workspace.js";
+import { newBugRows } from "./brain-logs.js";
 import { hiddenEditsOf } from "./hidden-edits.js";
 import { findLooseWork } from "./loose-work.js";
-import { isLabCopy, isMadeAgain, isOfTools, ownFileTest } from "./made-by-programs.js";
+import { isLabFile, type OwnFiles, ownFilesIn } from "./made-by-programs.js";
+import { CACHE_MARK, isOfTools, leadsToProject, madeAgainTest } from "./made-by-tools.js";
 import { mainCheckoutOf } from "./main-checkout.js";
 import { nestedReposWithWork } from "./nested-repos.js";
 import { gitRead } from "./run-git.js";
@@ -19,7 +21,7 @@ import { worktreeExists } from "./worktree-place.js";
 export interface WorktreeContent {
   /** Changes to files that git tracks. They land with a completion. */
   edits: string[];
-  /** Changes past which git was told to look. They never land, so only the worktree has them. */
+  /** Work that git doesn't see, or can't name. It never lands, so only the worktree has it. */
   hidden: string[];
   /** New files that are in no commit. Whether they belong to the work is for a person to say. */
   newFiles: string[];
@@ -33,7 +35,7 @@ export interface WorktreeContent {
   copies: string[];
   /** What programs put there and git takes for new files. It goes with the worktree. */
   ours: string[];
-  /** Changes that memory tools made to files which git tracks. They land, and hold up nothing else. */
+  /** Changes of memory tools where git tracks what they write. They land, and hold up nothing else. */
   notes: string[];
   /** Git's two letters for each of them, as `git status` has them. */
   codes: ReadonlyMap<string, string>;
@@ -60,17 +62,15 @@ export async function contentOf(
   { isQuick = false }: ContentOptions = {},
 ): Promise<WorktreeContent> {
   const isWorktree = await worktreeExists(folder);
-  const ownFiles = ownFileTest();
-  const readHidden = async () => {
-    const isOwn = await ownFiles;
-    return hiddenEditsOf(folder, (path) => isOwn(path) || isLabCopy(path));
-  };
-  const [entries, hidden, isOwn, made, around] = await Promise.all([
+  const ownFiles = ownFilesIn(folder);
+  const readHidden = async () => hiddenEditsOf(folder, (await ownFiles).isOwn);
+  const [entries, hidden, own, made, sync, project] = await Promise.all([
     isWorktree ? readStatus(folder) : filesWithoutGit(folder),
     isWorktree ? readHidden() : [],
     ownFiles,
     filesOfSync(folder).then((files) => new Set(files)),
-    workspacesAround(folder),
+    syncOf(folder),
+    isWorktree ? mainCheckoutOf(folder) : null,
   ]);
   const content: WorktreeContent = {
     edits: [],
@@ -84,29 +84,59 @@ export async function contentOf(
     hidden,
     codes: new Map(entries.map(({ code, path }) => [path, code])),
   };
-  const isSynced = (path: string) =>
-    around.some(({ workspace, part }) => isSyncedBrainPath(part + path, workspace.syncExtra));
   const ignored: string[] = [];
   const slice = threadSlices();
   for (const { code, path } of entries) {
     if (slice.isOver()) await slice.next();
     if (isConflictName(path) && /[?!]/.test(code)) content.copies.push(path);
-    else if (code === "!!") ignored.push(path);
-    else if (code !== "??") (isOwn(path) ? content.notes : content.edits).push(path);
-    else if (isOwn(path, !isWorktree) || made.has(path)) content.ours.push(path);
-    else if (isSynced(path)) content.synced.push(path);
+    // A skill of the app that the card has changed is hidden from git like all the others.
+    else if (code === "!!") (own.isOfAdaptedSkill(path) ? content.newFiles : ignored).push(path);
+    else if (code !== "??") (own.isOwn(path) ? content.notes : content.edits).push(path);
+    else if (own.isOwn(path) || made.has(path)) content.ours.push(path);
+    else if (sync.carries(path)) ((await sync.has(path)) ? content.ours : content.synced).push(path);
     else if (isAgentsWorktree(path)) await judgeAgentsWorktree(folder, path, content);
     else content.newFiles.push(path);
   }
-  const results = ignored.length > 0 ? await resultsAmong(folder, ignored, isOwn) : [];
-  for (const path of results.filter((path) => !made.has(path) && !isSynced(path))) {
+  await giveNotesTheirPlace(folder, content);
+  await leaveOutLinks(folder, project, content);
+  const results = ignored.length > 0 ? await resultsAmong(folder, project, ignored, own) : [];
+  for (const path of results.filter((path) => !made.has(path) && !sync.carries(path))) {
     if (isAgentsWorktree(path)) await judgeAgentsWorktree(folder, path, content);
+    // What its name leads to can't be moved away, and a Lab that the agent has changed belongs where it is.
+    else if (isUnnameable(path) || (isLabFile(path) && own.isChanged(path))) content.hidden.push(path);
     else content.ignored.push(path);
   }
   if (isWorktree && (!isQuick || (await entryExists(join(folder, ".gitmodules"))))) {
     content.nested.push(...(await nestedReposWithWork(folder)));
   }
   return content;
+}
+
+/** A new row of a bug log lands like a changed one, where git tracks the others. */
+async function giveNotesTheirPlace(folder: string, content: WorktreeContent): Promise<void> {
+  if (!content.ours.some((path) => path.startsWith(`${BUGLOG_DIR}/`))) return;
+  const rows = await newBugRows(folder);
+  content.ours = content.ours.filter((path) => !rows.includes(path));
+  content.notes.push(...rows);
+}
+
+/** Whoever prepares a worktree by hand links the dependencies of the project there. */
+async function leaveOutLinks(
+  folder: string,
+  project: string | null,
+  content: WorktreeContent,
+): Promise<void> {
+  const { newFiles, ours } = content;
+  // Nobody makes hundreds of links, and each is a look at the disk.
+  if (project === null || newFiles.length > MAX_FILES_NAMED) return;
+  const areLinks = await Promise.all(newFiles.map((path) => leadsToProject(folder, path, project)));
+  content.newFiles = newFiles.filter((_, index) => !areLinks[index]);
+  ours.push(...newFiles.filter((_, index) => areLinks[index]));
+}
+
+/** A name that is no UTF-8 reads like this, and leads nowhere. */
+function isUnnameable(path: string): boolean {
+  return path.includes("\uFFFD");
 }
 
 /** What would be lost if a worktree went, and is not moved away first. */
@@ -142,7 +172,9 @@ async function filesBelow(root: string, folder: string, limit: number): Promise<
   const files: string[] = [];
   const folders = [folder];
   for (let next = folders.pop(); next !== undefined; next = folders.pop()) {
-    for (const entry of await readdir(join(root, next), { withFileTypes: true })) {
+    const entries = await readdir(join(root, next), { withFileTypes: true });
+    if (entries.some(({ name }) => name === CACHE_MARK)) continue;
+    for (const entry of entries) {
       const path = next + entry.name;
       if (isOfTools(entry.isDirectory() ? `${path}/` : path)) continue;
       if (!entry.isDirectory()) files.push(path);
@@ -171,25 +203,27 @@ async function judgeAgentsWorktree(folder: string, path: string, content: Worktr
 /** Of what git ignores, the files and folders that are neither a program's nor the same in the project's own folder. */
 async function resultsAmong(
   worktree: string,
+  project: string | null,
   ignored: readonly string[],
-  isOwn: Awaited<ReturnType<typeof ownFileTest>>,
+  own: OwnFiles,
 ): Promise<string[]> {
   const hidden = await foldersThatHideThemselves(worktree, ignored);
-  const isWork = (path: string, isListed = false) =>
-    !isOwn(path, isListed) &&
-    !isLabCopy(path) &&
-    !isMadeAgain(path) &&
-    !hidden.some((folder) => path.startsWith(folder));
-  const found = ignored.filter((path) => isWork(path));
-  if (found.length === 0) return [];
-  const main = await mainCheckoutOf(worktree);
+  const isMadeAgain = madeAgainTest(worktree);
+  const isWork = async (path: string) =>
+    !own.isOwn(path) &&
+    !hidden.some((folder) => path.startsWith(folder)) &&
+    !(await isMadeAgain(path)) &&
+    !(await leadsToProject(worktree, path, project));
   const results: string[] = [];
-  for (const path of found) {
-    const isFolder = path.endsWith("/") && !(await worktreeExists(join(worktree, path)));
+  for (const path of ignored) {
+    if (!(await isWork(path))) continue;
+    const isFolder =
+      path.endsWith("/") && !isUnnameable(path) && !(await worktreeExists(join(worktree, path)));
     const files = isFolder ? await filesBelow(worktree, path, MAX_FILES_NAMED) : [path];
     if (!files) results.push(path);
-    for (const file of files?.filter((file) => isWork(file, isFolder)) ?? []) {
-      const isSame = main !== null && (await isSameFile(join(worktree, file), join(main, file)));
+    for (const file of files ?? []) {
+      if (isFolder && !(await isWork(file))) continue;
+      const isSame = project !== null && (await isSameFile(join(worktree, file), join(project, file)));
       if (!isSame) results.push(file);
     }
   }

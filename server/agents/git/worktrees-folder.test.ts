@@ -72,7 +72,9 @@ describe("while the disk with the worktrees is away", () => {
     const [dropped, started] = [await leave(), await leave()];
     await disconnect(place);
     const drop = { slug, cardId: dropped.id, toColumnId: "done" };
-    expect(await changeColumn(ctx, drop)).toMatchObject({ unmergedBranch: `plenara/${dropped.id}` });
+    expect(await changeColumn(ctx, drop)).toMatchObject({
+      unmerged: { unmergedBranch: `plenara/${dropped.id}` },
+    });
 
     await beginWorktreesAgain(worktreeDir);
     await startSession(ctx, { slug, cardId: started.id });

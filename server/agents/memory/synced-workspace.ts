@@ -13,6 +13,8 @@ import {
   getSyncWrittenRoot,
 } from "../../store/paths.js";
 import { areWorktreesAway } from "../git/worktrees-folder.js";
+import { forgetPlacedWhere } from "./placed-files.js";
+import { isPushOnlyBrainPath, isSyncedBrainPath } from "./synced-paths.js";
 
 /** What the memory sync notes of a workspace. A file, since worktrees are also removed by other processes. */
 export interface SyncedWorkspace {
@@ -91,10 +93,14 @@ export async function forgetRemovedWorktrees(): Promise<void> {
     const workspace = await readJsonFile<SyncedWorkspace>(join(root, name, RECORD));
     if (!workspace || !isInside(workspace.folder, getDefaultWorktreeDir())) continue;
     await aloneInWorkspace(workspace.folder, async () => {
-      const isGone = !(await entryExists(workspace.folder)) && !(await areWorktreesAway(workspace.folder));
-      if (isGone) await forgetWorkspace(workspace);
+      if (await isGone(workspace.folder)) await forgetWorkspace(workspace);
     });
   }
+  await forgetPlacedWhere(isGone);
+}
+
+async function isGone(folder: string): Promise<boolean> {
+  return !(await entryExists(folder)) && !(await areWorktreesAway(folder));
 }
 
 async function forgetWorkspace({ slug, folder }: SyncedWorkspace): Promise<void> {
@@ -139,4 +145,34 @@ export async function workspacesAround(
     places.map(async ({ folder, part }) => ({ workspace: await syncedWorkspace(folder), part })),
   );
   return found.flatMap(({ workspace, part }) => (workspace ? [{ workspace, part }] : []));
+}
+
+/** What the memory sync does with the files of a worktree. */
+export interface SyncOfWorktree {
+  /** Whether it brings a file to the team's cloud and from there to all other checkouts. */
+  carries(path: string): boolean;
+  /** Whether the cloud has the file's text as it is. */
+  has(path: string): Promise<boolean>;
+}
+
+export async function syncOf(worktree: string): Promise<SyncOfWorktree> {
+  const around = await workspacesAround(worktree);
+  const carrierOf = (path: string) =>
+    around.find(
+      ({ workspace, part }) =>
+        isSyncedBrainPath(part + path, workspace.syncExtra) && !isPushOnlyBrainPath(part + path),
+    );
+  return {
+    carries: (path) => carrierOf(path) !== undefined,
+    async has(path) {
+      const carrier = carrierOf(path);
+      if (!carrier) return false;
+      const { workspace, part } = carrier;
+      const [text, known] = await Promise.all([
+        readFile(join(worktree, path)).catch(() => null),
+        readBrainBase(workspace.slug, workspace.folder, part + path),
+      ]);
+      return text !== null && known !== null && text.equals(known);
+    },
+  };
 }

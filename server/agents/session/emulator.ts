@@ -1,9 +1,8 @@
-import { join } from "node:path";
 import { errorMessage } from "../../lib/log.js";
 import { dockerHost, type EmulatorHost } from "./emulator/host.js";
 import { ensureCardEmulator } from "./emulator/start.js";
 import { SESSION_FILES } from "./session-files.js";
-import { appendGitExclude, writeWorkspaceFile } from "./workspace-files.js";
+import { placeFiles } from "./workspace-files.js";
 
 export { stopCardEmulator, sweepStaleEmulators } from "./emulator/stop.js";
 
@@ -63,9 +62,8 @@ export async function prepareAwsEmulator(request: EmulatorRequest): Promise<Prep
     return { env, promptLine: emulatorLine(emulator.port, VARIABLES_SET) };
   }
   try {
-    await appendGitExclude(workspacePath, [ENV_FILE]);
     const lines = Object.entries(emulatorEnv(emulator.port)).map(([name, value]) => `${name}=${value}\n`);
-    await writeWorkspaceFile(join(workspacePath, ENV_FILE), lines.join(""));
+    await placeFiles(workspacePath, [ENV_FILE], (place) => place(ENV_FILE, lines.join("")));
     return { env: spawnEnv, promptLine: emulatorLine(emulator.port, VARIABLES_IN_FILE) };
   } catch (error) {
     return { env: spawnEnv, promptLine: unavailableLine(errorMessage(error), false) };

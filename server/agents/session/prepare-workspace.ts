@@ -165,7 +165,7 @@ async function prepareWorktree(
   await copyBundledSkillsToWorktree(worktree, card.skills ?? [], ctx.designs);
   if (wasThere) await bringMissingReviewFiles(ctx, worktree, card);
   else {
-    await ctx.lab.writeLabBoards(project, worktree);
+    await ctx.lab.writeLabBoards(project, worktree, card.prompt);
     await bringDesign(ctx, session, worktree);
     await injectSessionFiles(ctx, { ...session, workspace: worktree });
   }

@@ -3,7 +3,13 @@ import { basename, extname, join } from "node:path";
 import { plainFileName } from "../../../common/file-name.js";
 import { errorCode } from "../../lib/file-error.js";
 import { SESSION_FILES } from "./session-files.js";
-import { appendGitExclude, LeadsOutsideError, workspaceFolder } from "./workspace-files.js";
+import {
+  appendGitExclude,
+  digestOf,
+  LeadsOutsideError,
+  notePlacedFiles,
+  workspaceFolder,
+} from "./workspace-files.js";
 
 const FOLDER = SESSION_FILES.uploads;
 const MAX_UPLOAD_BYTES = 50 * 1024 * 1024;
@@ -57,8 +63,10 @@ export async function storeWorktreeUpload(
   const folder = await workspaceFolder(worktreeRoot, FOLDER).catch((error) => {
     throw error instanceof LeadsOutsideError ? new UploadRefusedError(403, error.message) : error;
   });
-  const { absolutePath, relativePath } = await store(folder, name, bytes);
-  return { absolutePath, relativePath: `${FOLDER}/${relativePath}` };
+  const { absolutePath, relativePath: file } = await store(folder, name, bytes);
+  const relativePath = `${FOLDER}/${file}`;
+  await notePlacedFiles(worktreeRoot, new Map([[relativePath, digestOf(bytes)]]));
+  return { absolutePath, relativePath };
 }
 
 function acceptedName(filename: string, bytes: Uint8Array): string {

@@ -1,9 +1,59 @@
+import { createHash, type Hash } from "node:crypto";
 import { constants } from "node:fs";
 import { mkdir, open, realpath, rm, writeFile } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { errorCode } from "../../lib/file-error.js";
+import { logFailure } from "../../lib/log.js";
 import { isInside } from "../../lib/paths-inside.js";
-import { addExcludeEntries } from "../git/exclude.js";
+import { addExcludeEntries, hidePlacedFiles } from "../git/exclude.js";
+import { notePlaced } from "../memory/placed-files.js";
+import { SESSION_FILES } from "./session-files.js";
+
+type FileData = string | Uint8Array | AsyncIterable<Uint8Array>;
+
+/** Writes one of the files that were named, by its path in the workspace. */
+type PlaceFile = (path: string, data: FileData) => Promise<void>;
+
+/**
+ * Puts files into a card's folder for its agent to read. Whoever writes there for the program does it here: git doesn't see
+ * them, and for as long as they stay as they are, they are nobody's work.
+ */
+export async function placeFiles<T>(
+  workspace: string,
+  files: readonly string[],
+  write: (place: PlaceFile) => Promise<T>,
+): Promise<T> {
+  await hideFromGit(workspace, files);
+  const digests = new Map<string, string>();
+  try {
+    return await write(async (path, data) => {
+      digests.set(path, await writeWorkspaceFile(join(workspace, path), data));
+    });
+  } finally {
+    await notePlacedFiles(workspace, digests);
+  }
+}
+
+/** Never fails: without a note they outlive the folder, which loses nothing. */
+export async function notePlacedFiles(
+  workspace: string,
+  digests: ReadonlyMap<string, string>,
+): Promise<void> {
+  await notePlaced(workspace, [...digests.keys()], { digests }).catch((error: unknown) =>
+    logFailure("session", `could not note what was put into ${workspace}`, error),
+  );
+}
+
+/** The exclude file gets only names that nobody else uses, since the user's own checkout goes by it too. */
+async function hideFromGit(workspace: string, files: readonly string[]): Promise<void> {
+  const uploads = `${SESSION_FILES.uploads}/`;
+  const others = files.filter((file) => !file.startsWith(uploads));
+  const names = others.filter((file) => !file.includes("/"));
+  await appendGitExclude(workspace, others.length < files.length ? [...names, uploads] : names);
+  await hidePlacedFiles(workspace, others).catch((error: unknown) =>
+    logFailure("session", `git sees what was put into ${workspace}`, error),
+  );
+}
 
 /** Keeps files that the system puts into a folder out of the card's commits. Never fails. */
 export async function appendGitExclude(folder: string, entries: readonly string[]): Promise<void> {
@@ -39,21 +89,34 @@ export async function workspaceFolder(workspace: string, name: string): Promise<
 
 /**
  * Writes a file of a workspace, but never through a link: that fails. Of data that ends early nothing stays, since it
- * would pass for all of it.
+ * would pass for all of it. Gives the digest of what was written.
  */
-export async function writeWorkspaceFile(
-  path: string,
-  data: string | Uint8Array | AsyncIterable<Uint8Array>,
-): Promise<void> {
+export async function writeWorkspaceFile(path: string, data: FileData): Promise<string> {
   const flag = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | (constants.O_NOFOLLOW ?? 0);
   const file = await open(path, flag);
   try {
-    await writeFile(file, data);
+    if (typeof data === "string" || data instanceof Uint8Array) {
+      await writeFile(file, data);
+      return digestOf(data);
+    }
+    const hash = createHash("sha256");
+    await writeFile(file, readThrough(hash, data));
+    return hash.digest("hex");
   } catch (error) {
     await rm(path, { force: true });
     throw error;
   } finally {
     await file.close();
+  }
+}
+
+export const digestOf = (data: string | Uint8Array) => createHash("sha256").update(data).digest("hex");
+
+/** A client's file can have gigabytes, and is not read again. */
+async function* readThrough(hash: Hash, data: AsyncIterable<Uint8Array>): AsyncIterable<Uint8Array> {
+  for await (const piece of data) {
+    hash.update(piece);
+    yield piece;
   }
 }
 

@@ -53,18 +53,25 @@ describe("copyBundledSkillsToHome", () => {
 describe("refreshWorktreeSkillCopies", () => {
   const copy = (worktree: string) => join(place.worktreeDir, worktree, ".claude/skills/dna");
 
-  it("replaces copies that differ in more than what they learnt, which stays", async () => {
-    for (const worktree of ["stale", "current"]) {
-      put(copy(worktree), "SKILL.md", "new");
+  it("renews copies that nobody has changed, with what they learnt, and takes no other for its own", async () => {
+    const worktrees = ["stale", "current", "adapted", "extended", "written"];
+    for (const worktree of worktrees) {
+      put(copy(worktree), "SKILL.md", worktree === "written" ? "of the card" : "new");
       put(copy(worktree), "history/b.md", "learnt");
     }
-    put(copy("stale"), "old.md", "");
     put(join(place.worktreeDir, "stale/.claude/skills/own"), "SKILL.md", "of the project");
-    expect(await refreshWorktreeSkillCopies()).toEqual({ scanned: 2, refreshed: 1, failed: [] });
-    expect(existsSync(join(copy("stale"), "old.md"))).toBe(false);
+    expect(await refreshWorktreeSkillCopies()).toEqual({ scanned: 5, refreshed: 0, failed: [] });
+    put(copy("adapted"), "SKILL.md", "our");
+    put(copy("extended"), "tone.md", "");
+    put(bundled, "dna/SKILL.md", "two");
+    put(copy("current"), "SKILL.md", "two");
+    expect(await refreshWorktreeSkillCopies()).toEqual({ scanned: 5, refreshed: 1, failed: [] });
+    const texts = worktrees.map((worktree) => read(copy(worktree), "SKILL.md"));
+    expect(texts).toEqual(["two", "two", "our", "new", "of the card"]);
     expect(read(copy("stale"), "history/b.md")).toBe("learnt");
     expect(existsSync(join(copy("stale"), "history/a.md"))).toBe(false);
     expect(read(place.worktreeDir, "stale/.claude/skills/own/SKILL.md")).toBe("of the project");
+    expect(await refreshWorktreeSkillCopies()).toMatchObject({ refreshed: 0 });
   });
 
   it("leaves alone a skill that the repository has under the same name", async () => {

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { readFile, rename } from "node:fs/promises";
+import { readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { counted } from "../../../common/counted.js";
 import { claudeConfigDir } from "../../agents/agent/claude-config-dir.js";
@@ -8,17 +8,28 @@ import { UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import { announce } from "../announce.js";
 import { moveFolder, namesIn } from "./folders.js";
 
-/** Takes over the data of the time when this program had another name. */
+/**
+ * Lies in the folder while it is taken over. Its worktrees and records still name the old place then, and would be mended no
+ * more, since the new folder counts as in use.
+ */
+const MOVING = ".moving";
+
+/** Takes over the data of the time when this program had another name, or goes on where that was cut off. */
 export async function migrateDataDir(oldDir: string, newDir: string): Promise<void> {
-  const isInUse = ["config.json", "projects"].some((name) => existsSync(join(newDir, name)));
-  if (isInUse || !existsSync(oldDir)) return;
-  if (!(await moveFolder(oldDir, newDir, "data directory"))) return;
+  const isCutOff = existsSync(join(newDir, MOVING));
+  if (!isCutOff) {
+    const isInUse = ["config.json", "projects"].some((name) => existsSync(join(newDir, name)));
+    if (isInUse || !existsSync(oldDir)) return;
+    await writeFile(join(oldDir, MOVING), "");
+    if (!(await moveFolder(oldDir, newDir, "data directory"))) return;
+  }
   for (const name of ["worktrees", "focus-worktrees"]) {
     await repairWorktrees(join(newDir, name), (path) => pathAfterMove(path, oldDir, newDir));
   }
   await rewriteSessionPaths(newDir);
   await rewriteRepoPaths(newDir, (path) => pathAfterMove(path, oldDir, newDir));
   await renameAgentProjectDirs();
+  await rm(join(newDir, MOVING), { force: true });
 }
 
 type Moved = (path: string) => string;

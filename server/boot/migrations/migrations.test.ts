@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { git, makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
@@ -44,7 +52,10 @@ describe("the data directory of the earlier name", () => {
     expect(namesIn(place.home).filter((name) => name === ".plenara.stub.bak.<time>")).toHaveLength(stubs);
   });
 
-  it("goes on with its worktrees, sessions and conversations", async () => {
+  it.each([
+    ["goes on with its worktrees, sessions and conversations", false],
+    ["does so as well where the move was cut off", true],
+  ])("%s", async (_, isCutOff) => {
     const repo = await makeRepo({ place });
     await git(repo, "worktree", "add", "-q", join(old(), "worktrees", "a1"), "-b", "plenara/a1");
     await git(repo, "worktree", "add", "-q", join(old(), "worktrees", "several", "shop"), "-b", "plenara/b");
@@ -58,7 +69,13 @@ describe("the data directory of the earlier name", () => {
     });
     const untouched = statSync(join(old(), "projects/b/sessions.json")).mtimeMs;
 
+    if (isCutOff) {
+      // As a server leaves it that is killed right after the move.
+      put(old(), { ".moving": "", "config.json": "{}" });
+      renameSync(old(), now());
+    }
     await migrateDataDir(old(), now());
+    expect(existsSync(join(now(), ".moving"))).toBe(false);
     const worktree = join(now(), "worktrees", "a1");
     const known = await git(repo, "worktree", "list", "--porcelain");
     for (const path of [worktree, join(now(), "worktrees", "several", "shop")]) {

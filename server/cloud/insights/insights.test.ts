@@ -11,6 +11,7 @@ import {
   type Place,
   type TeamCloud,
 } from "../../../test/bench/index.js";
+import { areWorktreesAway } from "../../agents/git/worktrees-folder.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
@@ -160,6 +161,8 @@ describe("removing a worktree", () => {
 
   it("forgets one that is gone, and no other whose disk is away", async () => {
     const away = join(place.root, "away");
+    // So the server knows the folder from its start.
+    expect(await areWorktreesAway()).toBe(false);
     await git(repo, "worktree", "add", "-q", "--detach", away);
     for (const folder of [tree, away]) rmSync(folder, { recursive: true });
     expect(await remove()).toEqual({ ok: true, message: "Nothing at that path. Pruned the stale entry." });

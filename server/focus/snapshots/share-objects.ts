@@ -51,10 +51,14 @@ async function linkAll(from: string, to: string, folder: string, names: RegExp):
   const wanted = (await readdir(join(from, folder)).catch(() => [])).filter((name) => names.test(name));
   if (wanted.length === 0) return;
   await mkdir(join(to, folder), { recursive: true });
-  await mapSideBySide(wanted, FILES_AT_ONCE, (name) =>
-    link(join(from, folder, name), join(to, folder, name)).catch((error: unknown) => {
+  await mapSideBySide(wanted, FILES_AT_ONCE, async (name) => {
+    try {
+      // A power cut may have emptied it, and git would take it for stored.
+      if ((await stat(join(from, folder, name))).size === 0) return;
+      await link(join(from, folder, name), join(to, folder, name));
+    } catch (error) {
       // The other store may be packing.
       if (!isMissing(error) && errorCode(error) !== "EEXIST") throw error;
-    }),
-  );
+    }
+  });
 }

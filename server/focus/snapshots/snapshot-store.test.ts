@@ -1,6 +1,17 @@
 import { randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, stat, symlink, writeFile } from "node:fs/promises";
+import {
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  symlink,
+  truncate,
+  writeFile,
+} from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { describe, expect, it, onTestFinished } from "vitest";
@@ -87,6 +98,37 @@ describe("a restore", () => {
       "x.key": "new",
       "y.key": "new",
     });
+  });
+
+  it("touches nothing when it can't write all, as on a full disk", async () => {
+    const { folder, store } = await openFolder({ a: "1", b: "1", "c/d": "1" });
+    await store.capture(START);
+    const id = await git(store.dir, "hash-object", join(folder, "c/d"));
+    const objects = await readdir(join(store.dir, "objects"), { recursive: true });
+    const lost = objects.find((path) => path.replace("/", "") === id);
+    await write(folder, { a: "2", b: "2", "c/d": "2" });
+    await rm(join(store.dir, "objects", lost ?? ""));
+    expect(await store.restore(START)).toMatchObject({ ok: false });
+    expect(await contentOf(folder)).toEqual({ a: "2", b: "2", "c/d": "2" });
+  });
+
+  it("records anew what a power cut has emptied, in this store and in later ones", async () => {
+    const { folder, store } = await openFolder({ notes: "mine", other: "1" });
+    await store.capture(START);
+    const objects = await readdir(join(store.dir, "objects"), { recursive: true, withFileTypes: true });
+    for (const { name, parentPath } of objects) {
+      if (/^[0-9a-f]{38}$/.test(name)) await truncate(join(parentPath, name));
+    }
+    const session = join(store.dir, "../../session-2");
+    await mkdir(session);
+    // Each stands for a server that has just started.
+    for (const dir of [join(session, "snapshots"), store.dir]) {
+      const later = new SnapshotStore(dir, folder);
+      expect(await later.capture(END)).toEqual({ ok: true });
+      await write(folder, { notes: "written over" });
+      expect(await later.restore(END)).toMatchObject({ ok: true });
+      expect(await contentOf(folder)).toEqual({ notes: "mine", other: "1" });
+    }
   });
 
   it("does not remove what no snapshot holds to make room, and says so", async () => {

@@ -1,12 +1,14 @@
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import type { Dirent } from "node:fs";
+import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { HEAVY_FOLDER_NAMES } from "../../../common/focus/snapshots.js";
 import { isMissing } from "../../lib/file-error.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { getDataDir } from "../../store/paths.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { isTooBroadToWatch, realPathOr } from "../watch/too-broad.js";
 import { shareObjects } from "./share-objects.js";
-import type { StoreGit } from "./store-git.js";
+import { INDEXES, type StoreGit } from "./store-git.js";
 
 /** Names the folder whose states are kept. It is written last, so that a store without it is not whole. */
 const MARKER = "focus-workdir";
@@ -60,8 +62,14 @@ export async function assertRecordable({ dir, workdir }: StoreGit): Promise<void
 const LEFTOVER = /^(?:\.?tmp[-_].+|.+\.lock|gc\.pid)$/;
 
 /** Only the store's own jobs may call this: nobody else works in it, so none of these files is in use. */
-export function removeLeftovers({ dir }: StoreGit): Promise<void> {
-  return removeLeftoversIn(dir, { recursive: true });
+export async function removeLeftovers({ dir }: StoreGit): Promise<void> {
+  const files = await removeLeftoversIn(dir, { recursive: true });
+  const objects = files.filter(({ name }) => OBJECT.test(name)).map(placeOf);
+  const areEmpty = await mapSideBySide(objects, FILES_AT_ONCE, async (path) => (await sizeOf(path)) === 0);
+  const empty = objects.filter((_, at) => areEmpty[at]);
+  if (empty.length === 0) return;
+  // So a power cut leaves them. Git takes each for stored, and what its indexes know for recorded.
+  for (const path of [...empty, ...INDEXES.map((index) => join(dir, index))]) await rm(path, { force: true });
 }
 
 /** The same after packing, which leaves none among the single objects, and there may be very many of those. */
@@ -70,9 +78,21 @@ export async function removeLeftoversOfPacking({ dir }: StoreGit): Promise<void>
     await removeLeftoversIn(folder, { recursive: false });
 }
 
-async function removeLeftoversIn(folder: string, { recursive }: { recursive: boolean }): Promise<void> {
+/** The rest of an object's name is that of its folder. */
+const OBJECT = /^[0-9a-f]{38}$/;
+
+const placeOf = ({ parentPath, name }: Dirent) => join(parentPath, name);
+
+const sizeOf = (path: string) =>
+  stat(path).then(
+    ({ size }) => size,
+    () => null,
+  );
+
+/** Gives what stays. */
+async function removeLeftoversIn(folder: string, { recursive }: { recursive: boolean }): Promise<Dirent[]> {
   const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(() => []);
-  for (const { name, parentPath } of entries) {
-    if (LEFTOVER.test(name)) await rm(join(parentPath, name), { recursive: true, force: true });
-  }
+  const left = entries.filter(({ name }) => LEFTOVER.test(name));
+  for (const entry of left) await rm(placeOf(entry), { recursive: true, force: true });
+  return left.length > 0 ? entries.filter(({ name }) => !LEFTOVER.test(name)) : entries;
 }

@@ -1,7 +1,7 @@
-import { chmod, lstat, realpath, rm } from "node:fs/promises";
+import { chmod, lstat, mkdir, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
-import { type GitPath, onDisk, terminated, textOf } from "../git-path.js";
+import { folderOf, type GitPath, onDisk, terminated, textOf } from "../git-path.js";
 import type { Change } from "./changes.js";
 import { ignoredAmong, isIgnoreFile } from "./compare.js";
 import { looksInto } from "./look-at.js";
@@ -81,21 +81,42 @@ async function undo(
   return [...left, ...barred.map(({ path }) => path)];
 }
 
-/** By an index of its own: `git restore` compares each file with each path, and takes minutes for thousands. */
+/** On the disk of the folder, where moving takes no room. */
+const ASIDE = ".plenara-restore";
+
+/**
+ * Git removes each file before it writes it, and on a full disk that would be all. So all are written aside first. By an
+ * index of its own: `git restore` compares each file with each path, and takes minutes for thousands.
+ */
 async function writeFilesOf(git: StoreGit, ref: string, changes: readonly Change[]): Promise<void> {
   if (changes.length === 0) return;
   const index = "index-then";
-  const files = changes.filter(({ status }) => status === "M").map(({ path }) => onDisk(git.workdir, path));
-  const before = await mapSideBySide(files, FILES_AT_ONCE, modeOf);
-  await git.step("restore", ["read-tree", ref], { index });
-  await git.step("restore", ["checkout-index", "-f", "-z", "--stdin"], {
-    index,
-    timeoutMs: RESTORE_MS,
-    encoding: "latin1",
-    input: terminated(changes.map(({ path }) => path)),
-  });
+  const { workdir } = git;
+  const aside = join(workdir, ASIDE);
+  await rm(aside, { recursive: true, force: true });
+  try {
+    await mkdir(aside);
+    // No git sees it, should it outlive a server that is killed.
+    await writeFile(join(aside, ".gitignore"), "*\n");
+    await git.step("restore", ["read-tree", ref], { index });
+    await git.step("restore", ["checkout-index", "-z", `--prefix=${ASIDE}/files/`, "--stdin"], {
+      index,
+      timeoutMs: RESTORE_MS,
+      encoding: "latin1",
+      input: terminated(changes.map(({ path }) => path)),
+    });
+    const files = join(aside, "files");
+    await mapSideBySide(changes, FILES_AT_ONCE, async ({ path, status }) => {
+      if (status === "M") await givePermissions(onDisk(files, path), await modeOf(onDisk(workdir, path)));
+    });
+    await mapSideBySide(changes, FILES_AT_ONCE, async ({ path }) => {
+      if (path.includes("/")) await mkdir(onDisk(workdir, folderOf(path)), { recursive: true });
+      await rename(onDisk(files, path), onDisk(workdir, path));
+    });
+  } finally {
+    await rm(aside, { recursive: true, force: true });
+  }
   await rm(join(git.dir, index));
-  await mapSideBySide(files, FILES_AT_ONCE, (file, at) => givePermissions(file, before[at] ?? null));
 }
 
 /** Null for what is no plain file. */

@@ -116,6 +116,48 @@ describe("the copies of a card's Labs", () => {
     expect(await read(repo)).toContain("# Blueprint: Newest");
   });
 
+  it.each([
+    ["the repository holds it", true],
+    ["it was never committed", false],
+  ])(
+    "stay with their worktree once an agent has changed them, though the base got a newer Lab: %s",
+    async (_, isHeld) => {
+      const repo = await makeRepo({ files: { "a.txt": "1\n" } });
+      const lab = labOf(repo);
+      await syncBlueprintFiles(lab);
+      const commitLab = async (text: string) => {
+        await git(repo, "add", "--all");
+        await git(repo, "commit", "--quiet", "--allow-empty", "--message", text);
+      };
+      if (isHeld) await commitLab("Lab");
+      const card = { repo, worktree: join(repo, "../card") };
+      await git(repo, "worktree", "add", "--quiet", "-b", "plenara/card", card.worktree);
+      await copy(card, { ...lab, boards: { root: boardOf("a b") } });
+      await write(card.worktree, { "a.txt": "card\n", [MD]: "what the agent knows" });
+      await syncBlueprintFiles({ ...lab, name: "Newest" });
+      await commitLab("Newer Lab");
+
+      expect(await complete(card)).toMatchObject({ kind: "landed", worktreeFiles: [MD] });
+      expect(await read(card.worktree)).toBe("what the agent knows");
+      expect(await read(repo)).toContain("# Blueprint: Newest");
+      expect(await read(repo, "a.txt")).toBe("card\n");
+    },
+  );
+
+  it("are written where a prompt sends the agent, into a folder that is still to be built", async () => {
+    const card = await makeCard({ files: { "a.txt": "1" } });
+    const labs = ["apps/billing", "apps/other"].map((name) => labOf(join(card.repo, name)));
+    for (const { linkedDir } of labs) await mkdir(linkedDir, { recursive: true });
+    const prompt = `The Lab is at apps/billing/${MD}. Build it.`;
+    await copyLabsIntoWorktree(async () => ({ list: async () => labs }), card.repo, card.worktree, prompt);
+    expect(await read(card.worktree, `apps/billing/${MD}`)).toContain("# Blueprint: Shop");
+    expect(await readdir(join(card.worktree, "apps"))).toEqual(["billing"]);
+    expect(await git(card.worktree, "status", "--porcelain")).toBe("");
+    await write(card.worktree, { "a.txt": "2" });
+    expect(await complete(card)).toMatchObject({ kind: "landed" });
+    expect(await isThere(card.worktree)).toBe(false);
+  });
+
   it("follow the folder that a Lab describes, and are left out where that is not safe", async () => {
     const lib = await makeRepo();
     const repo = await makeRepo({ files: { "web/a.txt": "a", "file/.voxbury": "no folder" } });

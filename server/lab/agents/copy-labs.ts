@@ -1,8 +1,10 @@
-import { lstat, readdir, realpath } from "node:fs/promises";
+import { lstat, mkdir, readdir, realpath } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { BLUEPRINTS_SUBDIR } from "../../../common/lab/files.js";
 import type { Blueprint } from "../../../common/records/blueprint.js";
-import { hideLabCopies } from "../../agents/git/exclude.js";
+import { hidePlacedFiles } from "../../agents/git/exclude.js";
+import { notePlaced } from "../../agents/memory/placed-files.js";
+import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { type Refusal, refuse } from "../repository/blueprints-folder.js";
@@ -13,12 +15,14 @@ import { labsInRepo } from "./find-labs.js";
 
 /**
  * Gives a new worktree the current state of the repository's Labs, which may not be committed yet. An agent that
- * commits all it sees must not commit these. Never fails: a session can do without.
+ * commits all it sees must not commit these. One that the prompt names is there in any case: the folder that it describes
+ * may still have to be built. Never fails: a session can do without.
  */
 export async function copyLabsIntoWorktree(
   getStore: () => Promise<Pick<BlueprintStore, "list">>,
   repository: string,
   worktree: string,
+  prompt = "",
 ): Promise<void> {
   try {
     const labs = await labsInRepo(await (await getStore()).list(), repository);
@@ -27,15 +31,25 @@ export async function copyLabsIntoWorktree(
     const tell = (lab: Blueprint, reason: string) =>
       logWarning("labs", `Lab "${lab.name}" not written into ${worktree}: ${reason}`);
     const prepared = labs.map(async ({ lab, rel }) => {
-      const copy = await prepareLab(lab, top, rel).catch((error) => refuse(errorMessage(error)));
+      const isNamed = isNamedIn(prompt, { lab, rel });
+      const copy = await prepareLab(lab, top, rel, isNamed).catch((error) => refuse(errorMessage(error)));
       if (!copy.ok) tell(lab, copy.reason);
       return copy.ok && copy.files.length > 0 ? [{ lab, copy }] : [];
     });
     const copies = (await Promise.all(prepared)).flat();
     const files = copies.flatMap(({ copy }) => copy.files.map((file) => relative(top, file)));
     if (files.length === 0) return;
-    await hideLabCopies(top, files);
-    for (const { lab, copy } of copies) await copy.write().catch((error) => tell(lab, errorMessage(error)));
+    // For a moment each is there under a name of its own.
+    await hidePlacedFiles(worktree, [...files, ...files.map((file) => `${file}.tmp`)]);
+    const written: string[] = [];
+    for (const { lab, copy } of copies) {
+      const paths = await copy.write().catch((error) => void tell(lab, errorMessage(error)));
+      written.push(...(paths ?? []));
+    }
+    await notePlaced(
+      worktree,
+      written.map((file) => relative(top, file)),
+    );
   } catch (error) {
     logWarning("labs", `Labs not written into ${worktree}: ${errorMessage(error)}`);
   }
@@ -52,7 +66,7 @@ export async function writeNamedLabs(
 ): Promise<void> {
   try {
     for (const { lab, rel } of await labsInRepo(await (await getStore()).list(), repository)) {
-      if (!prompt.includes(join(rel, BLUEPRINTS_SUBDIR, blueprintNames(lab.syncSlug ?? "").md))) continue;
+      if (!isNamedIn(prompt, { lab, rel })) continue;
       const copy = await prepareCopy(lab, lab.linkedDir);
       if (copy.ok) await copy.write();
       else logWarning("labs", `Lab "${lab.name}" not written into ${repository}: ${copy.reason}`);
@@ -62,9 +76,23 @@ export async function writeNamedLabs(
   }
 }
 
-async function prepareLab(lab: Blueprint, top: string, rel: string): Promise<BlueprintCopy | Refusal> {
+/** Whether a prompt sends its agent to the files of a Lab. */
+function isNamedIn(prompt: string, { lab, rel }: { lab: Blueprint; rel: string }): boolean {
+  return prompt.includes(join(rel, BLUEPRINTS_SUBDIR, blueprintNames(lab.syncSlug ?? "").md));
+}
+
+async function prepareLab(
+  lab: Blueprint,
+  top: string,
+  rel: string,
+  isNamed: boolean,
+): Promise<BlueprintCopy | Refusal> {
   const target = await labCopyTarget(top, rel);
   if (target === null) return refuse("its folder there is reached through a symlink");
+  if (isNamed && !(await entryExists(target))) {
+    await mkdir(target, { recursive: true });
+    return prepareCopy(lab, target);
+  }
   // So git leaves the place of a submodule, and fetches it into an empty folder only.
   const isEmpty = (await readdir(target).catch(() => null))?.length === 0;
   return isEmpty ? refuse("its folder there is empty") : prepareCopy(lab, target);

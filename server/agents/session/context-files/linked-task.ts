@@ -1,11 +1,11 @@
-import { extname, join } from "node:path";
+import { extname } from "node:path";
 import { quoteLines, quoteRule } from "../../../../common/outside/quote.js";
 import { outsideLine } from "../../../../common/outside/words.js";
 import type { ProjectMeta } from "../../../../common/records/project.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
 import type { SourceTask } from "../../context.js";
 import { SESSION_FILES } from "../session-files.js";
-import { appendGitExclude, cleanFileName, workspaceFolder, writeWorkspaceFile } from "../workspace-files.js";
+import { cleanFileName, placeFiles, workspaceFolder } from "../workspace-files.js";
 import { downloadImage } from "./task-images.js";
 import { fetchLinkedTask, type TaskReference, type TaskSourceContext } from "./task-sources.js";
 
@@ -32,38 +32,45 @@ export async function injectLinkedTask(
   workspace: string,
   task: SourceTask,
 ): Promise<{ downloaded: number; skipped: number }> {
-  await appendGitExclude(workspace, [TASK_FILE, `${ASSETS_FOLDER}/`]);
   const images = task.images ?? [];
-  const paths = images.length > 0 ? await saveImages(workspace, task.url, images) : new Map<string, string>();
-  await writeWorkspaceFile(join(workspace, TASK_FILE), `${linkedTaskMarkdown(task, paths)}\n`);
-  return { downloaded: paths.size, skipped: images.length - paths.size };
+  const downloaded = images.length > 0 ? await downloadImages(workspace, task.url, images) : [];
+  return placeFiles(workspace, [TASK_FILE, ...downloaded.map(({ path }) => path)], async (place) => {
+    const paths = new Map<string, string>();
+    for (const { url, path, bytes } of downloaded) {
+      await place(path, bytes).then(
+        () => paths.set(url, path),
+        () => undefined,
+      );
+    }
+    await place(TASK_FILE, `${linkedTaskMarkdown(task, paths)}\n`);
+    return { downloaded: paths.size, skipped: images.length - paths.size };
+  });
 }
 
-/** Gives the local paths by address. */
-async function saveImages(
+interface DownloadedImage {
+  url: string;
+  /** Where the agent finds it. */
+  path: string;
+  bytes: Uint8Array;
+}
+
+async function downloadImages(
   workspace: string,
   taskUrl: string,
   images: readonly TaskImage[],
-): Promise<Map<string, string>> {
-  const paths = new Map<string, string>();
+): Promise<DownloadedImage[]> {
   const folder = await workspaceFolder(workspace, ASSETS_FOLDER).catch(() => null);
-  if (!folder) return paths;
+  if (!folder) return [];
   // Side by side, since the agent waits and each may take as long as the limit allows.
   const downloads = await mapSideBySide(images, REQUESTS_AT_ONCE, ({ url }) => downloadImage(url, taskUrl));
   const taken = new Set<string>();
-  for (const [index, { url, filename }] of images.entries()) {
+  return images.flatMap(({ url, filename }, index) => {
     const bytes = downloads[index];
-    if (!bytes) continue;
+    if (!bytes) return [];
     const name = freeName(cleanFileName(filename), taken);
-    try {
-      await writeWorkspaceFile(join(folder, name), bytes);
-    } catch {
-      continue;
-    }
     taken.add(name);
-    paths.set(url, `${ASSETS_FOLDER}/${name}`);
-  }
-  return paths;
+    return [{ url, path: `${ASSETS_FOLDER}/${name}`, bytes }];
+  });
 }
 
 function freeName(name: string, taken: ReadonlySet<string>): string {

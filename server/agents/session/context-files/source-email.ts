@@ -4,7 +4,7 @@ import { outsideLine } from "../../../../common/outside/words.js";
 import type { Card } from "../../../../common/records/board.js";
 import { getCardAssetsDir } from "../../../store/paths.js";
 import { SESSION_FILES } from "../session-files.js";
-import { appendGitExclude, workspaceFolder, writeWorkspaceFile } from "../workspace-files.js";
+import { placeFiles, workspaceFolder } from "../workspace-files.js";
 
 const { email: EMAIL_FILE, emailAssets: ASSETS_FOLDER } = SESSION_FILES;
 
@@ -18,31 +18,34 @@ export async function injectSourceEmail(
 ): Promise<{ copied: number }> {
   if (!card.sourceEmail) return { copied: 0 };
   try {
-    await appendGitExclude(workspace, [EMAIL_FILE, `${ASSETS_FOLDER}/`]);
-    const images = await copyAssets(getCardAssetsDir(slug, card.id), workspace);
-    await writeWorkspaceFile(join(workspace, EMAIL_FILE), `${sourceEmailMarkdown(card, images)}\n`);
-    return { copied: images.length };
+    const assets = getCardAssetsDir(slug, card.id);
+    const names = await namesOfAssets(assets, workspace);
+    const paths = names.map((name) => `${ASSETS_FOLDER}/${name}`);
+    return await placeFiles(workspace, [EMAIL_FILE, ...paths], async (place) => {
+      const images: string[] = [];
+      for (const name of names) {
+        try {
+          await place(`${ASSETS_FOLDER}/${name}`, await readFile(join(assets, name)));
+          images.push(name);
+        } catch {
+          // The mail says more than this one file.
+        }
+      }
+      await place(EMAIL_FILE, `${sourceEmailMarkdown(card, images)}\n`);
+      return { copied: images.length };
+    });
   } catch {
     return { copied: 0 };
   }
 }
 
-async function copyAssets(assets: string, workspace: string): Promise<string[]> {
+/** None where the workspace has no place for them. */
+async function namesOfAssets(assets: string, workspace: string): Promise<string[]> {
   const entries = await readdir(assets, { withFileTypes: true }).catch(() => []);
   const names = entries.filter((entry) => entry.isFile()).map((entry) => entry.name);
   if (names.length === 0) return [];
   const folder = await workspaceFolder(workspace, ASSETS_FOLDER).catch(() => null);
-  if (!folder) return [];
-  const copied: string[] = [];
-  for (const name of names.sort()) {
-    try {
-      await writeWorkspaceFile(join(folder, name), await readFile(join(assets, name)));
-      copied.push(name);
-    } catch {
-      // The mail says more than this one file.
-    }
-  }
-  return copied;
+  return folder ? names.sort() : [];
 }
 
 export function sourceEmailMarkdown(card: MailCard, images: readonly string[]): string {

@@ -1,0 +1,31 @@
+import { confirmDialog } from "../kit/dialog-queue.js";
+import { errorSentence } from "../kit/error-sentence.js";
+import { refusalCause } from "../kit/refusal-cause.js";
+import { server } from "../kit/rpc.js";
+import { showToast } from "../kit/toast-store.js";
+import { onceAtATime } from "./under-way.js";
+
+/**
+ * For each change that was refused because the worktrees are away. Mostly a disk isn't connected; whoever has deleted
+ * their folder on purpose can say so here, and press again.
+ */
+export async function offerNewWorktrees(error: unknown): Promise<void> {
+  const folder = refusalCause(error, "WORKTREES_AWAY")?.folder;
+  if (typeof folder !== "string") return;
+  // One question answers for all cards.
+  await onceAtATime("ask for new worktrees", async () => {
+    const isDeleted = await confirmDialog(
+      `${folder} is not the folder that your tasks' copies of the code lie in. If it is on another disk, connect that, ` +
+        "and all work is there again. If it was deleted, the tasks can begin again from their branches. What was not " +
+        "committed is gone then.",
+      { title: "The worktrees are away", confirmLabel: "Begin again from the branches", danger: true },
+    );
+    if (!isDeleted) return;
+    try {
+      await server.session.beginWorktreesAgain.mutate({ folder });
+      showToast("The tasks can begin again from their branches. Press the button once more.", "success");
+    } catch (failure) {
+      showToast(errorSentence(failure), "error");
+    }
+  });
+}
