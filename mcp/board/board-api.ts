@@ -1,6 +1,7 @@
 import type { inferRouterInputs, inferRouterOutputs } from "@trpc/server";
 import type { boardRouter } from "../../server/api/board/router.js";
-import { mutate, query, ServerRpcError } from "../../server/lib/loopback-rpc.js";
+import { mutate, query } from "../../server/lib/loopback-rpc.js";
+import { serverSentence } from "../server-sentence.js";
 
 type Inputs = inferRouterInputs<typeof boardRouter>;
 type Outputs = inferRouterOutputs<typeof boardRouter>;
@@ -14,7 +15,10 @@ export function httpBoardApi({ url, slug, session }: { url: string; slug: string
   const ask = <Name extends keyof Outputs>(name: Name, input: Inputs[Name]) =>
     inWords(query<Outputs[Name]>(url, `board.${name}`, input));
   const change = <Name extends keyof Outputs>(name: Name, input: Inputs[Name]) =>
-    inWords(mutate<Outputs[Name]>(url, `board.${name}`, input));
+    inWords(
+      mutate<Outputs[Name]>(url, `board.${name}`, input),
+      "It may have been done all the same. Look with board_card_status before you try again.",
+    );
   const agent = { slug, session };
 
   return {
@@ -35,11 +39,12 @@ export function httpBoardApi({ url, slug, session }: { url: string; slug: string
   };
 }
 
-async function inWords<Output>(call: Promise<Output>): Promise<Output> {
+/** `whenCutOff` says what a change that nobody has answered may have done. */
+async function inWords<Output>(call: Promise<Output>, whenCutOff = ""): Promise<Output> {
+  const isAway = "Plenara isn't running. Its cards are safe. Ask the user to start it.";
   try {
     return await call;
   } catch (error) {
-    if (!(error instanceof ServerRpcError) || error.message) throw error;
-    throw new Error(`Plenara answered ${error.status}`);
+    throw new Error(serverSentence(error, { isAway, whenCutOff }));
   }
 }

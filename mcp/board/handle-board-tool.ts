@@ -1,4 +1,5 @@
 import { counted } from "../../common/counted.js";
+import { DONE_COLUMN, isClosed, TRASH_COLUMN } from "../../common/records/columns.js";
 import type { BoardApi, NewCards, TimeDraft } from "./board-api.js";
 import { AGENT_TAG, LIMITS } from "./board-tools.js";
 
@@ -7,6 +8,8 @@ interface Call {
   /** The card whose agent asks, when there is one. */
   ownCard: string | undefined;
   args: Record<string, unknown>;
+  /** For a text of its own behind a result that is a list. */
+  tellBeside: (text: string) => void;
 }
 
 const TOOLS = new Map<string, (call: Call) => Promise<string>>([
@@ -28,16 +31,22 @@ export async function handleBoardTool(
   ownCard: string | undefined,
   name: string,
   args: Record<string, unknown>,
+  tellBeside: (text: string) => void = () => undefined,
 ): Promise<string> {
   const tool = TOOLS.get(name);
   if (!tool) throw new Error(`Unknown tool: ${name}`);
-  return tool({ api, ownCard, args });
+  return tool({ api, ownCard, args, tellBeside });
 }
 
-async function listCards({ api, args }: Call): Promise<string> {
+/** With more cards, those that are over would fill much of what the agent can keep in mind. */
+const MAX_LISTED = 200;
+
+async function listCards({ api, args, tellBeside }: Call): Promise<string> {
   const titleOf = await columnTitles(api);
   const [wanted, search] = [filterOf(args.column), filterOf(args.search)];
-  const cards = (await api.getCards()).filter(
+  const all = await api.getCards();
+  const isCut = !wanted && !search && all.length > MAX_LISTED;
+  const cards = (isCut ? all.filter(({ columnId }) => !isClosed(columnId)) : all).filter(
     ({ columnId, title, prompt }) =>
       (!wanted || titleOf(columnId).toLowerCase() === wanted) &&
       `${title}\n${prompt}`.toLowerCase().includes(search),
@@ -49,7 +58,21 @@ async function listCards({ api, args }: Call): Promise<string> {
     owner: primaryAssigneeName ?? null,
     byClaude: tags?.includes(AGENT_TAG) ?? false,
   }));
+  if (isCut) tellBeside(whatIsLeftOut(all, titleOf));
   return asJson(summaries);
+}
+
+function whatIsLeftOut(
+  cards: readonly { columnId: string }[],
+  titleOf: (columnId: string) => string,
+): string {
+  const over = [DONE_COLUMN, TRASH_COLUMN].map((id) => ({
+    count: cards.filter(({ columnId }) => columnId === id).length,
+    title: id === TRASH_COLUMN ? "Trash" : titleOf(id),
+  }));
+  const left = over.filter(({ count }) => count > 0).map(({ count, title }) => `${count} in ${title}`);
+  const text = left.join(" and ").replace(" in ", " cards in ") || "None";
+  return `${text} are left out. Ask with column or search.`;
 }
 
 function filterOf(value: unknown): string {
@@ -71,12 +94,16 @@ async function columnTitles(api: BoardApi): Promise<(columnId: string) => string
 
 async function createCards({ api, ownCard, args }: Call): Promise<string> {
   const baseRef = isText(args.baseRef, LIMITS.baseRef) ? args.baseRef.trim() : undefined;
-  const { created, refused } = await api.createCards(newCardsOf(args.cards), baseRef, ownCard);
-  const cards = counted(created.length, "card");
+  const cards = newCardsOf(args.cards);
+  const { created, refused, notMade } = await api.createCards(cards, baseRef, ownCard);
+  const made = counted(created.length, "card");
   const names = created.map(({ id, title }) => `${id} ${title}`).join(", ");
   const limit = `this session has made the most cards it may (${LIMITS.cardsPerSession})`;
   const rest = refused > 0 ? ` ${refused} more were refused: ${limit}.` : "";
-  return `Created ${cards} in Backlog: ${names}.${rest}`;
+  const failure = notMade
+    ? ` ${notMade.count} more were not made: ${notMade.reason} Try again with these alone.`
+    : "";
+  return `Created ${made} in Backlog: ${names}.${failure}${rest}`;
 }
 
 function newCardsOf(cards: unknown): NewCards {
@@ -104,8 +131,9 @@ async function addDependency({ api, args: { cardId, after } }: Call): Promise<st
   if (!isText(cardId, LIMITS.cardId) || !isText(after, LIMITS.cardId)) {
     throw new Error("Give cardId (the card that waits) and after (the card it waits for).");
   }
-  await api.addDependency(cardId, after);
-  return `Card ${cardId} now waits for ${after}.`;
+  const { isDone } = await api.addDependency(cardId, after);
+  const how = isDone ? ` ${after} is done already: start ${cardId} with board_start_card.` : "";
+  return `Card ${cardId} now waits for ${after}.${how}`;
 }
 
 async function startCard({ api, args }: Call): Promise<string> {
@@ -133,8 +161,9 @@ async function startRun({ api, args }: Call): Promise<string> {
 
 async function endRun({ api, args }: Call): Promise<string> {
   const cardId = cardIdOf(args);
-  const { endedAt } = await api.runEnd(cardId, timeDraftOf(args));
-  return `Run on card ${cardId} ended at ${endedAt}. Its time is logged when the card reaches Done.`;
+  const { endedAt, isDone } = await api.runEnd(cardId, timeDraftOf(args));
+  const now = isDone ? " It is in Done already, so Plenara logs it now or asks the user." : "";
+  return `Run on card ${cardId} ended at ${endedAt}. Its time is logged when the card reaches Done.${now}`;
 }
 
 function timeDraftOf({ description, tagIds }: Call["args"]): TimeDraft {

@@ -21,7 +21,11 @@ export function runBoardMcp({ card, ...board }: BoardMcpOptions): Promise<void> 
       name: "plenara-board",
       version: "1.0.0",
       tools: BOARD_TOOLS,
-      call: (name, args) => handleBoardTool(api, card, name, args),
+      async call(name, args) {
+        const beside: string[] = [];
+        const text = await handleBoardTool(api, card, name, args, (more) => void beside.push(more));
+        return { content: [text, ...beside].map((text) => ({ type: "text", text })) };
+      },
     }),
   );
 }

@@ -27,7 +27,13 @@ export async function callMemoryTool(
   }
 }
 
+const TYPES = ["decision", "convention", "fact", "gotcha", "reference", "note"];
+
 async function save(client: MemoryCloudClient, slug: string, args: Args): Promise<string> {
+  const isWhole = TYPES.includes(text(args.type)) && text(args.title).trim() && text(args.body).trim();
+  if (!isWhole) {
+    throw new Error("Give type (decision, convention, fact, gotcha, reference or note), title and body.");
+  }
   const scope = args.scope === "org" ? "org" : "project";
   const { id } = await client.save(scope === "org" ? null : slug, {
     type: text(args.type),

@@ -1,12 +1,14 @@
 import { isObject } from "../../common/json.js";
 import { followStudioJob } from "../../common/studio/follow-job.js";
 import { wait } from "../../server/lib/wait.js";
+import { serverSentence } from "../server-sentence.js";
 import { fetchAsset } from "./fetch-asset.js";
 import { checkOutput, writeOutput } from "./output-file.js";
-import { mayPass, type StudioServerApi, serverSentence } from "./studio-api.js";
+import { mayPass, type StudioServerApi } from "./studio-api.js";
 import { CALL_WAIT_MS } from "./studio-tools.js";
 
 const POLL_MS = 5_000;
+const IS_AWAY = "Plenara isn't running. Ask the user to start it.";
 
 /** A card's worktree, and how long a call waits for a job. */
 export interface StudioSession {
@@ -56,7 +58,8 @@ async function generate(api: StudioServerApi, session: StudioSession, call: Args
     throw new Error("Give cartridgeId; studio_cartridges lists them.");
   }
   if (!isObject(args)) throw new Error("args must be an object of the cartridge's inputs.");
-  const { jobId } = await inWords(api.generate({ cartridgeId, args }));
+  const whenCutOff = "The job may have begun all the same, and each one is paid for.";
+  const { jobId } = await inWords(api.generate({ cartridgeId, args }), whenCutOff);
   return waitAndSave(api, session, jobId, call);
 }
 
@@ -98,7 +101,7 @@ async function resumable<T>(jobId: string, task: () => Promise<T>): Promise<T> {
   try {
     return await task();
   } catch (error) {
-    const reason = serverSentence(error);
+    const reason = serverSentence(error, { isAway: IS_AWAY });
     const sentence = /[.!?]$/.test(reason) ? reason : `${reason}.`;
     throw new Error(
       `${sentence} The job is ${jobId}; call studio_job with this jobId to try again without generating again.`,
@@ -106,10 +109,10 @@ async function resumable<T>(jobId: string, task: () => Promise<T>): Promise<T> {
   }
 }
 
-async function inWords<T>(call: Promise<T>): Promise<T> {
+async function inWords<T>(call: Promise<T>, whenCutOff = ""): Promise<T> {
   try {
     return await call;
   } catch (error) {
-    throw new Error(serverSentence(error));
+    throw new Error(serverSentence(error, { isAway: IS_AWAY, whenCutOff }));
   }
 }

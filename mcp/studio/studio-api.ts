@@ -20,8 +20,3 @@ export function httpStudioApi(url: string) {
 export function mayPass(error: unknown): boolean {
   return error instanceof ServerRpcError && (error.status === null || error.status >= 500);
 }
-
-export function serverSentence(error: unknown): string {
-  if (error instanceof ServerRpcError && !error.message) return `Plenara answered ${error.status}`;
-  return error instanceof Error ? error.message : String(error);
-}

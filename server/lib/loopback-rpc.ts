@@ -1,5 +1,6 @@
 import { request } from "node:http";
 import { text } from "node:stream/consumers";
+import { isObject } from "../../common/json.js";
 
 /**
  * A call of the running server that gave no result. The caller words the sentence: `message` holds the server's
@@ -10,7 +11,10 @@ export class ServerRpcError extends Error {
 
   constructor(
     message: string,
-    /** Null when no answer came: then nobody knows whether the call was carried out. */
+    /**
+     * Null when no answer came: then nobody knows whether the call was carried out, unless the server was never reached
+     * (`wasReached`).
+     */
     readonly status: number | null,
     /** The parsed answer; undefined when it is no JSON. */
     readonly body: unknown,
@@ -19,6 +23,17 @@ export class ServerRpcError extends Error {
   ) {
     super(message);
   }
+
+  /** False when there was no connection, so that nothing has happened. */
+  get wasReached(): boolean {
+    return this.status !== null || !failedToConnect(this.cause);
+  }
+}
+
+function failedToConnect(error: unknown): boolean {
+  const [first] = error instanceof AggregateError ? error.errors : [error];
+  const call: unknown = isObject(first) ? first.syscall : undefined;
+  return call === "connect" || call === "getaddrinfo";
 }
 
 /**

@@ -51,6 +51,8 @@ export const getDesignDnaRepoDir = () => below("design-dna-repo");
 export const getDesignUploadsDir = () => below("design-uploads");
 /** The input of chips, a folder for each run. */
 export const getChipRunsDir = () => below("chip-runs");
+/** What agents have asked for and may have got already. */
+export const getAgentWishesPath = () => below("agent-wishes.json");
 /** The chips whose preview this machine is making. */
 export const getPreviewClaimsPath = () => below("preview-claims.json");
 /** Documents that stand in for ones that could not be made in the user's Google Drive. */

@@ -18,6 +18,7 @@ import { conflictsDir } from "../memory/clear-synced-files.js";
 import { assertWorkingFolder, type SessionPlace, sessionPlace } from "../session/card-session.js";
 import { syncBrainAtCompletion } from "../session/project-cloud.js";
 import type { ApproveOptions } from "./approve-options.js";
+import { assertFinished } from "./assert-finished.js";
 import { cardWorkOf, isDesignWork, withWorktree } from "./card-work.js";
 import { closeCard } from "./close-card.js";
 import { findCardWork, workIsElsewhere } from "./find-work.js";
@@ -49,14 +50,17 @@ export function approveCard(
   assertPlainName(taskId, "task id");
   return completeOnce(taskId, wishOf(options), async () => {
     beginCompletion(taskId);
-    return complete(ctx, await openPlace(ctx, slugOrId, taskId), options);
+    const place = await openPlace(ctx, slugOrId, taskId);
+    if (options.isByAgent) await assertFinished(ctx, place);
+    return complete(ctx, place, options);
   });
 }
 
-/** Options that mean the same read the same. */
+/** Options that mean the same read the same. A person who asks at that moment must not get an agent's refusal. */
 function wishOf(options: ApproveOptions): string {
-  const { markTeamworkComplete = true, skipBaseSync = false, untracked, repairHeads, dirtyBase } = options;
-  return JSON.stringify([markTeamworkComplete, skipBaseSync, untracked, repairHeads, dirtyBase]);
+  const { markTeamworkComplete = true, skipBaseSync = false, isByAgent = false } = options;
+  const { untracked, repairHeads, dirtyBase } = options;
+  return JSON.stringify([markTeamworkComplete, skipBaseSync, untracked, repairHeads, dirtyBase, isByAgent]);
 }
 
 export async function openPlace(ctx: AgentsContext, slugOrId: string, taskId: string): Promise<SessionPlace> {

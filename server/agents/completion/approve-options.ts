@@ -12,6 +12,8 @@ export interface ApproveOptions {
   repairHeads?: Record<string, string>;
   /** What to do about open edits in the base's own checkout: keep them on top, or leave the work on its branch. */
   dirtyBase?: "carry" | "skip";
+  /** An agent asks, which has no screen: only a card whose own agent has finished is completed then. */
+  isByAgent?: boolean;
   /** For a caller who has read the card already. */
   card?: Readonly<Card> | null;
   /** For a caller who has handed on what the card's agent learnt. */

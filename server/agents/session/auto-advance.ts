@@ -13,7 +13,7 @@ interface WaitingCard {
 export interface Advance {
   started: WaitingCard[];
   /** They could not start, and whoever has completed the other card should hear why. */
-  refused: WaitingCard[];
+  refused: (WaitingCard & { reason: string })[];
 }
 
 const NONE: Advance = { started: [], refused: [] };
@@ -51,7 +51,7 @@ async function startDependents(ctx: AgentsContext, slug: string, doneCardId: str
         advance.started.push(waiting);
       } catch (error) {
         log("auto-advance", `${cardId} not started: ${errorMessage(error)}`);
-        if (!isNobodysBusiness(error)) advance.refused.push(waiting);
+        if (!isNobodysBusiness(error)) advance.refused.push({ ...waiting, reason: errorMessage(error) });
       }
     }
   } catch (error) {

@@ -224,7 +224,7 @@ function knowledgeFor(ctx: AgentsContext, session: CardSession): Promise<TeamKno
 function composed(
   ctx: AgentsContext,
   session: CardSession,
-  { words, revision, shared, kind }: Wish,
+  { words, revision, shared, kind, isUnattended }: Wish,
   parts: Parameters<typeof composeBatchPrompt>[2],
 ): Promise<string[]> {
   if (shared) return composeBatchPrompt(ctx, session, parts).then((prompt) => [prompt]);
@@ -233,6 +233,7 @@ function composed(
     ...parts,
     ...(isOverride && words !== undefined && { override: words }),
     ...(revision && { isRevision: true }),
+    ...(isUnattended && { isUnattended }),
   });
 }
 

@@ -59,6 +59,8 @@ export interface PromptParts {
   override?: string;
   /** It asks for changes to a finished design. */
   isRevision?: boolean;
+  /** Nobody is there to be asked. */
+  isUnattended?: boolean;
 }
 
 /** What the agent is given first, one text after another: the card's commands, then its prompt. */
@@ -72,7 +74,7 @@ export async function composePrompts(
   const prompt = inFrontOf(override, [
     ...(await taskBlocks(ctx, session, parts, { isBrief: false })),
     mcpServersBlock(card.mcps ?? []),
-    ...projectBlocks(ctx, session),
+    ...projectBlocks(ctx, session, parts.isUnattended),
     knowledge.scope,
     knowledge.memory,
     access.ssh,
@@ -88,7 +90,7 @@ export async function composePrompts(
 export async function composeBatchPrompt(
   ctx: AgentsContext,
   session: CardSession,
-  parts: Omit<PromptParts, "override" | "isRevision">,
+  parts: Omit<PromptParts, "override" | "isRevision" | "isUnattended">,
 ): Promise<string> {
   const { project, card } = session;
   const { knowledge, access } = parts;
@@ -121,12 +123,12 @@ async function taskBlocks(
   ];
 }
 
-function projectBlocks(ctx: AgentsContext, { project, card }: CardSession): string[] {
+function projectBlocks(ctx: AgentsContext, { project, card }: CardSession, isUnattended = false): string[] {
   const isPlainClaude = getAgentDescriptor(card.agent).id === "claude" && !card.tools;
   // What Cowork is asked for is no ticket, and its repository has no remote to look one up by.
   const hasTicket = isPlainClaude && !isCoworkCard(project, card);
   return [
-    hasTicket && marrowbyCredentials(ctx.config) ? ticketBlock(card) : "",
+    hasTicket && marrowbyCredentials(ctx.config) ? ticketBlock(card, isUnattended) : "",
     ctx.getCloudConfig() ? docsBlock(project.context7Keywords ?? []) : "",
   ];
 }

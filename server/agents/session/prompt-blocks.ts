@@ -59,11 +59,14 @@ const TICKET_TIME =
   "not post that comment with add_comment: Plenara logs this card's time from its timer and posts the comment when I " +
   "complete the card.";
 
-export function ticketBlock(card: Pick<Card, "marrowbyIssueKey" | "marrowbyIssueTitle">): string {
-  return `Marrowby time logging: ${ticketOf(card)} ${TICKET_WRITING} ${TICKET_TIME}`;
+type Ticketed = Pick<Card, "marrowbyIssueKey" | "marrowbyIssueTitle">;
+
+/** An agent that asks a question nobody reads would never begin with its work. */
+export function ticketBlock(card: Ticketed, isUnattended = false): string {
+  return `Marrowby time logging: ${ticketOf(card, isUnattended)} ${TICKET_WRITING} ${TICKET_TIME}`;
 }
 
-function ticketOf({ marrowbyIssueKey: key, marrowbyIssueTitle: title }: Parameters<typeof ticketBlock>[0]) {
+function ticketOf({ marrowbyIssueKey: key, marrowbyIssueTitle: title }: Ticketed, isUnattended: boolean) {
   if (key) {
     return (
       `This card is linked to Marrowby ticket ${key}${title ? ` (${outsideLine(title)})` : ""}. Use it: confirm it with get_issue ` +
@@ -71,10 +74,14 @@ function ticketOf({ marrowbyIssueKey: key, marrowbyIssueTitle: title }: Paramete
       "set_marrowby_ticket."
     );
   }
+  const choice = isUnattended
+    ? "Record the ticket with set_marrowby_ticket only if exactly one fits. Otherwise go on without one, and say at " +
+      "the end which could fit."
+    : "Ask me when more than one project or ticket could fit, and offer to create a ticket when none does. Record the " +
+      "ticket with set_marrowby_ticket once I agree.";
   return (
     "At the start, use the marrowby MCP server to find where this work belongs: call resolve_project with the output " +
     "of `git remote get-url origin`, then find the ticket with get_issue or search_issues, following the server's " +
-    "matching rules. Ask me when more than one project or ticket could fit, and offer to create a ticket when none " +
-    "does. Record the ticket with set_marrowby_ticket once I agree."
+    `matching rules. ${choice}`
   );
 }

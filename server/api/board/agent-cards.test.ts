@@ -23,6 +23,16 @@ const ask = (count: number) =>
   });
 const make = async (count: number) => (await ask(count)).created.map(({ id }) => id);
 
+/** As if it had finished. */
+async function stopAgent(cardId: string): Promise<void> {
+  await site.ctx.terminalManager.killSession(cardId);
+  const sessions = await site.ctx.getSessionManager(slug);
+  const owed = (await sessions.get(cardId))?.pendingPrompt ?? [];
+  for (const text of owed) await sessions.settlePendingPrompt(cardId, text, false);
+  await sessions.endTurn(cardId, "review");
+  await site.board.moveCard(cardId, "review");
+}
+
 describe("agentCreateCards", () => {
   it("makes cards in the first column, by the project's defaults", async () => {
     await site.ctx.registry.updateMeta(slug, { cardDefaults: { baseRef: "dev", isolation: "direct" } });
@@ -56,7 +66,7 @@ describe("agentCreateCards", () => {
     const create = site.board.createCard.bind(site.board);
     const creating = vi.spyOn(site.board, "createCard");
     creating.mockImplementationOnce(create).mockRejectedValueOnce(new Error("disk full"));
-    await expect(ask(20)).rejects.toThrow("disk full");
+    expect(await ask(20)).toMatchObject({ created: [{}], notMade: { count: 19, reason: "disk full." } });
     expect(await site.call.agentCardStatus({ slug, session })).toMatchObject([{ title: "Card 0" }]);
     await ask(20);
     await ask(20);
@@ -140,8 +150,7 @@ describe("a session's own cards", () => {
     expect(await site.columnOf(cardId)).toBe("in-progress");
     await expect.poll(() => agentLog(site.place.agentDir).some(({ event }) => event === "start")).toBe(true);
 
-    await site.ctx.terminalManager.killSession(cardId);
-    await site.board.moveCard(cardId, "review");
+    await stopAgent(cardId);
     await expect(site.call.agentStartCard(agent)).rejects.toThrow(`Card ${cardId} is not in Backlog`);
     await site.board.updateCard(cardId, { baseRef: "topic" });
     const worktree = join(site.place.worktreeDir, cardId);
@@ -161,8 +170,7 @@ describe("a session's own cards", () => {
     const cardId = (await make(1))[0] ?? "";
     const agent = { slug, session, cardId };
     await site.call.agentStartCard(agent);
-    await site.ctx.terminalManager.killSession(cardId);
-    await site.board.moveCard(cardId, "review");
+    await stopAgent(cardId);
     expect(await site.call.agentCompleteCard(agent)).toEqual({
       ok: true,
       isUnmerged: true,

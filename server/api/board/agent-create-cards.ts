@@ -6,11 +6,14 @@ import { columnForNewCard, createCard } from "../../agents/cards/create-card.js"
 import { repoShape } from "../../agents/git/multi-repo.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { slugOf } from "../../agents/session/card-session.js";
+import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { ServerContext } from "../context.js";
 import { giveBackCardQuota, recordAgentCard, takeCardQuota } from "./agent-cards.js";
+import { endWishes, takeWishes } from "./agent-wishes.js";
+import { inAgentsWords } from "./agent-words.js";
 
 interface AgentCardInput {
   title: string;
@@ -22,6 +25,8 @@ export interface AgentCreated {
   created: { id: string; title: string }[];
   /** How many were asked for beyond what the session may make. */
   refused: number;
+  /** Those that came after a failure. The next try finds what of them was made all the same. */
+  notMade?: { count: number; reason: string };
 }
 
 /** Puts an agent's cards into the board's first column. */
@@ -41,21 +46,32 @@ export async function agentCreateCards(
 
   const granted = takeCardQuota(session, cards.length);
   const created: AgentCreated["created"] = [];
+  const wanted = cards.slice(0, granted);
+  const refused = cards.length - granted;
+  let wishes: string[] = [];
   try {
-    for (const card of cards.slice(0, granted)) {
+    wishes = await takeWishes(slug, session, wanted);
+    for (const [index, card] of wanted.entries()) {
       const { id, title } = await createCard(ctx, {
         slug,
         origin: "agent",
+        wish: wishes[index],
         card: { ...card, ...place, columnId, tags: ["by-claude"] },
         // At once: should a later card fail, the session can still run this one.
         complete: async (made) => void (await recordAgentCard(slug, session, made.id)),
       });
       created.push({ id, title });
     }
+  } catch (error) {
+    // Whoever hears of the failure alone makes all of them again.
+    if (created.length === 0) throw error;
+    const reason = inAgentsWords(errorMessage(error).replace(/[^.!?]$/, "$&."));
+    return { created, refused, notMade: { count: granted - created.length, reason } };
   } finally {
     giveBackCardQuota(session, granted - created.length);
+    await endWishes(wishes, wishes.slice(0, created.length));
   }
-  return { created, refused: cards.length - granted };
+  return { created, refused };
 }
 
 type Place = Pick<Card, "repos" | "repoBaseRefs"> & { baseRef?: string };

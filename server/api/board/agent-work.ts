@@ -1,19 +1,26 @@
 import { appendCardNote } from "../../../common/card-note.js";
 import { completionReport, isMerged } from "../../../common/completion/outcome.js";
 import type { Card, Dependency } from "../../../common/records/board.js";
-import { BACKLOG_COLUMN, REVIEW_COLUMN } from "../../../common/records/columns.js";
-import type { SessionState } from "../../../common/records/session.js";
+import {
+  BACKLOG_COLUMN,
+  DONE_COLUMN,
+  isClosed,
+  REVIEW_COLUMN,
+  TRASH_COLUMN,
+} from "../../../common/records/columns.js";
 import { assertNotTakenOver } from "../../agents/cards/card-hold.js";
 import { approveCard } from "../../agents/completion/approve-card.js";
 import { newFilesTextForAgent } from "../../agents/completion/sentences.js";
+import { startedAfter } from "../../agents/session/auto-advance.js";
 import { sessionPlace, slugOf } from "../../agents/session/card-session.js";
 import { stampPrimary } from "../../agents/session/primary-stamp.js";
-import { shownState } from "../../agents/session/shown-state.js";
 import { startSession } from "../../agents/session/start-session.js";
-import { beginAgentRun, endAgentRun } from "../../integrations/time/agent-runs.js";
+import { beginAgentRun, endAgentRun, readAgentRun } from "../../integrations/time/agent-runs.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { wait } from "../../lib/wait.js";
 import type { ServerContext } from "../context.js";
-import { agentMadeCards, assertAgentMadeCards } from "./agent-cards.js";
+import { assertAgentMadeCards } from "./agent-cards.js";
+import { inAgentsWords } from "./agent-words.js";
 import { OK } from "./ok.js";
 
 interface AgentSession {
@@ -24,62 +31,27 @@ interface AgentSession {
 
 type AgentCard = AgentSession & { cardId: string };
 
-export interface AgentCardStatus {
-  id: string;
-  title: string;
-  column: string;
-  session: SessionState | null;
-  activity: string | null;
-  /** The cards that have to be done first. */
-  waitsFor: string[];
-}
-
-/** Where the cards stand that a session made, the oldest first. */
-export async function agentCardStatus(
-  ctx: ServerContext,
-  { slug: key, session }: AgentSession,
-): Promise<AgentCardStatus[]> {
-  const slug = await slugOf(ctx, key);
-  const made = await agentMadeCards(slug, session);
-  const [board, sessions] = await Promise.all([ctx.getBoardManager(slug), ctx.getSessionManager(slug)]);
-  const [cards, columns, dependencies, records] = await Promise.all([
-    board.getCards(),
-    board.getColumns(),
-    board.getDependencies(),
-    sessions.list(),
-  ]);
-  return cards
-    .filter(({ id }) => made.has(id))
-    .sort((a, b) => Date.parse(a.createdAt) - Date.parse(b.createdAt))
-    .map(({ id, title, columnId }) => {
-      const record = Object.hasOwn(records, id) ? records[id] : undefined;
-      return {
-        id,
-        title,
-        column: columns.find((column) => column.id === columnId)?.title ?? columnId,
-        session: record ? shownState(ctx, record) : null,
-        activity: record?.latestActivity?.text ?? null,
-        waitsFor: dependencies.filter(({ to }) => to === id).map(({ from }) => from),
-      };
-    });
-}
-
 /** Lets a card wait until another one is done. */
 export async function agentAddDependency(
   ctx: ServerContext,
   { slug: key, session, cardId, after }: AgentCard & { after: string },
-) {
+): Promise<{ ok: true; isDone?: true }> {
   const slug = await slugOf(ctx, key);
   await assertAgentMadeCards(slug, session, [cardId, after]);
   if (cardId === after) throw new RpcError("BAD_REQUEST", "A card cannot wait for itself");
   const board = await ctx.getBoardManager(slug);
   const dependencies = await board.getDependencies();
-  if (dependencies.some(({ from, to }) => from === after && to === cardId)) return OK;
-  if (waitingFor(cardId, dependencies).has(after)) {
+  const isKnown = dependencies.some(({ from, to }) => from === after && to === cardId);
+  if (!isKnown && waitingFor(cardId, dependencies).has(after)) {
     throw new RpcError("BAD_REQUEST", `${after} already waits for ${cardId}; that would be a loop`);
   }
-  await board.addDependency(after, cardId);
-  return OK;
+  if ((await board.getCard(after))?.columnId === TRASH_COLUMN) {
+    throw new RpcError("BAD_REQUEST", `Card ${after} is in the trash. Ask the user to restore it first.`);
+  }
+  if (!isKnown) await board.addDependency(after, cardId);
+  // Only now: the moment in which it gets there is what starts the others, and it may have passed in between.
+  const isDone = (await board.getCard(after))?.columnId === DONE_COLUMN;
+  return isDone ? { ...OK, isDone } : OK;
 }
 
 /** All cards that wait for one, directly or through others. */
@@ -117,17 +89,51 @@ export async function agentCompleteCard(
   await assertAgentMadeCards(slug, session, [cardId]);
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
   if (card?.columnId !== REVIEW_COLUMN) {
-    throw new RpcError("BAD_REQUEST", `Card ${cardId} is not in Review`);
+    const sentence = `Card ${cardId} is not in Review`;
+    const hasRun = card && !isClosed(card.columnId) && (await readAgentRun(slug, cardId))?.endedAt;
+    const advice =
+      ". Its run has ended. If the work is done, ask the user to move the card to Done; don't start it.";
+    throw new RpcError("BAD_REQUEST", hasRun ? sentence + advice : sentence);
   }
   await assertNotTakenOver(ctx, slug, card);
-  const result = await approveCard(ctx, slug, cardId);
+  const result = await approveCard(ctx, slug, cardId, { isByAgent: true });
   if (!result.ok) {
     const isNewFiles = result.blocked === "untrackedFiles";
     const message = isNewFiles ? newFilesTextForAgent(result.files, result.workspace) : result.message;
     throw new RpcError("CONFLICT", message);
   }
-  const note = completionReport(result);
+  const note = [completionReport(result), await whatFollows(ctx, slug, cardId)].filter(Boolean).join(" ");
   return { ...OK, ...(!isMerged(result) && { isUnmerged: true }), ...(note && { note }) };
+}
+
+/** Clients give up on a call that takes long, and a start may have to fetch a whole repository. */
+const STARTS_MS = 20_000;
+
+/** The cards that waited for one which is done now. */
+async function whatFollows(ctx: ServerContext, slug: string, doneId: string): Promise<string> {
+  const advance = await Promise.race([startedAfter(doneId), wait(STARTS_MS, { unref: true })]);
+  if (!advance) return namedAs("Still starting", await cardsAfter(ctx, slug, doneId));
+  const refused = advance.refused.map((card) => `${nameOf(card)}: ${inAgentsWords(card.reason)}`);
+  const notStarted = refused.length > 0 && `Not started: ${refused.join(" ")}`;
+  return [namedAs("Started", advance.started), notStarted].filter(Boolean).join(" ");
+}
+
+interface NamedCard {
+  cardId: string;
+  title: string;
+}
+
+const nameOf = ({ cardId, title }: NamedCard) => `"${title}" (${cardId})`;
+
+function namedAs(what: string, cards: readonly NamedCard[]): string {
+  return cards.length > 0 ? `${what}: ${cards.map(nameOf).join(", ")}.` : "";
+}
+
+async function cardsAfter(ctx: ServerContext, slug: string, doneId: string): Promise<NamedCard[]> {
+  const board = await ctx.getBoardManager(slug);
+  const waiting = (await board.getDependencies()).filter(({ from }) => from === doneId);
+  const cards = await Promise.all(waiting.map(({ to }) => board.getCard(to)));
+  return cards.flatMap((card) => (card ? [{ cardId: card.id, title: card.title }] : []));
 }
 
 /** For an agent that works on a card by itself, without a session of the card's own. */
@@ -157,7 +163,7 @@ async function stampUnlessTaken(ctx: ServerContext, slug: string, card: Readonly
 export async function agentRunEnd(
   ctx: ServerContext,
   input: AgentCard & { description?: string; tagIds?: number[] },
-): Promise<{ startedAt: string; endedAt: string | undefined }> {
+): Promise<{ startedAt: string; endedAt: string | undefined; isDone?: true }> {
   const { session, cardId, description, tagIds } = input;
   const slug = await slugOf(ctx, input.slug);
   await assertAgentMadeCards(slug, session, [cardId]);
@@ -168,7 +174,12 @@ export async function agentRunEnd(
   if (!run) {
     throw new RpcError("BAD_REQUEST", `Card ${cardId} has no run to end; call board_run_start first`);
   }
-  return { startedAt: run.startedAt, endedAt: run.endedAt };
+  const ended = { startedAt: run.startedAt, endedAt: run.endedAt };
+  const board = await ctx.getBoardManager(slug);
+  if ((await board.getCard(cardId))?.columnId !== DONE_COLUMN) return ended;
+  // It got there while the run was still open, and nothing else would come to log it.
+  ctx.timeAutoLog.cardDone(slug, board, cardId);
+  return { ...ended, isDone: true };
 }
 
 /** Any card of the board can be noted on. */

@@ -8,10 +8,11 @@ import { hasUnpublishedChange } from "../../sites/updates/unpublished-change.js"
 import { procedure, router } from "../procedures.js";
 import { agentCreateCards } from "./agent-create-cards.js";
 import { listAvailableCommands, listAvailableMcps, listAvailableSkills } from "./agent-lists.js";
+import { agentCardStatus } from "./agent-status.js";
+import { forAgent } from "./agent-words.js";
 import {
   agentAddDependency,
   agentAddNote,
-  agentCardStatus,
   agentCompleteCard,
   agentRunEnd,
   agentRunStart,
@@ -68,26 +69,32 @@ const { card, project } = inputs;
 const inProject = procedure.input(project);
 const ofCard = procedure.input(card);
 
-/** For agents, through their board tools. */
+/** For agents, through their board tools. What the page would tell its user is told in their words. */
 const agentProcedures = {
   agentCreateCards: procedure
     .input(inputs.agentCreation)
-    .mutation(({ ctx, input }) => agentCreateCards(ctx, input)),
+    .mutation(({ ctx, input }) => forAgent(ctx, input, agentCreateCards(ctx, input))),
   agentCardStatus: procedure
     .input(inputs.agentSession)
-    .query(({ ctx, input }) => agentCardStatus(ctx, input)),
+    .query(({ ctx, input }) => forAgent(ctx, input, agentCardStatus(ctx, input))),
   agentAddDependency: procedure
     .input(inputs.agentDependency)
-    .mutation(({ ctx, input }) => agentAddDependency(ctx, input)),
-  agentStartCard: procedure.input(inputs.agentCard).mutation(({ ctx, input }) => agentStartCard(ctx, input)),
+    .mutation(({ ctx, input }) => forAgent(ctx, input, agentAddDependency(ctx, input))),
+  agentStartCard: procedure
+    .input(inputs.agentCard)
+    .mutation(({ ctx, input }) => forAgent(ctx, input, agentStartCard(ctx, input))),
   agentCompleteCard: procedure
     .input(inputs.agentCard)
-    .mutation(({ ctx, input }) => agentCompleteCard(ctx, input)),
+    .mutation(({ ctx, input }) => forAgent(ctx, input, agentCompleteCard(ctx, input))),
   agentRunStart: procedure
     .input(inputs.agentRunStart)
-    .mutation(({ ctx, input }) => agentRunStart(ctx, input)),
-  agentRunEnd: procedure.input(inputs.agentRunEnd).mutation(({ ctx, input }) => agentRunEnd(ctx, input)),
-  agentAddNote: procedure.input(inputs.agentNote).mutation(({ ctx, input }) => agentAddNote(ctx, input)),
+    .mutation(({ ctx, input }) => forAgent(ctx, input, agentRunStart(ctx, input))),
+  agentRunEnd: procedure
+    .input(inputs.agentRunEnd)
+    .mutation(({ ctx, input }) => forAgent(ctx, input, agentRunEnd(ctx, input))),
+  agentAddNote: procedure
+    .input(inputs.agentNote)
+    .mutation(({ ctx, input }) => forAgent(ctx, input, agentAddNote(ctx, input))),
 };
 
 const columnProcedures = {

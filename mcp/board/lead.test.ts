@@ -1,0 +1,153 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { beforeEach, expect, it, vi } from "vitest";
+import { agentProjectDir } from "../../server/agents/conversation/find-conversation.js";
+import { type OpenBoard, openBoard } from "../../server/api/board/board.fixture.js";
+import type { SessionManager } from "../../server/store/sessions/session-manager.js";
+import { git, makeRepo } from "../../test/bench/index.js";
+import type { BoardApi } from "./board-api.js";
+import { handleBoardTool } from "./handle-board-tool.js";
+
+const slug = "shop";
+let site: OpenBoard;
+let repo: string;
+let sessions: SessionManager;
+let lead: (tool: string, args?: Record<string, unknown>) => Promise<string>;
+let count = 0;
+
+/** The lead's tools as they are, with the server's own procedures behind them. */
+beforeEach(async () => {
+  repo = await makeRepo();
+  site = await openBoard({ repo });
+  sessions = await site.ctx.getSessionManager(slug);
+  const { call } = site;
+  const agent = { slug, session: `lead-${++count}` };
+  const api: Partial<BoardApi> = {
+    getColumns: () => call.getColumns({ slug }),
+    createCards: (cards) => call.agentCreateCards({ ...agent, cards }),
+    cardStatus: () => call.agentCardStatus(agent),
+    addDependency: (cardId, after) => call.agentAddDependency({ ...agent, cardId, after }),
+    startCard: (cardId) => call.agentStartCard({ ...agent, cardId }),
+    completeCard: (cardId) => call.agentCompleteCard({ ...agent, cardId }),
+    runStart: (cardId) => call.agentRunStart({ ...agent, cardId }),
+    runEnd: (cardId) => call.agentRunEnd({ ...agent, cardId }),
+  };
+  lead = (tool, args = {}) => handleBoardTool(api as BoardApi, undefined, tool, args);
+});
+
+/** Cards of the lead's own, by their titles. */
+async function makeCards(...titles: string[]): Promise<string[]> {
+  await lead("board_create_cards", { cards: titles.map((title) => ({ title, prompt: `Do ${title}` })) });
+  const made: { id: string; title: string }[] = JSON.parse(await lead("board_card_status"));
+  return titles.map((title) => made.find((card) => card.title === title)?.id ?? "");
+}
+
+/** A card in Review, with half a page in its worktree. */
+async function leave(cardId: string): Promise<string> {
+  const worktree = join(site.place.worktreeDir, cardId);
+  await git(repo, "worktree", "add", "--quiet", "-b", `plenara/${cardId}`, worktree);
+  await writeFile(join(worktree, "README.md"), "half\n");
+  await site.board.moveCard(cardId, "review");
+  await sessions.create(cardId, worktree);
+  return worktree;
+}
+
+const stopped = "was stopped in the middle of its work. Ask the user to resume or complete it.";
+it.each<[string, (cardId: string) => Promise<unknown>, string]>([
+  ["has finished", (id) => sessions.endTurn(id, "review"), ""],
+  ["is known by nobody", (id) => sessions.remove(id), ""],
+  ["has crashed", (id) => sessions.beginTurn(id).then(() => sessions.setState(id, "failed")), stopped],
+  ["was paused at work", (id) => sessions.beginTurn(id).then(() => sessions.setState(id, "paused")), stopped],
+  ["never got its prompt", (id) => sessions.addPendingPrompt(id, "Do it"), stopped],
+  [
+    "was just told more",
+    async (id) => {
+      await sessions.beginTurn(id);
+      vi.spyOn(site.ctx.terminalManager, "isAlive").mockReturnValue(true);
+    },
+    "is at work again. Wait until board_card_status says review.",
+  ],
+])("completes a card only once its agent is through: one that %s", async (_, prepare, refusal) => {
+  const [first = "", next = ""] = await makeCards("Import", "Export");
+  await lead("board_add_dependency", { cardId: next, after: first });
+  await leave(first);
+  await prepare(first);
+  const starting = expect(lead("board_start_card", { cardId: next })).rejects;
+  await starting.toThrow(`It waits for "Import" (${first}).`);
+
+  const answer = lead("board_complete_card", { cardId: first });
+  if (refusal) {
+    await expect(answer).rejects.toThrow(`The agent of card ${first} ${refusal}`);
+    expect(await git(repo, "show", "main:README.md")).not.toBe("half");
+    expect(await site.columnOf(next)).toBe("backlog");
+    return;
+  }
+  expect(await answer).toBe(
+    `Completed card ${first}: it is in Done and its branch is merged. Started: "Export" (${next}).`,
+  );
+  expect(await git(repo, "show", "main:README.md")).toBe("half");
+  await site.ctx.terminalManager.killSession(next);
+});
+
+it("reads the question that a card's agent has asked, and what its plan goes on with", async () => {
+  const [asking = "", next = ""] = await makeCards("Import", "Export");
+  const worktree = await leave(asking);
+  await sessions.setClaudeSession(asking, "c0ffee");
+  await sessions.endTurn(asking, "review");
+  const folder = await agentProjectDir(worktree);
+  await mkdir(folder, { recursive: true });
+  const said = (text: string) =>
+    `${JSON.stringify({ type: "assistant", message: { content: [{ type: "text", text }] } })}\n`;
+  const question = "No ticket fits. Shall I create one, or is it SHOP-7?";
+  await writeFile(join(folder, "c0ffee.jsonl"), said("First.") + said(`${"x".repeat(600)} ${question}`));
+  const [status] = JSON.parse(await lead("board_card_status"));
+  expect(status.activity).toMatch(
+    /^Its agent said: x+ No ticket fits\. Shall I create one, or is it SHOP-7\?$/,
+  );
+  expect(status.activity).toHaveLength("Its agent said: ".length + 500);
+
+  await site.board.moveCard(asking, "done");
+  expect(await lead("board_add_dependency", { cardId: next, after: asking })).toBe(
+    `Card ${next} now waits for ${asking}. ${asking} is done already: start ${next} with board_start_card.`,
+  );
+  expect(JSON.parse(await lead("board_card_status"))[1]).toMatchObject({ id: next, waitsFor: [] });
+  await site.board.moveCard(asking, "trash");
+  await expect(lead("board_add_dependency", { cardId: next, after: asking })).rejects.toThrow(
+    "is in the trash",
+  );
+});
+
+it("makes no card twice after a failure half way", async () => {
+  const create = site.board.createCard.bind(site.board);
+  const creating = vi.spyOn(site.board, "createCard");
+  // The answer for the second card is lost, and the card is there.
+  creating.mockImplementationOnce(create).mockImplementationOnce(async (...card) => {
+    await create(...card);
+    throw new Error("The team cloud did not answer within 30 s.");
+  });
+  const cards = ["One", "Two", "Three"].map((title) => ({ title, prompt: "Do it" }));
+  expect(await lead("board_create_cards", { cards })).toMatch(
+    /^Created 1 card in Backlog: \w+ One\. 2 more were not made: The team cloud did not answer within 30 s\. Try again with these alone\.$/,
+  );
+  await lead("board_create_cards", { cards: cards.slice(1) });
+  const titles = async () => (await site.board.getCards()).map(({ title }) => title).sort();
+  expect(await titles()).toEqual(["One", "Three", "Two"]);
+  // Days later, the same words are a new wish.
+  await lead("board_create_cards", { cards: cards.slice(1, 2) });
+  expect(await titles()).toEqual(["One", "Three", "Two", "Two"]);
+});
+
+it("has the hours of a run logged that ends after its card is done, and leaves its own work to the user", async () => {
+  const cardDone = vi.spyOn(site.ctx.timeAutoLog, "cardDone").mockReturnValue(undefined);
+  const [own = "", late = ""] = await makeCards("Own", "Late");
+  for (const cardId of [own, late]) await lead("board_run_start", { cardId });
+  await site.board.moveCard(late, "done");
+  expect(await lead("board_run_end", { cardId: late })).toContain(
+    "It is in Done already, so Plenara logs it now",
+  );
+  expect(cardDone).toHaveBeenCalledWith(slug, expect.anything(), late);
+  expect(await lead("board_run_end", { cardId: own })).toMatch(/reaches Done\.$/);
+  await expect(lead("board_complete_card", { cardId: own })).rejects.toThrow(
+    "is not in Review. Its run has ended. If the work is done, ask the user to move the card to Done; don't start it.",
+  );
+});

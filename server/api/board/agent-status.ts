@@ -1,0 +1,75 @@
+import { DONE_COLUMN } from "../../../common/records/columns.js";
+import type { SessionRecord, SessionState } from "../../../common/records/session.js";
+import { hasMoreToDo } from "../../agents/completion/assert-finished.js";
+import { wordsOf } from "../../agents/conversation/entry.js";
+import { agentTranscriptPath } from "../../agents/conversation/find-conversation.js";
+import { lastEntries } from "../../agents/conversation/read-entries.js";
+import { slugOf } from "../../agents/session/card-session.js";
+import { shownState } from "../../agents/session/shown-state.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import type { ServerContext } from "../context.js";
+import { agentMadeCards } from "./agent-cards.js";
+
+export interface AgentCardStatus {
+  id: string;
+  title: string;
+  column: string;
+  session: SessionState | null;
+  activity: string | null;
+  /** The cards that have to be done first. */
+  waitsFor: string[];
+}
+
+/** Where the cards stand that a session made, the oldest first. */
+export async function agentCardStatus(
+  ctx: ServerContext,
+  { slug: key, session }: { slug: string; session: string },
+): Promise<AgentCardStatus[]> {
+  const slug = await slugOf(ctx, key);
+  const made = await agentMadeCards(slug, session);
+  const [board, sessions] = await Promise.all([ctx.getBoardManager(slug), ctx.getSessionManager(slug)]);
+  const [cards, columns, dependencies, records] = await Promise.all([
+    board.getCards(),
+    board.getColumns(),
+    board.getDependencies(),
+    sessions.list(),
+  ]);
+  const done = new Set(cards.filter(({ columnId }) => columnId === DONE_COLUMN).map(({ id }) => id));
+  const own = cards
+    .filter(({ id }) => made.has(id))
+    .sort((a, b) => Date.parse(a.createdAt) - Date.parse(b.createdAt));
+  return mapSideBySide(own, FILES_AT_ONCE, async ({ id, title, columnId }) => {
+    const record = Object.hasOwn(records, id) ? records[id] : undefined;
+    return {
+      id,
+      title,
+      column: columns.find((column) => column.id === columnId)?.title ?? columnId,
+      session: record ? shownState(ctx, record) : null,
+      activity: record ? await activityOf(record) : null,
+      waitsFor: dependencies.filter(({ from, to }) => to === id && !done.has(from)).map(({ from }) => from),
+    };
+  });
+}
+
+const MAX_SAID_CHARACTERS = 500;
+
+/** Once an agent is through, what it said last: that may be a question, which nobody else is there to read. */
+async function activityOf(record: Readonly<SessionRecord>): Promise<string | null> {
+  const said = hasMoreToDo(record) ? "" : await lastWordsOf(record);
+  return said ? `Its agent said: ${said}` : (record.latestActivity?.text ?? null);
+}
+
+async function lastWordsOf(record: Readonly<SessionRecord>): Promise<string> {
+  // Without its id, the newest conversation in that folder may be somebody else's.
+  if (!record.claudeSessionId) return "";
+  try {
+    const path = await agentTranscriptPath(record);
+    const entries = path ? await lastEntries(path) : [];
+    const answers = entries.filter(({ speaker, isSidechain }) => speaker === "assistant" && !isSidechain);
+    const last = answers.map(wordsOf).findLast((words) => words.trim() !== "") ?? "";
+    // A question stands at the end.
+    return last.trim().slice(-MAX_SAID_CHARACTERS).trimStart();
+  } catch {
+    return "";
+  }
+}

@@ -1,0 +1,65 @@
+import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { slugOf } from "../../agents/session/card-session.js";
+import { RpcError, tellMore } from "../../lib/rpc-error.js";
+import type { ServerContext } from "../context.js";
+
+interface Asked {
+  slug: string;
+  /** The name that the agent's session goes by, which is its card's id where it works on one. */
+  session?: string;
+  cardId?: string;
+}
+
+/** Steps that are for the user alone to take, and how an agent is to ask for them. */
+const FOR_THE_USER: readonly [RegExp, string][] = [
+  [/Allow the folder before .* in it\.$/, "Ask the user to allow the folder in Plenara."],
+  [
+    /Commit or stash them, then complete again\.$/,
+    "Ask the user to commit or stash them, then complete again.",
+  ],
+];
+
+/** A refusal as an agent can go on from: the page's own ones name buttons that it doesn't have. */
+export async function forAgent<Answer>(
+  ctx: ServerContext,
+  asked: Asked,
+  answer: Promise<Answer>,
+): Promise<Answer> {
+  try {
+    return await answer;
+  } catch (error) {
+    if (!(error instanceof RpcError)) throw error;
+    const more = await whatHelps(ctx, asked, error.message).catch(() => null);
+    throw more ? tellMore(error, more) : new RpcError(error.code, inAgentsWords(error.message), error.cause);
+  }
+}
+
+export function inAgentsWords(sentence: string): string {
+  return FOR_THE_USER.reduce((text, [step, request]) => text.replace(step, request), sentence);
+}
+
+async function whatHelps(
+  ctx: ServerContext,
+  { slug, session, cardId }: Asked,
+  text: string,
+): Promise<string | null> {
+  if (cardId === undefined) return null;
+  if (text.endsWith("has unmet dependencies")) return whatItWaitsFor(ctx, slug, cardId);
+  if (cardId !== session || !text.includes("was not made by this session")) return null;
+  return "This is your own card. Say that it is ready; whoever completes it will do so again.";
+}
+
+async function whatItWaitsFor(ctx: ServerContext, slug: string, cardId: string): Promise<string | null> {
+  const open = await openCardsBefore(ctx, slug, cardId);
+  if (open.length === 0) return null;
+  const names = open.map(({ id, title }) => `"${title}" (${id})`).join(", ");
+  const isTrashed = open.some(({ columnId }) => columnId === TRASH_COLUMN);
+  return `It waits for ${names}.${isTrashed ? " Ask the user to restore or unlink it." : ""}`;
+}
+
+async function openCardsBefore(ctx: ServerContext, slug: string, cardId: string) {
+  const board = await ctx.getBoardManager(await slugOf(ctx, slug));
+  const before = (await board.getDependencies()).filter(({ to }) => to === cardId);
+  const cards = await Promise.all(before.map(({ from }) => board.getCard(from)));
+  return cards.flatMap((card) => (card && card.columnId !== DONE_COLUMN ? [card] : []));
+}
