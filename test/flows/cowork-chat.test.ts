@@ -39,7 +39,10 @@ const words = (page: Page) =>
   talk(page)
     .locator("p")
     .evaluateAll((all) =>
-      all.filter((each) => !each.querySelector("[role=status]")).map((each) => each.textContent),
+      all
+        .filter((each) => !each.querySelector("[role=status]") && !each.matches(".sr-only"))
+        // Who speaks is told to screen readers alone.
+        .map((each) => each.textContent?.replace(/^You: /, "")),
     );
 
 it("follows a conversation through questions, pauses and a restart of the server", async () => {

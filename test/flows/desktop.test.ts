@@ -106,7 +106,7 @@ it("keeps what was typed last and the agents at work, however it ends", async ()
     await notes.fill(text);
   };
   await typeNotes(page, "By the cross");
-  await screen.closeWindow(TITLE);
+  await screen.closeWindow(`Site – ${TITLE}`);
 
   // At once: the first server is still on its way out.
   await expect.poll(() => screen.windows(), LOOK).toEqual([]);

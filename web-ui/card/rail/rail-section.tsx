@@ -71,6 +71,7 @@ const RailRow = memo(function RailRow(props: RailRowProps) {
     <button
       type="button"
       aria-current={isActive ? "true" : undefined}
+      data-active={isActive}
       title={isWaiting ? `${card.title} — ${NEEDS_INPUT.label}` : card.title}
       onClick={() => onSelect(card.id)}
       className={classNames(

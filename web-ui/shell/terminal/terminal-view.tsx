@@ -123,13 +123,17 @@ export function TerminalView(props: TerminalViewProps) {
 function KeyboardMark({ id, use }: { id: string; use: KeyboardUse }) {
   return (
     <div
-      className={classNames("pointer-events-none absolute inset-0 border-2", use === "none" && "invisible")}
+      className={classNames(
+        "@container pointer-events-none absolute inset-0 border-2",
+        use === "none" && "invisible",
+      )}
       style={{ borderColor: TERMINAL_COLORS.cursor }}
     >
       <p
         id={id}
         className={classNames(
-          "absolute top-0 right-0 max-w-full rounded-bl-control bg-elev px-2.5 py-1 text-label text-ink",
+          // In a narrow terminal the card's drawers have the middle of its edge, and nearly all of it.
+          "absolute top-0 right-0 max-w-full @max-2xl:top-7 rounded-bl-control bg-elev px-2.5 py-1 text-label text-ink",
           use !== "passing" && "invisible",
         )}
       >

@@ -25,6 +25,7 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
   return (
     <li
       data-thread={threadId}
+      data-active={isActive}
       className={classNames(
         "flex h-14 items-center border-l-2 transition-colors [contain-intrinsic-height:3.5rem] [content-visibility:auto]",
         isActive ? "border-accent bg-accent-soft" : "border-transparent",
