@@ -9,6 +9,7 @@ import type { CloudAccess, StoreContext } from "../store/context.js";
 import type { BranchCommit } from "./git/inspect-worktree.js";
 import type { GoogleServices } from "./google-services.js";
 import type { HoursRecord, HoursToSend, MadeTask } from "./hours-record.js";
+import type { CardSession } from "./session/card-session.js";
 import type { TerminalManager } from "./terminal/terminal-manager.js";
 
 /** What the life of a session needs of the server. */
@@ -31,6 +32,7 @@ export interface AgentsContext extends StoreContext {
   designs: DesignServices;
   lab: LabServices;
   chips: ChipServices;
+  deploys: DeployServices;
 }
 
 /**
@@ -182,6 +184,21 @@ export interface BrainServices {
   ): Promise<{ title: string; body: string }[]>;
   readSyncWrittenBugKeys(workspace: string, bugLogPath: string): Promise<ReadonlySet<string>>;
   readSyncRemovedBugKeys(workspace: string, bugLogPath: string): Promise<ReadonlySet<string>>;
+}
+
+/** A client's site, held for an agent that is about to work on it. */
+export interface SiteHold {
+  /** Lets no other agent rest there, and lays ready what this one logs in with. */
+  prepare(): Promise<void>;
+  /** Said in front to an agent that begins anew on a site which stands already. */
+  reminder: string;
+  /** Once the agent lives, or doesn't come. */
+  release(): void;
+}
+
+export interface DeployServices {
+  /** Fails where another agent works on the site of this card; null for a card that deploys nothing. */
+  holdSite(session: CardSession): Promise<SiteHold | null>;
 }
 
 /** What was agreed with the client. */

@@ -13,6 +13,7 @@ import { createNewDesignServices } from "../sites/designs/new-designs.js";
 import { createPlanMediaServices } from "../sites/plan-media.js";
 import { createDesignServices, createGeoServices } from "../sites/services.js";
 import type { StoreContext } from "../store/context.js";
+import { isWordpressDeploysRepo } from "../store/cowork/cowork-cards.js";
 
 /** What the feature rooms have to give to the sessions of agents, which can't import it. */
 type AgentServices = Omit<AgentsContext, keyof StoreContext | "terminalManager" | "port" | "getFocusStore">;
@@ -32,6 +33,14 @@ export function createServices(config: AppConfig, context: () => SitesContext) {
     designs: createDesignServices(config),
     lab: createLabServices(getBlueprintStore),
     chips: createChipServices(config),
+    deploys: {
+      async holdSite(session) {
+        // Nearly every start is of another project, and loads nothing for it.
+        if (!isWordpressDeploysRepo(session.project.repoPath)) return null;
+        const { holdSite } = await import("../sites/wordpress/site-hold.js");
+        return holdSite(context(), session);
+      },
+    },
   } satisfies AgentServices;
   return {
     ...forAgents,

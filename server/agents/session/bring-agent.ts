@@ -10,7 +10,7 @@ import { getAgentDescriptor } from "../agent/agent-registry.js";
 import { takenOverBy } from "../cards/card-owner.js";
 import { type Taking, takeCard } from "../cards/take-card.js";
 import { whoseWork } from "../cards/whose-work.js";
-import type { AgentsContext } from "../context.js";
+import type { AgentsContext, SiteHold } from "../context.js";
 import { cardWorktreeDir } from "../git/worktrees.js";
 import { hasLivingAgent } from "./adopt-session.js";
 import { buildAgentCommand } from "./agent-command.js";
@@ -75,8 +75,15 @@ export async function bringAgent(ctx: AgentsContext, wish: Wish): Promise<Readon
     if (makesWay) await assertAgentIsFree(ctx, session, wish.revision ? "design" : "card");
     await assertMayCome(ctx, { session, wish, isLiving: isLiving && !makesWay });
     const assignment = await findAssignment(ctx, session, isStart(wish) ? "starting" : "resuming");
-    if (isLiving && !makesWay) await speakToAgent(ctx, session, wish, assignment);
-    else await start(ctx, session, wish, assignment);
+    const site = await ctx.deploys.holdSite(session);
+    try {
+      if (isLiving && !makesWay) {
+        await site?.prepare();
+        await speakToAgent(ctx, session, wish, assignment);
+      } else await start(ctx, session, { wish, assignment, site });
+    } finally {
+      site?.release();
+    }
     const record = await session.sessions.get(wish.cardId);
     if (!record) throw new RpcError("NOT_FOUND", `Session "${wish.cardId}" not found`);
     return record;
@@ -107,18 +114,25 @@ async function openCard(
   return { session: { ...place, card }, isLiving: await living };
 }
 
+interface Wanted {
+  wish: Wish;
+  assignment: Assignment | null;
+  /** For a deploy. */
+  site: SiteHold | null;
+}
+
 async function start(
   ctx: AgentsContext,
   session: CardSession,
-  wish: Wish,
-  assignment: Assignment | null,
+  { wish, assignment, site }: Wanted,
 ): Promise<void> {
   const earlier = await findEarlierWork(session, { isStart: isStart(wish) });
   const course = courseOf(earlier, wish) ?? (await askForFreshStart(ctx, session, earlier));
   const hasWork = course.says !== "nothing" || Boolean(wish.words?.trim());
   const taking = await takeCard(ctx, session, { assignment, hasWork });
   try {
-    await launch(ctx, session, { wish, earlier, course, taking });
+    await site?.prepare();
+    await launch(ctx, session, { wish, earlier, course, taking, site });
   } catch (error) {
     await taking.giveBack();
     throw error;
@@ -169,12 +183,13 @@ interface Launching {
   earlier: EarlierWork;
   course: Course;
   taking: Taking;
+  site: SiteHold | null;
 }
 
 async function launch(
   ctx: AgentsContext,
   opened: CardSession,
-  { wish, earlier, course, taking }: Launching,
+  { wish, earlier, course, taking, site }: Launching,
 ): Promise<void> {
   const { cardId, card, project } = opened;
   const { revision, shared, words } = wish;
@@ -207,7 +222,7 @@ async function launch(
   await launchAgent(ctx, session, {
     workspace,
     command,
-    prompts: textsFor(earlier, course, wish, prompts),
+    prompts: textsFor(earlier, course, wish, site ? remindedOf(site, earlier, course, prompts) : prompts),
     isNew: course.isNew,
     hasPrompt: course.says === "prompt",
     takenAs: taking.names,
@@ -235,6 +250,19 @@ function composed(
     ...(revision && { isRevision: true }),
     ...(isUnattended && { isUnattended }),
   });
+}
+
+/** The card's own prompt still speaks of a first deploy. */
+function remindedOf(
+  { reminder }: SiteHold,
+  { record }: EarlierWork,
+  { isNew }: Course,
+  prompts: readonly string[],
+): readonly string[] {
+  const hasWorked = isNew && record?.turn !== undefined;
+  return hasWorked
+    ? prompts.map((text, at) => (at === prompts.length - 1 ? `${reminder}\n\n${text}` : text))
+    : prompts;
 }
 
 /** What the agent is told, one text after another. */

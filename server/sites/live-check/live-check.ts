@@ -1,6 +1,6 @@
 import { errorMessage } from "../../lib/log.js";
 import { findChrome } from "../../lib/process/find-chrome.js";
-import type { PageLink } from "../wordpress/settle-deploy.js";
+import type { PageLink } from "../wordpress/page-links.js";
 import { type HeadlessBrowser, openHeadlessChrome } from "./headless-chrome.js";
 import type { HeadingMark } from "./measure-headings.js";
 

@@ -63,5 +63,8 @@ it("looks once at each site that a deploy has changed, though nobody waits for i
   ];
   expect(await stateOf(newest)).toEqual(["done", "completed"]);
   expect([await stateOf(old), await stateOf(broken)]).toEqual(Array(2).fill(["review", "review"]));
-  expect((await readAllStudioDeploys())["design-1"]?.[0]?.check).toBeUndefined();
+  expect((await readAllStudioDeploys())["design-1"]?.[0]?.check).toMatchObject({
+    state: "skipped",
+    reason: "a later deploy went to the same site",
+  });
 });

@@ -1,11 +1,15 @@
+import { isDeepStrictEqual } from "node:util";
+import { isTurnOpen } from "../../../common/open-turn.js";
 import { isClosed } from "../../../common/records/columns.js";
 import { completeUnattended } from "../../agents/completion/complete-unattended.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { hasLivingAgent } from "../../agents/session/adopt-session.js";
+import { shownState } from "../../agents/session/shown-state.js";
 import { logFailure } from "../../lib/log.js";
 import { untilServerStops } from "../../lib/process/until-server-stops.js";
 import { runLiveCheck } from "../live-check/live-check.js";
-import { deployedPageLinks, settleWordpressDeploy } from "../wordpress/settle-deploy.js";
+import { type DeployState, readDeployRecord, stateOfDeploy } from "../wordpress/deploy-state.js";
+import { deployedPageLinks } from "../wordpress/page-links.js";
 import {
   readAllStudioDeploys,
   readStudioDeploys,
@@ -16,24 +20,35 @@ import {
 /** The cards whose sites are looked at right now. A check that an earlier process began starts anew. */
 const liveChecksInFlight = new Set<string>();
 
-/** How the deploys of a design stand. What has come to its end since the last look is settled by the way. */
+/** A deploy as it stands now. */
+export interface ShownDeploy extends Omit<StudioDeploy, "state"> {
+  state: DeployState;
+  /** Whether the next look may find something else. */
+  mayChange: boolean;
+}
+
+/** How the deploys of a design stand. */
 export async function studioDeploys(
   ctx: AgentsContext,
   { designId }: { designId: string },
   check = runLiveCheck,
-): Promise<StudioDeploy[]> {
-  const known = await readStudioDeploys(designId);
-  const settled = await Promise.all(known.map((deploy) => settle(ctx, designId, deploy)));
-  const deploys = settled.some(Boolean) ? await readStudioDeploys(designId) : known;
+): Promise<ShownDeploy[]> {
+  const looks = await Promise.all(
+    (await readStudioDeploys(designId)).map((deploy) => lookAt(ctx, designId, deploy)),
+  );
   const toCheck = (await openChecks()).filter((open) => open.designId === designId);
   for (const open of toCheck) await startLiveCheck(ctx, open, check);
-  return toCheck.length > 0 ? readStudioDeploys(designId) : deploys;
+  const known = new Map((await readStudioDeploys(designId)).map((deploy) => [deploy.cardId, deploy]));
+  return looks.map(({ deploy, state, isOpen }) => {
+    const now = known.get(deploy.cardId) ?? deploy;
+    return { ...now, state, mayChange: isOpen || (state === "done" && isBeingChecked(now)) };
+  });
 }
 
 /** Settles the deploys of all designs, whether or not anybody looks at them. */
 export async function settleStudioDeploys(ctx: AgentsContext): Promise<void> {
   for (const [designId, deploys] of Object.entries(await readAllStudioDeploys()))
-    for (const deploy of deploys) await settle(ctx, designId, deploy);
+    for (const deploy of deploys) await lookAt(ctx, designId, deploy);
 }
 
 /** Looks at the sites whose deploys have ended, one after another: each look is a browser. */
@@ -41,43 +56,101 @@ export async function checkStudioDeploys(ctx: AgentsContext, check = runLiveChec
   for (const open of await openChecks()) await (await startLiveCheck(ctx, open, check))?.end;
 }
 
+const SEEN = ["state", "error", "record", "workedAt", "finishedAt"] as const;
+
+interface Look {
+  deploy: StudioDeploy;
+  state: DeployState;
+  /** Nothing is final as long as somebody may go on with its card. */
+  isOpen: boolean;
+}
+
+/** The one place that says how a deploy stands. Its file keeps what was last seen. */
+async function lookAt(ctx: AgentsContext, designId: string, deploy: StudioDeploy): Promise<Look> {
+  const { boardSlug, cardId } = deploy;
+  try {
+    const [board, sessions] = await Promise.all([
+      ctx.getBoardManager(boardSlug),
+      ctx.getSessionManager(boardSlug),
+    ]);
+    const [card, session] = await Promise.all([board.getCard(cardId), sessions.get(cardId)]);
+    const isOpen = card !== null && !isClosed(card.columnId);
+    const isOver = !isOpen && deploy.state !== "running";
+    if (isOver && !ctx.terminalManager.isAlive(cardId)) return { deploy, state: deploy.state, isOpen };
+
+    const isAlive = session !== null && (await hasLivingAgent(ctx, { cardId, sessions }));
+    const shown = session && shownState(ctx, session);
+    // It is just being started, or the last shut-down cut it off and this server is about to go on with it.
+    const isComingBack = (shown === "running" || shown === "idle") && !isAlive;
+    const isAtWork =
+      session !== null && isAlive && isTurnOpen(session) && !ctx.terminalManager.needsInput(cardId);
+    const written = session && (await readDeployRecord(session.workspacePath, { ...deploy, designId }));
+    const record = written && typeof written !== "string" ? written : (deploy.record ?? written);
+    const { state, error } = stateOfDeploy({
+      columnId: card?.columnId ?? null,
+      agent: session && { isAlive, isAtWork: isAtWork || isComingBack, isPaused: shown === "paused" },
+      record,
+    });
+    const isDone = state === "done" && record !== null && typeof record !== "string";
+    const next: StudioDeploy = {
+      ...deploy,
+      // Older versions know three states.
+      state: state === "waiting" ? "running" : state,
+      error,
+      ...(isDone && { record, workedAt: session?.lastOutputAt ?? deploy.workedAt }),
+      finishedAt:
+        state === "done" || state === "failed" ? (deploy.finishedAt ?? new Date().toISOString()) : undefined,
+    };
+    const isChanged = SEEN.some((field) => !isDeepStrictEqual(next[field], deploy[field]));
+    if (isChanged) await updateStudioDeploy(designId, cardId, next);
+    return { deploy: next, state, isOpen };
+  } catch (error) {
+    // Unreadable is not gone.
+    logFailure("studio.deploys", `the deploy of ${cardId} could not be looked at`, error);
+    return { deploy, state: deploy.state, isOpen: true };
+  }
+}
+
 interface OpenCheck {
   designId: string;
   deploy: StudioDeploy;
 }
 
-/** Of each site only the newest deploy can be compared with what is there. */
+const OVERTAKEN = "a later deploy went to the same site";
+
+/**
+ * Of each site only the newest deploy can be compared with what is there. The others say that nobody will look at them any
+ * more.
+ */
 async function openChecks(): Promise<OpenCheck[]> {
   const newest = new Map<string, OpenCheck>();
+  const overtaken: OpenCheck[] = [];
   for (const [designId, deploys] of Object.entries(await readAllStudioDeploys())) {
     for (const deploy of deploys) {
+      const one = { designId, deploy };
       const known = newest.get(deploy.wpSiteId);
-      if (!known || known.deploy.startedAt < deploy.startedAt)
-        newest.set(deploy.wpSiteId, { designId, deploy });
+      const isNewer = !known || known.deploy.startedAt < deploy.startedAt;
+      if (isNewer) newest.set(deploy.wpSiteId, one);
+      if (known) overtaken.push(isNewer ? known : one);
     }
+  }
+  for (const { designId, deploy } of overtaken) {
+    if (!isUnchecked(deploy)) continue;
+    const checkedAt = new Date().toISOString();
+    const check = { state: "skipped" as const, pages: [], findings: [], reason: OVERTAKEN, checkedAt };
+    await updateStudioDeploy(designId, deploy.cardId, { check });
   }
   return [...newest.values()].filter(({ deploy }) => isUnchecked(deploy));
 }
 
-async function settle(ctx: AgentsContext, designId: string, deploy: StudioDeploy): Promise<boolean> {
-  if (deploy.state !== "running") return false;
-  const { boardSlug, cardId } = deploy;
-  const found = await ctx
-    .getSessionManager(boardSlug)
-    .then(async (sessions) => ({ sessions, session: await sessions.get(cardId) }))
-    .catch(() => null);
-  // Unreadable is not gone.
-  if (!found) return false;
-  const { sessions, session } = found;
-  const isAlive = () => hasLivingAgent(ctx, { cardId, sessions });
-  const result = await settleWordpressDeploy({ ...deploy, designId }, { session, isAlive });
-  if (result) await updateStudioDeploy(designId, cardId, result);
-  return result !== null;
-}
+const isBeingChecked = ({ check }: Pick<StudioDeploy, "check">) => !check || check.state === "running";
 
-function isUnchecked({ state, record, check, cardId }: StudioDeploy): boolean {
+/** A check belongs to what the agent had done by then. */
+function isUnchecked(deploy: StudioDeploy): boolean {
+  const { state, record, check, cardId, workedAt = "" } = deploy;
   if (state !== "done" || !record || liveChecksInFlight.has(cardId)) return false;
-  return !check || check.state === "running";
+  if (!check || check.state === "running") return true;
+  return check.state !== "skipped" && workedAt > (deploy.checkedWork ?? check.checkedAt);
 }
 
 /** Null when one is under way. */
@@ -86,7 +159,7 @@ async function startLiveCheck(
   { designId, deploy }: OpenCheck,
   check: typeof runLiveCheck,
 ): Promise<{ end: Promise<void> } | null> {
-  const { cardId } = deploy;
+  const { cardId, workedAt = "" } = deploy;
   if (liveChecksInFlight.has(cardId)) return null;
   liveChecksInFlight.add(cardId);
   const forget = () => liveChecksInFlight.delete(cardId);
@@ -100,8 +173,10 @@ async function startLiveCheck(
   const end = untilServerStops(undefined, async (signal) => {
     try {
       const result = await check(deployedPageLinks(deploy), { signal });
-      await updateStudioDeploy(designId, cardId, { check: result });
-      if (result.state === "pass") await completeDeploy(ctx, deploy);
+      await updateStudioDeploy(designId, cardId, { check: result, checkedWork: workedAt });
+      // Whoever has gone on with the card since the first check may have a question open there.
+      const isFirst = deploy.checkedWork === undefined && isBeingChecked(deploy);
+      if (result.state === "pass" && isFirst) await completeDeploy(ctx, deploy);
     } catch (error) {
       if (!signal.aborted) logFailure("studio.deploys", "live check failed to run", error);
     }

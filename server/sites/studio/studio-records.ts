@@ -31,8 +31,12 @@ export interface StudioDeploy {
   changedPages?: string[];
   error?: string;
   finishedAt?: string;
+  /** A valid one stays, also when its worktree is gone, or the agent goes on. */
   record?: WpDeployRecord;
   check?: LiveCheck;
+  /** When its agent did something last, and up to when that had been checked. */
+  workedAt?: string;
+  checkedWork?: string;
 }
 
 const KEPT = 50;
@@ -68,7 +72,7 @@ export function lastDoneDeployTo(
 ): (StudioDeploy & { record: WpDeployRecord }) | null {
   for (const deploy of list) {
     const { record } = deploy;
-    if (deploy.wpSiteId === wpSiteId && deploy.state === "done" && record) return { ...deploy, record };
+    if (deploy.wpSiteId === wpSiteId && record) return { ...deploy, record };
   }
   return null;
 }

@@ -10,7 +10,7 @@ import { createServerContext } from "../../boot/create-server-context.js";
 import { getDeployCredentialsDir, getWordpressDeploysRepoDir } from "../../store/paths.js";
 import { sweepDeployCredentials, writeWpDeployCredentials } from "./deploy-credentials.js";
 import { rirorazConfigPath } from "./riroraz-file.js";
-import { findRunningDeploy } from "./running-deploy.js";
+import { findRunningDeploy } from "./site-hold.js";
 
 let ctx: ReturnType<typeof createServerContext>;
 let place: ReturnType<typeof openPlace>;
@@ -112,7 +112,7 @@ it.each<[string, SessionState | null, { column?: string; isAlive?: boolean; hasR
     writeFileSync(join(workspace, "deploy-record.json"), "{}");
   }
   vi.spyOn(ctx.terminalManager, "isAlive").mockReturnValue(isAlive);
-  const running = await findRunningDeploy(ctx, slug, "https://acme.example");
+  const running = await findRunningDeploy(ctx, slug, "acme.example");
   expect(running?.id).toBe(isRefused ? card.id : undefined);
   if (isRefused) await expect(deploy(id)).rejects.toThrow('"Deploy Acme" has not ended');
 });

@@ -4,7 +4,6 @@ import { createItemCard } from "../../agents/session/start-item-card.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
-import { RpcError } from "../../lib/rpc-error.js";
 import { isWordpressDeploysRepo } from "../../store/cowork/cowork-cards.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { SitesContext } from "../context.js";
@@ -14,7 +13,7 @@ import { wordpressDeployPrompt } from "./deploy-prompt.js";
 import { type DeploySource, type DeployTarget, deployTargetOf } from "./deploy-target.js";
 import { profileRefusal, siteHost } from "./riroraz.js";
 import { changeRirorazConfig } from "./riroraz-file.js";
-import { findRunningDeploy } from "./running-deploy.js";
+import { assertHostFree } from "./site-hold.js";
 import { listWordpressSites } from "./wordpress-sites.js";
 
 export interface DeployRequest {
@@ -34,8 +33,7 @@ export type DeploySession = { itemId: string } & (
 const starts = new KeyedQueue();
 
 /**
- * Starts the agent that builds a client's WordPress site: the one door to it, so that no two agents work on a site. What
- * goes wrong is told on the item.
+ * Has an agent build a client's WordPress site. What goes wrong is told on the item.
  */
 export async function startWordpressDeploySession(
   ctx: SitesContext,
@@ -49,15 +47,11 @@ export async function startWordpressDeploySession(
   });
 }
 
+/** Asked before there is a card, so that a refused deploy makes none. Its start asks again. */
 async function assertSiteFree(ctx: SitesContext, siteUrl: string): Promise<void> {
   const projects = await ctx.registry.listWithSlugs();
   const project = projects.find(({ repoPath }) => isWordpressDeploysRepo(repoPath));
-  const running = project && (await findRunningDeploy(ctx, project.slug, siteUrl));
-  if (!running) return;
-  throw new RpcError(
-    "CONFLICT",
-    `"${running.title}" has not ended, and two agents would build on ${siteHost(siteUrl)} at once. Answer, complete or pause that card in ${project.name} first.`,
-  );
+  if (project) await assertHostFree(ctx, { slug: project.slug, name: project.name, host: siteHost(siteUrl) });
 }
 
 async function start(

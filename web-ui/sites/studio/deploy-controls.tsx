@@ -10,7 +10,14 @@ import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { openBoardCard } from "../../shell/window-events.js";
-import { type DeployStatus, deployAction, deployStatus, isInFlight } from "./deploy-status.js";
+import {
+  type DeployStatus,
+  deployAction,
+  deployStatus,
+  isInFlight,
+  type StudioDeploy,
+  waitingDeploy,
+} from "./deploy-status.js";
 import type { PostToEditor } from "./use-editor.js";
 
 const DEPLOYS_POLL_MS = 5_000;
@@ -30,21 +37,12 @@ export function DeployControls({ designId, starts, post, setFailure }: DeployCon
   const [newest] = deploys;
   const status = deployStatus(newest);
   const action = deployAction(deploys, siteId);
+  const waiting = waitingDeploy(deploys, siteId);
   usePostedStatus(designId, status, starts, post);
   return (
     <>
       {status && <StatusText {...status} />}
-      {newest?.boardSlug && (
-        <Button
-          type="button"
-          variant="ghost"
-          size="sm"
-          title="The deploy runs as a card on the board; its log and questions are there"
-          onClick={() => openBoardCard(newest.boardSlug, newest.cardId)}
-        >
-          Open the deploy card
-        </Button>
-      )}
+      {newest?.boardSlug && newest !== waiting && <OpenCardButton deploy={newest} variant="ghost" />}
       {!isInFlight(newest) && (
         <div className="flex items-center gap-2">
           <Select
@@ -60,19 +58,43 @@ export function DeployControls({ designId, starts, post, setFailure }: DeployCon
               </option>
             ))}
           </Select>
-          <Button
-            type="button"
-            variant="primary"
-            size="sm"
-            disabled={!siteId || isStarting}
-            obstacle={unread}
-            onClick={() => start({ designId, wpSiteId: siteId, mode: action })}
-          >
-            {isStarting ? "Starting…" : action === "update" ? "Update live site" : "Deploy to WordPress"}
-          </Button>
+          {waiting ? (
+            <OpenCardButton deploy={waiting} variant="primary" />
+          ) : (
+            <Button
+              type="button"
+              variant="primary"
+              size="sm"
+              disabled={!siteId || isStarting}
+              obstacle={unread}
+              onClick={() => start({ designId, wpSiteId: siteId, mode: action })}
+            >
+              {isStarting ? "Starting…" : action === "update" ? "Update live site" : "Deploy to WordPress"}
+            </Button>
+          )}
         </div>
       )}
     </>
+  );
+}
+
+function OpenCardButton({
+  deploy: { boardSlug, cardId },
+  variant,
+}: {
+  deploy: StudioDeploy;
+  variant: "ghost" | "primary";
+}) {
+  return (
+    <Button
+      type="button"
+      variant={variant}
+      size="sm"
+      title="The deploy runs as a card on the board; its log and questions are there"
+      onClick={() => openBoardCard(boardSlug, cardId)}
+    >
+      Open the deploy card
+    </Button>
   );
 }
 
@@ -105,7 +127,10 @@ function useDeploys(designId: string, post: PostToEditor, setFailure: DeployCont
   const cache = rpc.useUtils();
   const query = rpc.studio.deploys.useQuery(
     { designId },
-    { refetchInterval: ({ state }) => (isInFlight(state.data?.[0]) ? DEPLOYS_POLL_MS : false) },
+    {
+      refetchInterval: ({ state }) =>
+        state.data?.some(({ mayChange }) => mayChange) ? DEPLOYS_POLL_MS : false,
+    },
   );
   const failure = useReadFailure(query);
   const { data: deploys = [] } = query;

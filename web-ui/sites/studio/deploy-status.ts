@@ -12,11 +12,16 @@ export interface DeployStatus {
 
 /** A design that a site already has is brought up to date there. */
 export function deployAction(deploys: readonly StudioDeploy[], wpSiteId: string): StudioDeploy["mode"] {
-  const isThere = deploys.some((deploy) => deploy.wpSiteId === wpSiteId && deploy.state === "done");
+  const isThere = deploys.some((deploy) => deploy.wpSiteId === wpSiteId && deploy.record !== undefined);
   return isThere ? "update" : "deploy";
 }
 
-/** Whether its state is going to change by itself. */
+/** The deploy of a site that waits for somebody on its card: a second one would be refused. */
+export function waitingDeploy(deploys: readonly StudioDeploy[], wpSiteId: string): StudioDeploy | undefined {
+  return deploys.find((deploy) => deploy.wpSiteId === wpSiteId && deploy.state === "waiting");
+}
+
+/** Whether an agent builds the site, or somebody looks at what was built. */
 export function isInFlight(deploy: StudioDeploy | undefined): boolean {
   if (!deploy) return false;
   const { state, check } = deploy;
@@ -30,6 +35,9 @@ export function deployStatus(deploy: StudioDeploy | undefined): DeployStatus | n
   const isUpdate = mode === "update";
   if (state === "running") {
     return { tone: "busy", text: isUpdate ? `Updating ${host}…` : `Deploying to ${host}…` };
+  }
+  if (state === "waiting") {
+    return { tone: "busy", text: `The ${isUpdate ? "update" : "deploy"} to ${host} waits on its card.` };
   }
   if (state === "failed") return { tone: "bad", text: error || `The deploy to ${host} failed.` };
   if (!check || check.state === "running") {

@@ -140,6 +140,7 @@ describe("a deploy", () => {
     exportDir: "",
     startedAt: "",
     state: "running",
+    mayChange: true,
   };
   const page = (source: string, slug: string) => ({ source, slug, id: 1 });
   const record = {

@@ -1,9 +1,7 @@
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { describe, expect, it } from "vitest";
-import { filePlace } from "../../../test/bench/index.js";
 import { validateDeployRecord } from "./deploy-record.js";
-import { deployedPageLinks, settleWordpressDeploy } from "./settle-deploy.js";
+import { type DeployFacts, type DeployState, stateOfDeploy } from "./deploy-state.js";
+import { deployedPageLinks } from "./page-links.js";
 
 const record = {
   siteUrl: "https://acme.example",
@@ -43,41 +41,31 @@ describe("validateDeployRecord", () => {
   });
 });
 
-describe("settleWordpressDeploy", () => {
-  const workspacePath = filePlace().root;
-  const now = () => new Date(0);
-  const finishedAt = "1970-01-01T00:00:00.000Z";
-  const settle = (state: "running" | "review" | "failed", isAlive = false) =>
-    settleWordpressDeploy(
-      { ...deploy, state: "running" },
-      { session: { state, workspacePath }, isAlive: async () => isAlive },
-      now,
-    );
+describe("a deploy", () => {
+  const agent = { isAtWork: false, isAlive: false, isPaused: false };
+  const atWork = { ...agent, isAtWork: true, isAlive: true };
+  const valid = validateDeployRecord(JSON.stringify(record), deploy);
 
-  it("waits for the agent, then goes by what it wrote", async () => {
-    const gone = { session: null, isAlive: async () => false };
-    expect(await settleWordpressDeploy({ ...deploy, state: "done" }, gone, now)).toBeNull();
-    expect(await settleWordpressDeploy({ ...deploy, state: "running" }, gone, now)).toMatchObject({
-      state: "failed",
-      error: "The deploy's session is gone, so its result is unknown. Deploy again.",
-    });
-    expect(await settle("running")).toBeNull();
-    // It has asked something.
-    expect(await settle("review", true)).toBeNull();
-    expect(await settle("review")).toMatchObject({
-      error: "The deploy finished without writing deploy-record.json. Open its card to see what happened.",
-    });
-    const path = join(workspacePath, "deploy-record.json");
-    writeFileSync(path, "{");
-    expect(await settle("review", true)).toBeNull();
-    expect(await settle("review")).toEqual({
-      state: "failed",
-      error: "The deploy finished, but deploy-record.json is not JSON. Open its card to see what happened.",
-      finishedAt,
-    });
-    writeFileSync(path, JSON.stringify(record));
-    expect(await settle("review", true)).toEqual({ state: "done", record, finishedAt });
-    expect(await settle("failed")).toEqual({ state: "done", record, finishedAt });
+  it.each<[string, Partial<DeployFacts>, DeployState, string?]>([
+    ["at work", { agent: atWork }, "running"],
+    ["at work again, after its record", { agent: atWork, record: valid }, "running"],
+    ["with a record", { agent: { ...agent, isAlive: true }, record: valid }, "done"],
+    ["whose card is gone with its worktree", { columnId: null, agent: null, record: valid }, "done"],
+    ["that has asked something", { agent: { ...agent, isAlive: true } }, "waiting"],
+    ["that was paused", { agent: { ...agent, isPaused: true } }, "waiting"],
+    ["that was paused, and closed", { agent: { ...agent, isPaused: true }, columnId: "done" }, "failed"],
+    ["without a session", { agent: null }, "failed", "The deploy's session is gone"],
+    ["that wrote nothing", {}, "failed", "without writing deploy-record.json"],
+    [
+      "that wrote nonsense",
+      { record: "deploy-record.json is not JSON" },
+      "failed",
+      "is not JSON. Open its card",
+    ],
+  ])("%s", (_, facts, state, error) => {
+    const found = stateOfDeploy({ columnId: "in-progress", agent, record: null, ...facts });
+    expect(found.state).toBe(state);
+    if (error) expect(found.error).toContain(error);
   });
 });
 

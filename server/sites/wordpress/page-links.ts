@@ -1,0 +1,28 @@
+import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import type { StudioDeploy } from "../studio/studio-records.js";
+
+export interface PageLink {
+  name: string;
+  /** The page in the published design, and on the site. */
+  sourceUrl: string;
+  liveUrl: string;
+}
+
+/**
+ * The pages that a deploy has built; of an update those that it changed. One that changed the engine alone changed
+ * them all.
+ */
+export function deployedPageLinks(
+  deploy: Pick<StudioDeploy, "mode" | "record" | "publishUrl" | "siteUrl" | "changedPages">,
+): PageLink[] {
+  const { mode, record, publishUrl, siteUrl, changedPages = [] } = deploy;
+  const base = publishUrl.endsWith("/") ? publishUrl : `${publishUrl}/`;
+  const site = withoutTrailingSlashes(siteUrl);
+  const pages = record?.pages ?? [];
+  const changed = mode === "update" ? pages.filter(({ source }) => changedPages.includes(source)) : [];
+  return (changed.length > 0 ? changed : pages).map(({ source, slug }) => ({
+    name: source,
+    sourceUrl: source === "index.html" ? base : base + source,
+    liveUrl: `${site}/${slug}/`,
+  }));
+}

@@ -1,0 +1,139 @@
+import { join } from "node:path";
+import { isTurnOpen } from "../../../common/open-turn.js";
+import type { Card } from "../../../common/records/board.js";
+import { isClosed, isInProgress } from "../../../common/records/columns.js";
+import type { SiteHold } from "../../agents/context.js";
+import { hasLivingAgent } from "../../agents/session/adopt-session.js";
+import type { CardSession } from "../../agents/session/card-session.js";
+import { pauseAgent } from "../../agents/session/pause-session.js";
+import { Refusal } from "../../agents/session/refusal.js";
+import { entryExists } from "../../lib/file-there.js";
+import type { SitesContext } from "../context.js";
+import { writeWpDeployCredentials } from "./deploy-credentials.js";
+import { siteOfPrompt } from "./deploy-prompt.js";
+import { DEPLOY_RECORD } from "./deploy-record.js";
+import { profileRefusal, siteHost } from "./riroraz.js";
+import { changeRirorazConfig } from "./riroraz-file.js";
+import { listWordpressSites } from "./wordpress-sites.js";
+
+const GOES_ON =
+  "An agent of this card has worked on the site before. Look first at what stands there, and build none of it anew, " +
+  "whatever is said below of a first deploy.";
+
+/** By the host of each site the card whose agent is just being brought there. */
+const held = new Map<string, string>();
+
+/** Whose site a deploy's card is about. People rewrite the prompt, and nobody what it was at first. */
+export function siteOfDeploy({
+  originalPrompt,
+  prompt,
+}: Pick<Card, "originalPrompt" | "prompt">): string | null {
+  const [first] = (originalPrompt || prompt).split("\n", 1);
+  return siteOfPrompt(first);
+}
+
+/**
+ * Holds a client's site for an agent that is to come to a card: making its folder takes a while, and two starts at one
+ * moment would both find the site free. Null for a card that deploys nothing.
+ */
+export async function holdSite(ctx: SitesContext, session: CardSession): Promise<SiteHold | null> {
+  const { card, cardId, project, slug } = session;
+  const siteUrl = siteOfDeploy(card);
+  if (!siteUrl) return null;
+  const host = siteHost(siteUrl);
+  const wanted = { slug, name: project.name, host, cardId };
+  // Nothing may come between the look and the hold.
+  if (held.has(host)) await assertHostFree(ctx, wanted);
+  if (held.has(host))
+    throw new Refusal(`Another agent is just being brought to ${host}.`, { code: "CONFLICT" });
+  held.set(host, cardId);
+  const release = () => {
+    if (held.get(host) === cardId) held.delete(host);
+  };
+  try {
+    await assertHostFree(ctx, wanted);
+    const sites = await listWordpressSites(ctx.config);
+    const site =
+      sites.find((entry) => entry.siteUrl === siteUrl) ??
+      sites.find((entry) => siteHost(entry.siteUrl) === host);
+    if (!site) {
+      throw new Refusal(
+        `${host} is not among the WordPress sites any more. Add it in Settings → Connections → WordPress.`,
+      );
+    }
+    const refusal = profileRefusal(site, sites);
+    if (refusal) throw new Refusal(refusal);
+    return {
+      release,
+      reminder: GOES_ON,
+      async prepare() {
+        for (const other of await openDeploysTo(ctx, slug, host)) {
+          if (other.id !== cardId) await pauseAgent(ctx, slug, other.id);
+        }
+        if (site.authMethod === "password" && site.password) await writeWpDeployCredentials(cardId, site);
+        await changeRirorazConfig([site]);
+      },
+    };
+  } catch (error) {
+    release();
+    throw error;
+  }
+}
+
+interface Wanted {
+  /** The project of the deploys. */
+  slug: string;
+  name: string;
+  host: string;
+  /** The card whose own agent counts for nothing. */
+  cardId?: string;
+}
+
+export async function assertHostFree(ctx: SitesContext, { slug, name, host, cardId }: Wanted): Promise<void> {
+  const holder = held.get(host);
+  const other =
+    holder && holder !== cardId
+      ? await (await ctx.getBoardManager(slug)).getCard(holder)
+      : await findRunningDeploy(ctx, slug, host, cardId);
+  if (!other) return;
+  throw new Refusal(
+    `"${other.title}" has not ended, and two agents would build on ${host} at once. Answer, complete or pause that card in ${name} first.`,
+    { code: "CONFLICT" },
+  );
+}
+
+/** The card whose agent works on a site, whoever started it and wherever; null when the site is free. */
+export async function findRunningDeploy(
+  ctx: SitesContext,
+  slug: string,
+  host: string,
+  exceptId?: string,
+): Promise<Readonly<Card> | null> {
+  for (const card of await (await ctx.getBoardManager(slug)).getCards()) {
+    if (card.id !== exceptId && isDeployTo(card, host) && (await isAtWork(ctx, slug, card))) return card;
+  }
+  return null;
+}
+
+function isDeployTo(card: Readonly<Card>, host: string): boolean {
+  const site = siteOfDeploy(card);
+  return site !== null && siteHost(site) === host;
+}
+
+async function isAtWork(ctx: SitesContext, slug: string, { id, columnId }: Readonly<Card>): Promise<boolean> {
+  const sessions = await ctx.getSessionManager(slug);
+  const session = await sessions.get(id);
+  // Of closed cards there are many, and only an agent that somebody has given more to do counts.
+  if (isClosed(columnId)) return session !== null && ctx.terminalManager.isAlive(id) && isTurnOpen(session);
+  // Without one here, a colleague's machine has it.
+  if (!session) return isInProgress(columnId);
+  if (!(await hasLivingAgent(ctx, { cardId: id, sessions }))) return false;
+  // Agents rest after each turn, also when they have only asked something. The record is their last act.
+  return isTurnOpen(session) || !(await entryExists(join(session.workspacePath, DEPLOY_RECORD)));
+}
+
+/** Those whose agents rest there. What is typed to them would pass no door. */
+async function openDeploysTo(ctx: SitesContext, slug: string, host: string): Promise<Readonly<Card>[]> {
+  const cards = await (await ctx.getBoardManager(slug)).getCards();
+  return cards.filter((card) => isDeployTo(card, host) && ctx.terminalManager.isAlive(card.id));
+}
