@@ -29,7 +29,7 @@ it("reads a table without its byte-order mark and its blank rows", () => {
 });
 
 it("takes tabs only where they part more cells", () => {
-  expect(["a\tb,c", "a\tb\tc,d", "a"].map(detectDelimiter)).toEqual([",", "\t", ","]);
+  expect(["a\tb,c", "a\tb\tc,d", "a;b;c,d", "a"].map(detectDelimiter)).toEqual([",", "\t", ";", ","]);
 });
 
 it("writes what it can read again", () => {

@@ -4,10 +4,13 @@ export interface CsvTable {
   rows: Record<string, string>[];
 }
 
-/** What spreadsheets export on a machine with another language has tabs instead of commas. */
-export function detectDelimiter(text: string): "\t" | "," {
+const DELIMITERS = [",", "\t", ";"] as const;
+
+/** What spreadsheets export on a machine with another language has tabs or semicolons instead of commas. */
+export function detectDelimiter(text: string): (typeof DELIMITERS)[number] {
   const [line = ""] = text.split("\n", 1);
-  return line.split("\t").length > line.split(",").length ? "\t" : ",";
+  const count = (delimiter: string) => line.split(delimiter).length;
+  return DELIMITERS.reduce((most, next) => (count(next) > count(most) ? next : most));
 }
 
 /** All cells as they stand. A quote opens a stretch in which delimiters and line breaks are text. */

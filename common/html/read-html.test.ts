@@ -24,3 +24,19 @@ it.each([
 ])("reads %s", (html, text) => {
   expect(readHtml(html).text).toBe(text);
 });
+
+it("keeps the columns of a table whose cells reach over several", () => {
+  const rows = [
+    "<tr><th>Item</th><th>Hours</th><th>Rate</th><th>Price</th></tr>",
+    '<tr><td rowspan="2">Site</td><td>10</td><td>90 €</td><td>900 €</td></tr>',
+    "<tr><td>5</td><td>80 €</td><td>400 €</td></tr>",
+    '<tr><td colspan="3">Total</td><td>1,300 €</td></tr>',
+  ];
+  expect(readHtml(`<table>${rows.join("")}</table>`, { markdown: true }).text.split("\n")).toEqual([
+    "| Item | Hours | Rate | Price |",
+    "| --- | --- | --- | --- |",
+    "| Site | 10 | 90 € | 900 € |",
+    "|  | 5 | 80 € | 400 € |",
+    "| Total |  |  | 1,300 € |",
+  ]);
+});

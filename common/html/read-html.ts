@@ -1,7 +1,7 @@
 import { oneLine } from "../one-line.js";
 import { decodeReferences } from "./references.js";
 import { attributeOf, scanHtml } from "./scan-html.js";
-import { TextWriter } from "./text-writer.js";
+import { type Span, TextWriter } from "./text-writer.js";
 
 export interface ReadHtml {
   title: string | null;
@@ -110,7 +110,7 @@ export function* readHtmlInSteps(
     } else if (name === "tr") {
       out.beginRow();
     } else if (name === "td" || name === "th") {
-      if (!isClosing) out.beginCell(name === "th");
+      if (!isClosing) out.beginCell(name === "th", spanOf(attributes));
     } else if (markdown && name === "dd") {
       out.beginEntry(isClosing ? "" : "- ");
     } else if (markdown && name === "dt" && !isClosing) {
@@ -164,4 +164,15 @@ function markerIn(list: ListAround | undefined): string {
 /** What a link's words hold when they name its address themselves. */
 function shownAddress(url: string): string {
   return url.replace(/^mailto:([^?]*).*/i, "$1").replace(/^https?:\/\/(.*?)\/?$/i, "$1");
+}
+
+/** A page can claim any number. */
+const MAX_SPAN = 100;
+
+function spanOf(attributes: string): Span {
+  const [columns, rows] = ["colspan", "rowspan"].map((name) => {
+    const count = Number.parseInt(attributeOf(attributes, name) ?? "", 10);
+    return Math.min(Math.max(count || 1, 1), MAX_SPAN);
+  });
+  return { columns: columns ?? 1, rows: rows ?? 1 };
 }

@@ -10,12 +10,22 @@ interface Row {
   hasWords: boolean;
 }
 
+/** How many columns and rows a cell takes. */
+export interface Span {
+  columns: number;
+  rows: number;
+}
+
+interface Cell extends Span {
+  start: number;
+}
+
 interface Table {
   /** What stood around it. */
   outer: Row | null;
   length: number;
-  /** Where each cell of its rows begins. */
-  rows: number[][];
+  /** Where each cell of its rows begins, and how far it reaches. */
+  rows: Cell[][];
   hasHeader: boolean;
   holdsTable: boolean;
 }
@@ -150,12 +160,12 @@ export class TextWriter {
     this.isFresh = false;
   }
 
-  beginCell(isHeader: boolean): void {
+  beginCell(isHeader: boolean, span: Span): void {
     this.row ??= newRow();
     const table = this.tables.at(-1);
     if (this.markdown && table) {
       if (table.rows.length === 0) table.rows.push([]);
-      table.rows.at(-1)?.push(this.length);
+      table.rows.at(-1)?.push({ start: this.length, ...span });
       table.hasHeader ||= isHeader && table.rows.length === 1;
       this.breaks = 2;
     } else {
@@ -168,12 +178,12 @@ export class TextWriter {
   }
 
   private drawTable({ rows, hasHeader }: Table): void {
-    const starts = rows.flat();
+    const starts = rows.flat().map(({ start }) => start);
     const from = starts[0] ?? this.length;
     let next = 0;
-    const written = rows.map((row) =>
-      row.map((start) => this.parts.slice(start, starts[++next]).join("").replaceAll("\u00a0", " ").trim()),
-    );
+    const textOf = ({ start }: Cell) =>
+      this.parts.slice(start, starts[++next]).join("").replaceAll("\u00a0", " ").trim();
+    const written = inColumns(rows, textOf);
     const width = Math.max(0, ...written.map((row) => row.length));
     const used = Array.from({ length: width }, (_, at) => at).filter((at) => written.some((row) => row[at]));
     const cells = written.map((row) => used.map((at) => row[at] ?? "")).filter((row) => row.some(Boolean));
@@ -203,6 +213,25 @@ export class TextWriter {
       .replace(/\n{3,}/g, "\n\n")
       .trim();
   }
+}
+
+/** The texts of cells in their columns, with an empty one wherever another cell reaches. */
+function inColumns(rows: readonly (readonly Cell[])[], textOf: (cell: Cell) => string): string[][] {
+  // A row also ends with one, which holds nothing.
+  const filled = rows.filter((row) => row.length > 0);
+  const grid = filled.map((): string[] => []);
+  for (const [at, row] of filled.entries()) {
+    let column = 0;
+    for (const cell of row) {
+      while (grid[at]?.[column] !== undefined) column += 1;
+      for (const line of grid.slice(at, at + cell.rows)) {
+        for (let over = 0; over < cell.columns; over += 1) line[column + over] ??= "";
+      }
+      const line = grid[at];
+      if (line) line[column] = textOf(cell);
+    }
+  }
+  return grid;
 }
 
 /** What stands in several lines or entries of a cell. */

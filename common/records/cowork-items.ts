@@ -33,6 +33,8 @@ const KINDS = [
   kind("chip-run", ["chat"], {
     input: z.looseObject({
       chipId: z.string().min(1),
+      /** What the chip was called: the item's own name is its user's, and leaves the house nowhere. */
+      chipLabel: text,
       prompt: text,
       result: chipResult,
       testOf: text,

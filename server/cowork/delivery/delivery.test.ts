@@ -1,5 +1,6 @@
 import { chmodSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { strFromU8, unzipSync } from "fflate";
 import { beforeEach, describe, expect, it } from "vitest";
 import { openPlace, type Place } from "../../../test/bench/index.js";
 import { docxText, pdfText } from "../../lib/documents/document-text.js";
@@ -24,6 +25,17 @@ it("breaks lines in a Word file where an agent wrote tags for that, and leaves o
   expect(await docxText(await buildWordDocument({ title: "Plan", body }))).toBe(
     "Plan\na\nb\none\ntwo\nc\nend\nhere",
   );
+});
+
+it("numbers the steps of a Word file as the page does, with text between them", async () => {
+  const body = "1. one\n2. two\n\nA word.\n\n3. three\n\n# More\n\n3. from three\n\nNew.\n\n1. one again";
+  const { "word/document.xml": text, "word/numbering.xml": lists } = unzipSync(
+    await buildWordDocument({ title: "Steps", body }),
+  );
+  const ids = [...strFromU8(text ?? expect.fail()).matchAll(/<w:numId w:val="(\d+)"/g)].map(([, id]) => id);
+  expect(ids).toEqual([ids[0], ids[0], ids[0], ids[3], ids[4]]);
+  expect(new Set(ids).size).toBe(3);
+  expect(strFromU8(lists ?? expect.fail())).toContain('<w:start w:val="3"/>');
 });
 
 describe("a PDF", () => {

@@ -50,6 +50,11 @@ export async function deliverRunResult(
   return joined(deliveries, `${itemId} ${content}`, () => deliver(ctx, item, session, choice));
 }
 
+/** For whoever gets the result. Runs from before it was noted have only what their user calls them. */
+function nameOf(item: Readonly<CoworkItem>): string {
+  return (item.kind === "chip-run" && item.input.chipLabel) || item.title;
+}
+
 async function deliver(
   ctx: CoworkContext,
   item: Readonly<CoworkItem>,
@@ -58,7 +63,7 @@ async function deliver(
 ): Promise<DeliveryResult> {
   const read = (path: string, maxBytes: number) => readRunFile(workspacePath, path, maxBytes);
   const result = await deliverChipResult(
-    { choice, title: item.title, workspacePath, read },
+    { choice, title: nameOf(item), workspacePath, read },
     {
       exportDoc: (document) => exportToGoogleDoc(document, workspacePath),
       exportSheet: exportToGoogleSheet,

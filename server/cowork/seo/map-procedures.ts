@@ -25,6 +25,8 @@ export interface CorrectedExport {
   stale: DecidedRules["stale"];
   skippedMultiSource: CsvRow[];
   unsafeDeletions: { source: string; destination: string }[];
+  otherFiles: string[];
+  circles: string[];
 }
 
 /** The rest of a long list is only counted. */
@@ -69,7 +71,8 @@ export async function exportCorrected(
     ...counted(plan.stale, "decisions no longer apply"),
     ...counted(skippedMultiSource, "need splitting by hand"),
     ...counted(plan.byHand, "duplicates need removing by hand"),
-    ...(plan.elsewhere > 0 ? [`${plan.elsewhere} to be changed in the other files`] : []),
+    ...counted(plan.otherFiles, "to be changed in the other files"),
+    ...counted(plan.circles, "circles to be decided by hand"),
   ];
   return {
     text,
@@ -78,6 +81,8 @@ export async function exportCorrected(
     stale: plan.stale,
     skippedMultiSource,
     unsafeDeletions: plan.byHand,
+    otherFiles: plan.otherFiles,
+    circles: plan.circles,
   };
 }
 

@@ -81,7 +81,12 @@ export async function packWordHere(bytes: Uint8Array): Promise<string> {
     styles: {
       default: { document: { run: { font: "Calibri", size: 22 }, paragraph: { spacing: { after: 120 } } } },
     },
-    numbering: { config: [{ reference: NUMBERED, levels }] },
+    numbering: {
+      config: [...writer.starts].map((start) => ({
+        reference: numberedFrom(start),
+        levels: levels.map((level) => ({ ...level, start })),
+      })),
+    },
     sections: [{ children }],
   });
   return Packer.toBase64String(document);
@@ -90,8 +95,11 @@ export async function packWordHere(bytes: Uint8Array): Promise<string> {
 type Look = Pick<IParagraphOptions, "bullet" | "numbering" | "indent">;
 
 class WordWriter {
-  /** Each numbered list begins anew. */
+  /** Each numbered list begins anew, unless it goes on from the one before, with text between them. */
   private lists = 0;
+  private readonly last = new Map<number, { reference: string; instance: number; next: number }>();
+  /** With which numbers lists begin. */
+  readonly starts = new Set([1]);
 
   write(block: RootContent, level = 0, look: Look = {}): (Paragraph | Table)[] {
     switch (block.type) {
@@ -121,18 +129,32 @@ class WordWriter {
     }
   }
 
-  private list({ ordered, children }: List, level: number): (Paragraph | Table)[] {
+  private list({ ordered, children, start }: List, level: number): (Paragraph | Table)[] {
     const depth = Math.min(level, LEVELS - 1);
-    if (ordered) this.lists += 1;
-    const numbering = { reference: NUMBERED, level: depth, instance: this.lists };
-    const entry: Look = ordered ? { numbering } : { bullet: { level: depth } };
+    const entry: Look = ordered
+      ? { numbering: { level: depth, ...this.numberingOf(start ?? 1, children.length, depth) } }
+      : { bullet: { level: depth } };
     return children.flatMap((item) =>
       item.children.flatMap((block, at) =>
         this.write(block, level + 1, at === 0 ? entry : { indent: { left: INDENT * (depth + 1) } }),
       ),
     );
   }
+
+  private numberingOf(start: number, count: number, depth: number) {
+    const before = this.last.get(depth);
+    const goesOn = before !== undefined && start > 1 && start === before.next;
+    if (!goesOn) this.lists += 1;
+    this.starts.add(start);
+    const { reference, instance } = goesOn
+      ? before
+      : { reference: numberedFrom(start), instance: this.lists };
+    this.last.set(depth, { reference, instance, next: start + count });
+    return { reference, instance };
+  }
 }
+
+const numberedFrom = (start: number) => (start === 1 ? NUMBERED : `${NUMBERED} ${start}`);
 
 interface RunLook {
   bold?: true;

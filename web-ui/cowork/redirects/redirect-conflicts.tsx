@@ -6,7 +6,7 @@ import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { useSettled } from "../../shell/use-settled.js";
 import { ProjectField } from "./map-form.js";
 import { RedirectConflictCard } from "./redirect-conflict-card.js";
-import { pageAddress, type RedirectMap } from "./redirect-map.js";
+import { isNothingLeft, leftByHand, pageAddress, type RedirectMap } from "./redirect-map.js";
 import { useHasBeenSeen } from "./use-has-been-seen.js";
 
 type Conflict = RpcOutputs["seo"]["analyse"]["conflicts"][number];
@@ -61,8 +61,7 @@ export function RedirectConflicts({ map, conflicts, decisions, undecided }: Redi
   const { siteUrl, projectId } = map;
   const settled = useSettled(siteUrl);
   if (conflicts.length === 0) {
-    const { skippedMultiSource = [], unsafeDeletions = [] } = map.byHand ?? {};
-    const isFixed = skippedMultiSource.length + unsafeDeletions.length === 0;
+    const isFixed = isNothingLeft(leftByHand(map));
     return (
       <p>
         No conflicting redirects.

@@ -1,17 +1,19 @@
-import type { Ref } from "react";
+import type { ReactNode, Ref } from "react";
 import { counted } from "../../kit/counted.js";
-import type { RedirectMap } from "./redirect-map.js";
+import type { ByHand } from "./redirect-map.js";
 
 interface ExportBoxProps {
   ref: Ref<HTMLElement>;
   /** Null while nobody knows what was decided. */
   conflicts: number | null;
   undecided: number;
-  byHand: RedirectMap["byHand"];
+  byHand: ByHand;
+  /** What stands in the way of an export, and how to put it there. */
+  missing: ReactNode;
 }
 
 /** How to bring the corrected map back to the site. */
-export function ExportBox({ ref, conflicts, undecided, byHand }: ExportBoxProps) {
+export function ExportBox({ ref, conflicts, undecided, byHand, missing }: ExportBoxProps) {
   const isOpen = undecided > 0 || conflicts === null;
   return (
     <section
@@ -25,7 +27,8 @@ export function ExportBox({ ref, conflicts, undecided, byHand }: ExportBoxProps)
           {conflicts !== 0 && !isOpen && "Every conflict is decided."}
           {undecided > 0 && `${undecided} still to decide.`}
         </p>
-        <p className="text-muted">
+        {missing}
+        <p className={missing ? "hidden" : "text-muted"}>
           {!isOpen
             ? "Export the corrected map, then import it over the original — it keeps each rule's id, so Rank Math updates in place rather than adding duplicates."
             : "You can export at any point; undecided conflicts are left exactly as they are."}
@@ -35,15 +38,29 @@ export function ExportBox({ ref, conflicts, undecided, byHand }: ExportBoxProps)
         Export your current redirects first and keep that file. It carries the real ids, so it is both the
         backup and the thing corrections merge into.
       </p>
-      {byHand && <ByHand byHand={byHand} />}
+      <HandWork byHand={byHand} />
     </section>
   );
 }
 
-function ByHand({ byHand }: { byHand: NonNullable<RedirectMap["byHand"]> }) {
-  const { unsafeDeletions: removals, skippedMultiSource: splits } = byHand;
+function HandWork({ byHand }: { byHand: ByHand }) {
+  const { unsafeDeletions: removals, skippedMultiSource: splits, otherFiles, circles } = byHand;
   return (
     <>
+      {circles.length > 0 && (
+        <HandList
+          title={`${counted(circles.length, "circle")} to be undone by hand`}
+          text="Visitors of these pages get nowhere. Only you know where they belong: change one rule of each."
+          lines={circles}
+        />
+      )}
+      {otherFiles.length > 0 && (
+        <HandList
+          title={`${counted(otherFiles.length, "line")} to be changed in the other files`}
+          text="The server follows these before it asks Rank Math, so the corrected rules have no say there."
+          lines={otherFiles}
+        />
+      )}
       {removals.length > 0 && (
         <HandList
           title={`${counted(removals.length, "duplicate rule needs", "duplicate rules need")} removing by hand`}

@@ -17,6 +17,21 @@ export type MapAnalysis = RpcOutputs["seo"]["analyse"];
 
 type CorrectedExport = RpcOutputs["seo"]["exportCorrected"];
 
+/** What no file that is imported can mend. */
+export type ByHand = Pick<
+  CorrectedExport,
+  "skippedMultiSource" | "unsafeDeletions" | "otherFiles" | "circles"
+>;
+
+/** Circles are known before the first export. */
+export function leftByHand({ byHand, read }: Pick<RedirectMap, "byHand" | "read">): ByHand {
+  const none = { skippedMultiSource: [], unsafeDeletions: [], otherFiles: [] };
+  return byHand ?? { ...none, circles: read?.analysis.circles ?? [] };
+}
+
+export const isNothingLeft = (left: ByHand): boolean =>
+  Object.values(left).every((list) => list.length === 0);
+
 interface MapFields {
   projectId: string | null;
   siteUrl: string;
@@ -31,7 +46,7 @@ interface MapWork {
   /** What was read last, and what it says. */
   read: { files: MapFile[]; analysis: MapAnalysis; hadSite: boolean } | null;
   /** What the last export left to be done by hand. */
-  byHand: Pick<CorrectedExport, "skippedMultiSource" | "unsafeDeletions"> | null;
+  byHand: ByHand | null;
 }
 
 export interface RedirectMap extends MapFields, MapWork {}
@@ -120,7 +135,9 @@ export function chooseProject(projectId: string | null): void {
   const { siteOf, siteUrl = "" } = typed.edits.typed;
   const isOther = Boolean(siteOf && projectId !== siteOf);
   // What was typed for one client is no site of the next.
-  typeInMap({ projectId, ...(isOther && { siteUrl: "", siteOf: null }) });
+  // With a map open, its site is this client's by now.
+  const isRead = work.get().read !== null;
+  typeInMap({ projectId, ...(isOther ? { siteUrl: "", siteOf: null } : isRead && { siteOf: projectId }) });
   if (projectId) keepDeadUrlsFor(projectId);
   const { read } = work.get();
   if (projectId && read) void keep(projectId, read.files, siteUrl);

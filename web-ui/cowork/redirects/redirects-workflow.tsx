@@ -18,6 +18,8 @@ import {
   changeMap,
   exportInput,
   filesToRead,
+  isNothingLeft,
+  leftByHand,
   type RedirectMap,
   readMap,
   useIsReading,
@@ -77,12 +79,12 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
   const build = useAction(rpc.seo.exportCorrected, {
     trpc: longCall,
     failureText: "Couldn't build the export",
-    onDone: ({ text, filename, summary, skippedMultiSource, unsafeDeletions }) => {
+    onDone: ({ text, filename, summary, skippedMultiSource, unsafeDeletions, otherFiles, circles }) => {
       downloadTextFile(text, "text/csv", filename);
-      changeMap({ byHand: { skippedMultiSource, unsafeDeletions } });
+      const byHand = { skippedMultiSource, unsafeDeletions, otherFiles, circles };
+      changeMap({ byHand });
       showToast(summary, "success");
-      if (skippedMultiSource.length + unsafeDeletions.length > 0)
-        requestAnimationFrame(() => exportBox.current?.scrollIntoView());
+      if (!isNothingLeft(byHand)) requestAnimationFrame(() => exportBox.current?.scrollIntoView());
     },
   });
   // Somebody who left meanwhile has another dialog open by now.
@@ -127,7 +129,21 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
             ref={exportBox}
             conflicts={decisions.problem ? null : conflicts.length}
             undecided={undecided}
-            byHand={map.byHand}
+            byHand={leftByHand(map)}
+            missing={
+              !input && (
+                <p className="flex flex-wrap items-center gap-2 text-warn">
+                  {NO_RANK_MATH_EXPORT}
+                  <Button
+                    type="button"
+                    size="sm"
+                    onClick={() => changeMap({ read: null, files, byHand: null })}
+                  >
+                    Add it
+                  </Button>
+                </p>
+              )
+            }
           />
         )}
         <RedirectConflicts map={map} conflicts={conflicts} decisions={decisions} undecided={undecided} />

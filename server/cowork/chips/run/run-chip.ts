@@ -43,7 +43,7 @@ export async function runChip(ctx: CoworkContext, input: ChipRequest): Promise<I
     tools: chip.tools ?? DEFAULT_CHIP_TOOLS,
     chipId: chip.id,
     runDir,
-    itemInput: { chipId: chip.id, prompt: request, ...(choice && { result: choice }) },
+    itemInput: { chipId: chip.id, chipLabel: chip.label, prompt: request, ...(choice && { result: choice }) },
     async prepare(folder) {
       const skills = await materializeChipSkills(client, chip, folder);
       await writeInputFiles(folder, files);

@@ -5,7 +5,7 @@ import { planForClient } from "../client-view.js";
 import { storedLook } from "../deck/build-presentation.js";
 import { choosePresentationDna } from "../look/choose-look.js";
 import { extendOutput, type PlanItem, requireReadyItem } from "../plan-item.js";
-import { UNTITLED_PROPOSAL } from "../proposal/drafts.js";
+import { clientOf } from "../proposal/drafts.js";
 import { renderPortalPage } from "./render-portal.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
@@ -29,10 +29,12 @@ async function firstLook(ctx: Context, itemId: string, choices: PresentationChoi
   return storedLook(output) ?? presentation;
 }
 
-/** The page of a plan, or of a proposal without one, which has the title of its item. */
-export function portalOf({ title, output }: PlanItem, look: Presentation): string {
+/** The page of a plan, or of a proposal without one. */
+export function portalOf(item: PlanItem, look: Presentation): string {
+  const { output } = item;
   if (hasPlan(output)) return renderPortalPage(planForClient(output), look);
-  const client = title === UNTITLED_PROPOSAL ? "" : title;
+  // What somebody has called the item in their list is nobody else's business.
+  const client = clientOf(item);
   const proposal = planForClient(output, client);
   return renderPortalPage({ ...proposal, title: client ? `Proposal for ${client}` : "Proposal" }, look);
 }

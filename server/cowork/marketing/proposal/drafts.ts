@@ -84,7 +84,7 @@ async function storeDraft(
 }
 
 /** Proposals from before the field have only their title. */
-function clientOf({ title, output }: Pick<CoworkerItem, "title" | "output">): string {
+export function clientOf({ title, output }: Pick<CoworkerItem, "title" | "output">): string {
   const client = readProposal(outputOf({ output }).proposalDraft)?.client.trim();
   return client || (title === UNTITLED_PROPOSAL ? "" : title);
 }

@@ -1,4 +1,4 @@
-import { auditRedirects, type IssueCounts, rulesBySource, summariseIssues } from "./audit.js";
+import { auditRedirects, circlesOf, type IssueCounts, rulesBySource, summariseIssues } from "./audit.js";
 import { applyRedirectFixes } from "./fixes.js";
 import { siteAddress } from "./normalise-url.js";
 import { poolRules, type ReadFile, readMapFile } from "./read-map.js";
@@ -19,6 +19,8 @@ export interface MapAnalysis {
   unreadable: UnreadableLine[];
   counts: IssueCounts;
   autoFixed: number;
+  /** Addresses that lead to each other, which nobody can mend by a rule. */
+  circles: string[];
   conflicts: RedirectConflict[];
 }
 
@@ -61,6 +63,7 @@ export function analyseMap({
     unreadable: read.flatMap(({ unreadable }) => unreadable).slice(0, SHOWN_UNREADABLE),
     counts: summariseIssues(findings),
     autoFixed: applyRedirectFixes(rules, findings).applied.length,
+    circles: circlesOf(rules, findings),
     conflicts,
   };
 }

@@ -1,4 +1,5 @@
 import { withoutEnd } from "../../../../common/without-end.js";
+import { findCircles, nextRules } from "./circles.js";
 import type { RedirectRule } from "./rule.js";
 
 export const FINDING_KINDS = [
@@ -46,9 +47,30 @@ export function auditRedirects(
   { catchAlls = DEFAULT_CATCH_ALLS }: { catchAlls?: readonly string[] } = {},
 ): RedirectFinding[] {
   const groups = rulesBySource(rules);
+  const isOpen = (source: string) =>
+    new Set(groups.get(source)?.map(({ destination }) => destination)).size > 1;
+  const next = nextRules(rules, isOpen);
+  const circles = findCircles(next);
+  const isInCircle = new Set(circles.flat());
+  /** Also from beside it: there is no end to point at. */
+  const leadsIntoCircle = ({ source }: RedirectRule) => {
+    const visited = new Set<string>();
+    for (
+      let at: string | undefined = source;
+      at !== undefined && !visited.has(at);
+      at = next.get(at)?.destination
+    ) {
+      if (isInCircle.has(at)) return true;
+      visited.add(at);
+    }
+    return false;
+  };
   return [
     ...[...groups.values()].flatMap(auditSource),
-    ...rules.flatMap((rule) => chainOf(rule, groups)),
+    ...circles.map((circle) =>
+      finding("loop", circle[0] ?? "", circleSentence(circle), "Decide where their visitors belong."),
+    ),
+    ...rules.filter((rule) => !leadsIntoCircle(rule)).flatMap((rule) => chainOf(rule, groups)),
     ...soft404s(rules, catchAlls),
     ...rules
       .filter(({ code }) => TEMPORARY.includes(code))
@@ -61,6 +83,20 @@ export function auditRedirects(
         ),
       ),
   ];
+}
+
+/** What the findings say of them, without the rules that lead to themselves. */
+export function circlesOf(rules: readonly RedirectRule[], findings: readonly RedirectFinding[]): string[] {
+  const own = new Set(
+    rules.filter(({ source, destination }) => source === destination).map(({ source }) => source),
+  );
+  return findings
+    .filter(({ kind, source }) => kind === "loop" && !own.has(source))
+    .map(({ evidence }) => evidence);
+}
+
+function circleSentence(circle: readonly string[]): string {
+  return `${circle.slice(0, -1).join(", ")} and ${circle.at(-1)} lead to each other.`;
 }
 
 function finding(kind: FindingKind, source: string, evidence: string, suggestion?: string): RedirectFinding {

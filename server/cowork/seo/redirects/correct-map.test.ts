@@ -125,12 +125,12 @@ function expectedLeads({ redirects, decisions, other }: ReturnType<typeof random
     if (pageOf(end) === source) return "";
     const seen = new Set([source, pageOf(end)]);
     let last = end;
-    for (
-      let next = direct.get(pageOf(last));
-      next && next !== "410" && !seen.has(pageOf(next));
-      next = direct.get(pageOf(last))
-    ) {
-      seen.add(pageOf(next));
+    for (let next = direct.get(pageOf(last)); next && next !== "410"; next = direct.get(pageOf(last))) {
+      const place = pageOf(next);
+      // One that leads to itself is dropped, and one that leads into a circle stays.
+      if (place === pageOf(last)) break;
+      if (seen.has(place)) return end;
+      seen.add(place);
       last = next;
     }
     return last;
@@ -181,7 +181,8 @@ it("writes a destination as the map does, and names what only other files can ch
   const decisions = [makeDecision("conflicting-source:/x", "/x", "/y", "")];
   const plan = correctMap({ exported, others, siteUrl: SITE, decisions });
   expect(plan.csv).toBe(`source,destination,type,id\nold,https://${SITE}/new/,301,1`);
-  expect(plan).toMatchObject({ corrected: 1, decided: 0, elsewhere: 1, fixed: 1, deletions: [], byHand: [] });
+  expect(plan).toMatchObject({ corrected: 1, decided: 0, fixed: 1, deletions: [], byHand: [] });
+  expect(plan.otherFiles).toEqual([".htaccess: /x → /z, should be /y"]);
 });
 
 it.each([

@@ -1,9 +1,9 @@
 import { csvText, parseCsv } from "../../../../common/csv.js";
-import { auditRedirects } from "./audit.js";
+import { auditRedirects, circlesOf } from "./audit.js";
 import { applyDecisions, type DecidedRules, type RedirectDecision } from "./decisions.js";
 import { applyRedirectFixes } from "./fixes.js";
 import { exactDestination, normaliseDestination, siteAddress, withScheme } from "./normalise-url.js";
-import { readMapFile } from "./read-map.js";
+import { type ReadFile, readMapFile } from "./read-map.js";
 import { isRankMathExport, readRankMathRows } from "./read-rules.js";
 import { type MapFile, type RedirectRule, takesPart } from "./rule.js";
 
@@ -25,8 +25,10 @@ export interface MapCorrections {
   byHand: { source: string; destination: string }[];
   decided: number;
   fixed: number;
-  /** Decisions on addresses that only the other files have. */
-  elsewhere: number;
+  /** Lines of the other files that go on sending visitors elsewhere: a server follows them before it asks the plugin. */
+  otherFiles: string[];
+  /** Addresses that lead to each other. */
+  circles: string[];
   stale: DecidedRules["stale"];
 }
 
@@ -55,7 +57,8 @@ const outcomeOfRule = ({ destination, written = destination, code }: RedirectRul
 export function correctMap({ exported, others = [], siteUrl, decisions }: MapToCorrect): MapCorrections {
   const site = siteAddress(siteUrl);
   const { rows, siteHost } = readExport(exported, site);
-  const otherRules = others.flatMap((file) => readMapFile(file, site).redirects).filter(takesPart);
+  const otherMaps = others.map((file) => readMapFile(file, site));
+  const otherRules = otherMaps.flatMap(({ redirects }) => redirects).filter(takesPart);
   const rules = [...rows.flatMap(({ rule }) => rule ?? []), ...otherRules];
   const ownSources = new Set(rows.flatMap(({ rule }) => rule?.source ?? []));
 
@@ -100,9 +103,35 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
     byHand: plan.byHand,
     decided: decided.resolved.filter(isOwn).length,
     fixed: fixes.applied.filter((note) => isOwn(note) && !undecided.has(note.source)).length,
-    elsewhere: decided.resolved.filter((decision) => !isOwn(decision)).length,
+    otherFiles: otherMaps.flatMap((map) =>
+      linesToChange(map, siteHost, (source) =>
+        undecided.has(source) ? "as it is" : (outcomes.get(source) ?? null),
+      ),
+    ),
+    circles: circlesOf(decided.redirects, findings),
     stale: decided.stale,
   };
+}
+
+type OutcomeOf = (source: string) => Outcome | null | "as it is";
+
+function linesToChange(
+  { name, redirects, unreadable }: ReadFile,
+  host: string | null,
+  outcomeOf: OutcomeOf,
+): string[] {
+  const wrong = redirects.filter(takesPart).flatMap((rule) => {
+    const wanted = outcomeOf(rule.source);
+    if (wanted === "as it is") return [];
+    const { end } = outcomeOfRule(rule, host);
+    const line = `${name}: ${rule.source} → ${end || "410"}`;
+    if (!wanted) return `${line}, should go`;
+    // By way of another page it gets there, too.
+    const after = rule.destination ? outcomeOf(rule.destination) : null;
+    const isRight = end === wanted.end || (after && after !== "as it is" && after.end === wanted.end);
+    return isRight ? [] : `${line}, should be ${wanted.end || "410"}`;
+  });
+  return [...wrong, ...unreadable.map(({ line }) => `${name}: ${line} (could not be read)`)];
 }
 
 function readExport(text: string, site: string | undefined): { rows: ExportRow[]; siteHost: string | null } {
@@ -127,10 +156,7 @@ interface RowPlan {
  * The plugin changes or removes a redirect by its id, with all addresses that it stands for. So for each address one row
  * is chosen that can carry the outcome without touching the others, and the rest goes.
  */
-function planRows(
-  rows: readonly ExportRow[],
-  outcomeOf: (source: string) => Outcome | null | "as it is",
-): RowPlan {
+function planRows(rows: readonly ExportRow[], outcomeOf: OutcomeOf): RowPlan {
   const byId = groupBy(rows, ({ id }) => id);
   const bySource = groupBy(
     rows.filter(({ rule }) => rule !== null),

@@ -1,4 +1,5 @@
 import type { RedirectFinding } from "./audit.js";
+import { nextRules } from "./circles.js";
 import type { RedirectRule } from "./rule.js";
 
 export interface FixResult {
@@ -18,10 +19,7 @@ export function applyRedirectFixes(
   const conflicting = new Set(
     unresolved.filter(({ kind }) => kind === "conflicting-source").map(({ source }) => source),
   );
-  const next = new Map<string, RedirectRule>();
-  for (const rule of rules)
-    if (!conflicting.has(rule.source) && !next.has(rule.source)) next.set(rule.source, rule);
-
+  const next = nextRules(rules, (source) => conflicting.has(source));
   const redirects: RedirectRule[] = [];
   const applied: FixResult["applied"] = [];
   const taken = new Set<string>();
@@ -43,12 +41,12 @@ export function applyRedirectFixes(
   return { redirects, applied, unresolved };
 }
 
-/** Its end is never the source itself, so that a circle of rules does not become a rule that leads to itself. */
+/** A rule whose way ends in a circle stays as it is: turned around, the circle would look mended. */
 function lastOfChain(rule: RedirectRule, next: ReadonlyMap<string, RedirectRule>): RedirectRule {
   const visited = new Set([rule.source, rule.destination]);
   let last = rule;
   for (let hop = next.get(rule.destination); hop?.destination; hop = next.get(last.destination)) {
-    if (visited.has(hop.destination)) break;
+    if (visited.has(hop.destination)) return rule;
     visited.add(hop.destination);
     last = hop;
   }

@@ -1,5 +1,5 @@
-import { parseCsv, readCells } from "../../../../common/csv.js";
-import { normaliseDestination, normaliseRedirectUrl, withScheme } from "./normalise-url.js";
+import { detectDelimiter, parseCsv, readCells } from "../../../../common/csv.js";
+import { hostOf, normaliseDestination, normaliseRedirectUrl, withScheme } from "./normalise-url.js";
 import { isGone, type ReadRules, type RedirectRule, type UnreadableLine } from "./rule.js";
 import { siteHostOf } from "./site-host.js";
 
@@ -52,9 +52,8 @@ function columnsOf(headers: readonly string[]) {
   return { from: column(SOURCE_COLUMNS), to: column(DESTINATION_COLUMNS), type: column(TYPE_COLUMNS) };
 }
 
-/** Copied from a spreadsheet, a list has tabs. */
 const fieldsOf = (line: string) =>
-  (readCells(line, line.includes("\t") ? "\t" : ",")[0] ?? []).slice(0, 3).map((field) => field.trim());
+  (readCells(line, detectDelimiter(line))[0] ?? []).slice(0, 3).map((field) => field.trim());
 
 /** A rule with its addresses as the file has them. */
 interface WrittenRule extends RedirectRule {
@@ -85,63 +84,110 @@ function destinationOf({ destination, code }: WrittenRule, siteHost: string | nu
   return { destination: page, ...(page && { written: destination.trim() }) };
 }
 
-const REDIRECT = /^Redirect(Permanent|Temp)?\s+(?:(\d{3})\s+)?((?:\/|\^|https?:\/\/)\S*)\s+(\S+)$/i;
-const REDIRECT_MATCH = /^RedirectMatch\s+(?:(\d{3})\s+)?(\S+)\s+(\S+)$/i;
 const CODE_WORDS: Readonly<Record<string, number>> = { permanent: 301, temp: 302, seeother: 303 };
-const REWRITE_RULE = /^RewriteRule\s+(\S+)\s+(\S+)(?:\s+\[([^\]]*)\])?$/i;
 
 export function parseHtaccess(text: string, siteUrl?: string): ReadRules {
   const written: WrittenRule[] = [];
   const unreadable: UnreadableLine[] = [];
+  /** A condition belongs to the next rule alone. One on the host holds for all that is asked of the site. */
+  let isConditional = false;
   for (const raw of text.split("\n")) {
     const line = raw.trim();
     if (line === "" || line.startsWith("#")) continue;
-    const rule = readDirective(line);
+    const [directive = "", ...words] = argumentsOf(line);
+    const name = directive.toLowerCase();
+    if (name === "rewritecond") isConditional ||= !/^%\{(?:HTTP_HOST|SERVER_NAME)\}$/i.test(words[0] ?? "");
+    const rule = readDirective(name, words, isConditional);
+    if (name === "rewriterule") isConditional = false;
     if (rule) written.push(rule);
-    else if (rule === null && /^(?:Redirect|RewriteRule)/i.test(line))
+    else if (rule === null && /^(?:redirect|rewriterule)/.test(name))
       unreadable.push({ line, reason: "Could not read this redirect directive." });
   }
   return normaliseRules(written, unreadable, siteUrl);
 }
 
+/** A blank within quotes ends nothing, and a backslash makes the next letter an ordinary one. */
+function argumentsOf(line: string): string[] {
+  return [...line.matchAll(/"((?:[^"\\]|\\.)*)"|[^\s"]\S*/g)].map(([word, quoted]) => quoted ?? word);
+}
+
+const withoutBackslashes = (text: string) => text.replace(/\\(.)/g, "$1");
+
 /** Undefined for a rewrite that redirects nobody; null for what is no such directive. */
-function readDirective(line: string): WrittenRule | null | undefined {
-  const [, keyword, code, source, destination] = REDIRECT.exec(line) ?? [];
-  if (source && destination) {
-    const plain = keyword?.toLowerCase() === "permanent" ? DEFAULT_CODE : TEMPORARY;
-    return { source, destination, code: code ? Number(code) : plain, matching: "exact" };
-  }
-  const [, matchCode, pattern, target] = REDIRECT_MATCH.exec(line) ?? [];
-  if (pattern && target) {
-    const given = matchCode ? Number(matchCode) : TEMPORARY;
-    return { source: pattern, destination: target, code: given, matching: "regex" };
-  }
-  const [rewrite, from, to, flags = ""] = REWRITE_RULE.exec(line) ?? [];
-  if (!rewrite || !from || !to) return null;
+function readDirective(
+  name: string,
+  words: readonly string[],
+  isConditional: boolean,
+): WrittenRule | null | undefined {
+  if (name === "rewriterule") return readRewrite(words, isConditional);
+  const code = /^\d{3}$/.test(words[0] ?? "") ? Number(words[0]) : null;
+  const [source = "", target, ...others] = code === null ? words : words.slice(1);
+  if (!source || !target || others.length > 0) return null;
+  const destination = withoutBackslashes(target);
+  if (name === "redirectmatch") return patternRule(source, destination, code ?? TEMPORARY);
+  const plain = { redirect: TEMPORARY, redirecttemp: TEMPORARY, redirectpermanent: DEFAULT_CODE }[name];
+  if (plain === undefined || !/^(?:\/|\^|https?:\/\/)/i.test(source)) return null;
+  return { source: withoutBackslashes(source), destination, code: code ?? plain, matching: "exact" };
+}
+
+function readRewrite(
+  [source = "", target = "", ...rest]: readonly string[],
+  isConditional: boolean,
+): WrittenRule | null | undefined {
+  // Between the flags can be blanks.
+  const flags = rest.join(" ");
+  if (!source || !target || (flags !== "" && !/^\[.*\]$/.test(flags))) return null;
   const flag = flags
+    .slice(1, -1)
     .split(",")
     .map((each) => /^(?:r|redirect)(?:=(\w+))?$/i.exec(each.trim()))
     .find((found) => found !== null);
   if (!flag) return undefined;
   const status = flag[1]?.toLowerCase() ?? "temp";
-  const given = CODE_WORDS[status] ?? (Number(status) || TEMPORARY);
-  return { source: from, destination: to, code: given, matching: "regex" };
+  const code = CODE_WORDS[status] ?? (Number(status) || TEMPORARY);
+  const destination = withoutBackslashes(target);
+  // Elsewhere "%20" is a blank.
+  const isVariable = /%(?:\d|\{)/.test(destination);
+  if (isConditional || isVariable) {
+    return { source, destination, code, matching: "regex", ...(isVariable && { isVariable }) };
+  }
+  return patternRule(source, destination, code);
+}
+
+/** Hosting panels write a single address as a pattern, such as "^sofa\/?$". As one it could not be compared. */
+function patternRule(pattern: string, destination: string, code: number): WrittenRule {
+  const body = /^\^(.*)\$$/.exec(pattern)?.[1]?.replace(/\\?\/\?$/, "");
+  const isSingle =
+    body !== undefined && !destination.includes("$") && !/[.*+?()[\]{}|^$]/.test(body.replace(/\\./g, ""));
+  if (!isSingle) return { source: pattern, destination, code, matching: "regex" };
+  return { source: `/${withoutBackslashes(body).replace(/^\//, "")}`, destination, code, matching: "exact" };
 }
 
 export function parseCloudflareList(text: string, siteUrl?: string): ReadRules {
   const written: WrittenRule[] = [];
   const unreadable: UnreadableLine[] = [];
-  for (const raw of text.replace(/^\uFEFF/, "").split("\n")) {
-    const line = raw.trim();
+  const lines = text
+    .replace(/^\uFEFF/, "")
+    .split("\n")
+    .map((line) => line.trim());
+  const fields = lines.map(fieldsOf);
+  const hosts = new Set(
+    [siteUrl ?? "", ...fields.flatMap(([from = "", to = ""]) => [from, to])].map((address) =>
+      hostOf(withScheme(address, { mayBeHostAlone: false })),
+    ),
+  );
+  for (const [at, line] of lines.entries()) {
     if (line === "") continue;
-    const [source = "", destination = "", code = ""] = fieldsOf(line);
+    const [source = "", destination = "", code = ""] = fields[at] ?? [];
     if (source.toLowerCase() === "source_url") continue;
     if (!source || !destination) {
       unreadable.push({ line, reason: "A Cloudflare rule needs a source and a target." });
       continue;
     }
+    // "about.cfm" is a page, unless something else names a host of that name.
+    const mayBeHostAlone = !destination.startsWith("/") || hosts.has(hostOf(withScheme(source)));
     written.push({
-      source: withScheme(source),
+      source: withScheme(source, { mayBeHostAlone }),
       destination,
       code: Number(code) || DEFAULT_CODE,
       matching: "exact",

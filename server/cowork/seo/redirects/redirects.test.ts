@@ -70,13 +70,47 @@ it("reads Apache directives", () => {
       "/a /b 301",
       "/c /d 302",
       "^/x(.*)$ /y$1 308 regex",
-      "^e$ /f 308 regex",
-      "^i$ /j 301 regex",
-      "^k$ /l 301 regex",
-      "^m$ /n 301 regex",
+      "/e /f 308",
+      "/i /j 301",
+      "/k /l 301",
+      "/m /n 301",
     ],
     unreadable: ["Could not read this redirect directive."],
   });
+});
+
+it.each([
+  [String.raw`RewriteRule ^sofa\/?$ "https\:\/\/shop.example\/sale" [R=301,L]`, "/sofa /sale 301"],
+  ['RedirectMatch 301 "^/a$" "/b"', "/a /b 301"],
+  ['Redirect 301 "/a b" /c%20d', ""],
+  ["RewriteRule ^old.php$ /new [R=301]", "^old.php$ /new 301 regex"],
+  ["RewriteCond %{HTTP_HOST} ^www\nRewriteRule ^a$ /b [R=301]", "/a /b 301"],
+  ["RewriteCond %{QUERY_STRING} id=1\nRewriteRule ^a$ /b [R=301]", "^a$ /b 301 regex"],
+])("knows which page a hosting panel means by %s", (text, rule) => {
+  expect(read(text, "https://shop.example").rules).toEqual(rule ? [rule] : []);
+});
+
+it("asks for no destination that depends on the request", () => {
+  const text = [
+    "RewriteRule ^a$ /b/%1 [R=301]",
+    "RewriteRule ^c$ https://%{HTTP_HOST}/d [R=301]",
+    "Redirect 301 /e /f%20g",
+  ].join("\n");
+  expect(scriptMap([{ name: "a", text }], "https://shop.example", true).csv.split("\n")).toEqual([
+    "source,destination,type",
+    "/e,/f%20g,301",
+  ]);
+});
+
+it("mends no circle, and says which addresses are in it", () => {
+  const text =
+    "Redirect 301 /menu /speisekarte\nRedirect 301 /speisekarte /karte\nRedirect 301 /karte /menu\nRedirect 301 /a /menu";
+  const { autoFixed, circles, counts } = analyseMap({ files: [{ name: "a", text }] });
+  expect([autoFixed, circles, counts.chain]).toEqual([
+    0,
+    ["/menu, /speisekarte and /karte lead to each other."],
+    0,
+  ]);
 });
 
 it("reads lists and exports", () => {
@@ -94,6 +128,11 @@ it("reads lists and exports", () => {
       format: "cloudflare",
       rules: ["/old-lamp /lamps/blue 301", "/a.pdf /b 301"],
     });
+  expect(read("about.cfm,/about\nold.example,https://new.example").rules).toEqual([
+    "/about.cfm /about 301",
+    "/ https://new.example/ 301",
+  ]);
+  expect(read("Alt;Neu;Typ\n/a;/b;301".replace("Alt;Neu", "from;to")).rules).toEqual(["/a /b 301"]);
   expect(read('"/old,1","/new,2",302\nredirects/old,/b')).toMatchObject({
     format: "cloudflare",
     rules: ["/old,1 /new,2 302", "/redirects/old /b 301"],
@@ -151,9 +190,8 @@ it("finds the faults of a map, and repairs those with one answer", () => {
     "loop:/loop",
     "conflicting-source:/two",
     "duplicate-source:/twice",
+    "loop:/ring",
     "chain:/a",
-    "chain:/ring",
-    "chain:/back",
     "soft-404:/old-range",
     "non-permanent:/twice",
   ]);

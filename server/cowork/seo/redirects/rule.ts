@@ -11,6 +11,8 @@ export interface RedirectRule {
   matching: string;
   /** Of the redirect in the plugin that exported it. Several sources can share one. */
   id?: string;
+  /** Where it leads depends on the request. */
+  isVariable?: true;
   /** Switched off, or marked for deletion. */
   isOff?: true;
 }

@@ -19,7 +19,7 @@ export function scriptMap(files: readonly MapFile[], siteUrl?: string, withPatte
   const rules = pool.filter((rule) => {
     if (takesPart(rule)) return true;
     // Where a pattern leads can only be asked for when it leads all to one place.
-    return withPatterns && !rule.isOff && !rule.destination.includes("$");
+    return withPatterns && !rule.isOff && !rule.isVariable && !rule.destination.includes("$");
   });
   const host = read.find(({ siteHost }) => siteHost !== null)?.siteHost ?? null;
   // Typed with its "www." or a port it is more exact, but people also type the domain that a site has moved to.

@@ -15,8 +15,8 @@ def main():
     with open(options.export, encoding="utf-8-sig", newline="") as file:
         header = file.readline()
         file.seek(0)
-        # Saved by a spreadsheet it may have tabs.
-        delimiter = "\t" if header.count("\t") > header.count(",") else ","
+        # Saved by a spreadsheet it may have tabs or semicolons.
+        delimiter = max(",\t;", key=header.count)
         rows = [row for row in csv.reader(file, delimiter=delimiter) if any(cell.strip() for cell in row)]
     if not rows:
         raise shared.Problem("The export is empty.")
