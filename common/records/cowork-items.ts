@@ -61,7 +61,10 @@ const KINDS = [
     }),
     output: anything,
   }),
-  kind("design", ["dna"], { input: z.looseObject({ projectName: text }), output: anything }),
+  kind("design", ["dna"], {
+    input: z.looseObject({ projectName: text, brandDescription: text, brandVision: text }),
+    output: anything,
+  }),
   kind("site-update", ["site-update"], {
     input: z.looseObject({ siteId: text, instructions: text }),
     output: anything,

@@ -38,10 +38,11 @@ export async function createItemCard(ctx: Context, request: ItemCardRequest): Pr
     async complete({ id }) {
       const stored = request.checkStored && (await (await ctx.getBoardManager(slug)).getCard(id));
       if (stored) request.checkStored?.(stored);
-      const state = { status: "handed-off", links: { boardCardId: id, boardProjectSlug: slug } };
+      const status = "handed-off";
+      const card = { boardCardId: id, boardProjectSlug: slug };
       const linked = await (typeof item === "string"
-        ? items.update(item, state)
-        : items.create({ ...item, ...state }));
+        ? items.update(item, ({ links }) => ({ status, links: { ...links, ...card } }))
+        : items.create({ ...item, status, links: card }));
       itemId = linked.id;
       return undefined;
     },

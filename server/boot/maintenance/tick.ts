@@ -2,6 +2,7 @@ import type { ServerContext } from "../../api/context.js";
 import { accountUsage } from "../../api/machine/account/usage-store.js";
 import { readPrefs } from "../../api/machine/claude-update/prefs.js";
 import { getStatus } from "../../api/machine/claude-update/status.js";
+import { followReviews } from "../../cowork/chips/build/follow-reviews.js";
 import { clearLostEnhancements } from "../../integrations/task-sources/enhance-cards.js";
 import { wait } from "../../lib/wait.js";
 import { importProjectFeedback } from "../../sites/reviews/arrival/import-project-feedback.js";
@@ -25,6 +26,7 @@ const LANDED_CHECK_EVERY_TICKS = 60;
 const FEEDBACK_EVERY_TICKS = 6;
 const DEPLOYS_EVERY_TICKS = 6;
 const SILENCE_EVERY_TICKS = 36;
+const CHIP_REVIEWS_EVERY_TICKS = 60;
 
 const MACHINE_STEPS: readonly (Pace & { run(pass: Pass): unknown })[] = [
   { name: "buffers", run: ({ ctx }) => saveBuffers(ctx, { isInTmux: false }) },
@@ -47,6 +49,12 @@ const MACHINE_STEPS: readonly (Pace & { run(pass: Pass): unknown })[] = [
   { name: "deploys", every: DEPLOYS_EVERY_TICKS, run: followStudioDeploys },
   { name: "worktrees", run: tidyWorktrees },
   { name: "agent-update", run: checkForAgentUpdate },
+  {
+    name: "chip-reviews",
+    first: CHIP_REVIEWS_EVERY_TICKS,
+    every: CHIP_REVIEWS_EVERY_TICKS,
+    run: ({ ctx, aside }) => aside("reviews", () => followReviews(ctx)),
+  },
   { name: "account-usage", run: () => accountUsage.refresh() },
 ];
 

@@ -4,7 +4,6 @@ import { RESULT_FILE_MAX_BYTES } from "../../../common/cowork/chip-package.js";
 import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { type ResultChoice, resultChoiceOf, resultFilePath } from "../../../common/cowork/results.js";
 import { writtenText } from "../../../common/cowork/written-text.js";
-import type { CoworkerLinks } from "../../../common/records/cowork.js";
 import type { CoworkItem } from "../../../common/records/cowork-items.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { signatureOf } from "../../lib/atomic-write.js";
@@ -12,6 +11,7 @@ import { errorMessage, logWarning } from "../../lib/log.js";
 import { beforeServerStops } from "../../lib/process/until-server-stops.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
+import { extendLinks, noteWentOut } from "../items/went-out.js";
 import { guardWorkspacePath, readRunFile } from "../transcript/run-files.js";
 import { type DeliveryResult, deliverChipResult, type ExportRecord, headingOf } from "./deliver-result.js";
 import type { DocumentToExport } from "./export-prompts.js";
@@ -70,11 +70,11 @@ async function deliver(
       printPdf: printHtmlToPdf,
       gmailConnected: () => isGmailConnected(ctx),
       createDraft: (draft) => saveDraft(ctx, draft),
-      record: (made) => extendLinks(ctx, item.id, withExport(made)),
+      record: async (made) => void (await noteWentOut(ctx, item.id, { made })),
     },
   );
   if ("error" in result) throw new RpcError("PRECONDITION_FAILED", result.error);
-  await extendLinks(ctx, item.id, () => ({ delivered: result }));
+  await noteWentOut(ctx, item.id, { links: { delivered: result } });
   return result;
 }
 
@@ -88,20 +88,6 @@ async function runOf(ctx: CoworkContext, itemId: string) {
   if (!session) throw gone;
   return { item, session };
 }
-
-/** Adds to what an item is connected to, and keeps what others add meanwhile. */
-async function extendLinks(
-  ctx: CoworkContext,
-  itemId: string,
-  more: (links: CoworkerLinks) => CoworkerLinks,
-): Promise<void> {
-  const items = await ctx.getCoworkerStore();
-  await items.update(itemId, ({ links = {} }) => ({ links: { ...links, ...more(links) } }));
-}
-
-const withExport =
-  (made: ExportRecord) =>
-  ({ exports }: CoworkerLinks) => ({ exports: [...(Array.isArray(exports) ? exports : []), made] });
 
 const recordOf = (made: ExportedDocument): ExportRecord =>
   made.status === "exported" ? { kind: "gdoc", ref: made.docUrl } : { kind: "docx", ref: made.localPath };
@@ -130,9 +116,9 @@ export async function exportGoogleDoc(
 async function exportBehind(ctx: CoworkContext, id: string, document: DocumentToExport): Promise<void> {
   try {
     const result = await exportToGoogleDoc(document);
-    const made = withExport(recordOf(result));
     const noGdocReason = result.status === "local" ? result.reason : undefined;
-    await extendLinks(ctx, id, (links) => ({ ...made(links), exportingGdoc: false, noGdocReason }));
+    const links = { exportingGdoc: false, noGdocReason };
+    await noteWentOut(ctx, id, { made: recordOf(result), links });
   } catch (error) {
     logWarning("cowork", `the document of ${id} could not be exported: ${errorMessage(error)}`);
     await extendLinks(ctx, id, () => ({ exportingGdoc: false })).catch(() => undefined);
@@ -164,7 +150,7 @@ export async function saveRunFileToDocs(
   const content = createHash("sha256").update(text).digest("hex");
   return joined(savedFiles, `${itemId} ${file} ${content}`, async () => {
     const made = await exportToGoogleDoc(document, workspacePath);
-    await extendLinks(ctx, itemId, withExport(recordOf(made)));
+    await noteWentOut(ctx, itemId, { made: recordOf(made) });
     if (made.status === "exported") return { url: made.docUrl };
     return { docx: made.localPath, ...(made.reason && { reason: made.reason }) };
   });

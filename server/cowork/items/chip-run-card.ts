@@ -1,5 +1,6 @@
 import { rm } from "node:fs/promises";
 import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
+import { chipClaudeProblem } from "../../agents/agent/chip-claude.js";
 import { chipToolsAllowed } from "../../agents/agent/chip-run.js";
 import { createItemCard, type ItemCard } from "../../agents/session/start-item-card.js";
 import { startSession } from "../../agents/session/start-session.js";
@@ -26,6 +27,9 @@ export async function startChipRunCard(ctx: CoworkContext, run: ChipRunCard): Pr
   if (!chipToolsAllowed(tools)) {
     throw new RpcError("PRECONDITION_FAILED", "Chips can't use that tool yet.");
   }
+  // Else each press would leave a card whose agent can't start.
+  const problem = await chipClaudeProblem();
+  if (problem) throw new RpcError("PRECONDITION_FAILED", problem);
   let made: ItemCard;
   try {
     const prompt = await prepare(runDir);

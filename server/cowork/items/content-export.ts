@@ -3,6 +3,7 @@ import { fileNameOf } from "../../../common/file-name.js";
 import { buildWordDocument, WORD_TYPE } from "../../lib/documents/word-document.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
+import { noteWentOut } from "./went-out.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
 
@@ -50,13 +51,7 @@ export async function exportContent(
   const items = await ctx.getCoworkerStore();
   if (!(await items.get(id))) throw new RpcError("NOT_FOUND", "Content item not found");
   const file = kind === "docx" ? await wordFile(draft) : markdownFile(draft);
-  await items.update(id, ({ status, links = {} }) => ({
-    status: status === "ready" ? "exported" : status,
-    links: {
-      ...links,
-      exports: [...(Array.isArray(links.exports) ? links.exports : []), { kind, ref: file.filename }],
-    },
-  }));
+  await noteWentOut(ctx, id, { made: { kind, ref: file.filename } });
   return file;
 }
 

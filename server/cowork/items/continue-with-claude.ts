@@ -1,20 +1,47 @@
 import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
+import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { cutText } from "../../../common/truncate-text.js";
 import { type ItemCard, startItemCard } from "../../agents/session/start-item-card.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
 import { ensureCoworkProject } from "./cowork-project.js";
+import { linkedCardStatus } from "./linked-card-status.js";
 
 const MAX_TITLE_CHARACTERS = 80;
 
+interface HandOff {
+  itemId?: string;
+  title: string;
+  prompt: string;
+}
+
+const starts = new KeyedQueue();
+
 /** Hands a chat or a result to an agent of its own, which may do everything in its folder. */
-export async function continueWithClaude(
-  ctx: CoworkContext,
-  { itemId, title, prompt }: { itemId?: string; title: string; prompt: string },
-): Promise<ItemCard> {
+export function continueWithClaude(ctx: CoworkContext, request: HandOff): Promise<ItemCard> {
+  const { itemId } = request;
+  if (!itemId) return handOff(ctx, request);
+  return starts.run(itemId, async () => {
+    await assertNoChat(ctx, itemId);
+    return handOff(ctx, request);
+  });
+}
+
+/** The former chat could not be reached any more, and two agents would be at work. */
+async function assertNoChat(ctx: CoworkContext, itemId: string): Promise<void> {
+  const item = await (await ctx.getCoworkerStore()).get(itemId);
+  if (!item) throw new Error(`CoworkerItem not found: ${itemId}`);
+  const linked = linkedCard(item.links);
+  if (!linked) return;
+  const statuses = await linkedCardStatus(ctx, { cards: [linked] });
+  const columnId = statuses[linked.cardId]?.columnId;
+  if (columnId === undefined || columnId === "trash") return;
+  throw new RpcError("CONFLICT", "This result has a chat already. Open it to go on there.");
+}
+
+async function handOff(ctx: CoworkContext, { itemId, title, prompt }: HandOff): Promise<ItemCard> {
   const shortTitle = cutText(title, MAX_TITLE_CHARACTERS);
-  if (itemId && !(await (await ctx.getCoworkerStore()).get(itemId))) {
-    throw new Error(`CoworkerItem not found: ${itemId}`);
-  }
   return startItemCard(ctx, {
     slug: await ensureCoworkProject(ctx.registry),
     card: {

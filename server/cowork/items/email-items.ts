@@ -9,6 +9,7 @@ import type { CoworkerItem } from "../../../common/records/cowork.js";
 import { errorMessage, log } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
+import { noteWentOut } from "./went-out.js";
 
 type Item = Readonly<CoworkerItem>;
 
@@ -116,9 +117,8 @@ async function handOver(
     log(`coworker.${action}`, `action failed: ${outcome.error}`, "error");
     return items.update(id, { status: "failed", error: outcome.error || "Save draft failed" });
   }
-  return items.update(id, ({ links = {} }) => ({
-    status: "sent",
-    error: undefined,
-    links: { ...links, gmailDraftId: outcome.id, gmailDraftMessageId: outcome.messageId },
-  }));
+  await noteWentOut(ctx, id, {
+    links: { gmailDraftId: outcome.id, gmailDraftMessageId: outcome.messageId },
+  });
+  return items.update(id, { status: "sent", error: undefined });
 }

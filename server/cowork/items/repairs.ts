@@ -1,6 +1,6 @@
 import { mayHaveCreated } from "../../../common/ads/build-result.js";
 import { isObject } from "../../../common/json.js";
-import type { CoworkerItem, Patch } from "../../../common/records/cowork.js";
+import type { CoworkerItem, CoworkerLinks, Patch } from "../../../common/records/cowork.js";
 import type { CoworkItem } from "../../../common/records/cowork-items.js";
 import { releaseLeftClaims } from "../chips/unattended/preview-claims.js";
 import type { CoworkContext } from "../context.js";
@@ -53,7 +53,18 @@ const REPAIRS: readonly ((item: Readonly<CoworkItem>) => Patch<CoworkerItem> | n
       ? { status: "failed", error: "The server restarted while this plan was being written. Start it again." }
       : null,
   ({ type, output }) => (type === "marketing-plan" ? failedMedia(output) : null),
+  // From before results that had gone out, or were read, waited for nobody.
+  ({ type, status, output, links }) =>
+    type === "marketing-plan" && status === "ready" && !links?.wentOutAt && hasGoneOut(output, links)
+      ? { status: "exported" }
+      : null,
+  ({ kind, status }) => (kind === "search-review" && status === "ready" ? { status: "done" } : null),
 ];
+
+function hasGoneOut(output: unknown, links: CoworkerLinks | undefined): boolean {
+  const { publishedUrl, portalUrl } = isObject(output) ? output : {};
+  return Boolean(publishedUrl || portalUrl || links?.exports?.length);
+}
 
 /** Nobody is told to repeat what may have been done. */
 const cutRun = ({ kind, accountId = "" }: { kind?: string | undefined; accountId?: string | undefined }) =>

@@ -21,10 +21,11 @@ export async function requirePlanItem(ctx: Context, itemId: string): Promise<Rea
 
 const NOT_READY = "No ready marketing plan for that item.";
 
-/** What can be shown to a client: a plan, or a proposal that has been polished. */
+/** What can be shown to a client: a plan, or a proposal that has been polished. One that went out can go out again. */
 export async function requireReadyItem(ctx: Context, itemId: string): Promise<PlanItem> {
   const item = await (await ctx.getCoworkerStore()).get(itemId);
-  if (item?.type !== "marketing-plan" || item.status !== "ready" || !isObject(item.output)) {
+  const isReady = item?.status === "ready" || item?.status === "exported";
+  if (item?.type !== "marketing-plan" || !isReady || !isObject(item.output)) {
     throw new RpcError("BAD_REQUEST", NOT_READY);
   }
   return { ...item, output: item.output };

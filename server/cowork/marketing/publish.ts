@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { CoworkContext } from "../context.js";
+import { noteWentOut } from "../items/went-out.js";
 import { extendOutput, requirePlanItem } from "./plan-item.js";
 
 interface Page {
@@ -31,5 +32,6 @@ async function publishPage(
   const { output } = await extendOutput(ctx, itemId, (stored) => ({ [slugKey]: stored[slugKey] || fresh }));
   const { url } = await ctx.planMedia.publishPlan(cloud, String(output[slugKey]), html);
   await extendOutput(ctx, itemId, { [urlKey]: url });
+  await noteWentOut(ctx, itemId);
   return { url };
 }

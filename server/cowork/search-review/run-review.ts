@@ -22,9 +22,11 @@ export async function runGscReview(ctx: Context, input: GscReviewInput, review =
       await items.update(item.id, { status: "failed", error: result?.failure ?? NO_REVIEW });
       return;
     }
-    const { status, title, body, source, localPath } = result;
+    const { title, body, source, localPath } = result;
+    // It is there to be read, and waits for nothing else.
     await items.update(item.id, ({ links }) => ({
-      status,
+      status: "done",
+      isUnseen: true,
       title,
       output: { title, body, source },
       links: { ...links, exports: [{ kind: "docx", ref: localPath }] },

@@ -62,6 +62,8 @@ export interface CoworkSessionStatus extends SessionFiles {
   status: SessionState | "none" | "starting";
   /** Whether an agent is there: a text reaches it then, also between its turns. */
   alive: boolean;
+  /** The last line of an agent that has ended: one that could not start says why there. */
+  lastLine: string | null;
   /** It asks something in its terminal, and hears nothing else until that is answered. */
   needsInput: boolean;
   /** Why nobody knows which files there are. The agent can be spoken with all the same. */
@@ -76,7 +78,15 @@ export async function sessionStatus(
   const session = await (await ctx.getSessionManager(slug)).get(cardId);
   if (!session) {
     const status = isCardInTurn(cardId) ? "starting" : "none";
-    return { status, alive: false, needsInput: false, ...NO_FILES, filesFailure: null, todos: null };
+    return {
+      status,
+      alive: false,
+      lastLine: null,
+      needsInput: false,
+      ...NO_FILES,
+      filesFailure: null,
+      todos: null,
+    };
   }
   const [made, todos] = await Promise.all([
     sessionFiles(ctx, slug, session).then(
@@ -90,10 +100,15 @@ export async function sessionStatus(
   return {
     status: !alive && mayStillCome(ctx, session) ? "starting" : shownState(ctx, session),
     alive,
+    lastLine: alive ? null : lastLineOf(terminalManager.finalText(cardId)),
     needsInput: alive && terminalManager.needsInput(cardId),
     ...made,
     todos,
   };
+}
+
+function lastLineOf(text: string): string | null {
+  return text.trimEnd().split("\n").at(-1)?.trim() || null;
 }
 
 function mayStillCome(ctx: CoworkContext, session: Readonly<SessionRecord>): boolean {

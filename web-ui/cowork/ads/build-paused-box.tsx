@@ -4,8 +4,11 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { type CoworkItem, refreshCowork, useCoworkItems } from "../../shell/cowork/cowork-items.js";
+import { dayTimeText } from "../../shell/dates.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { openCoworkItem } from "../../shell/window-events.js";
+import { requestOf } from "../jobs/job-view.js";
 
 const start = (itemId: string) => `ads build ${itemId}`;
 
@@ -16,9 +19,12 @@ export function pausedBuildQuestion({ campaigns, accountName, accountId }: AdsSe
   return `Create ${campaigns.length} campaign(s) in ${accountName} (${accountId}), paused, at ${money}?\n\nThey will not spend until you enable them, and nothing already in the account is changed.`;
 }
 
-async function confirmPausedBuild(itemId: string, plan: AdsSetupPlan): Promise<void> {
+async function confirmPausedBuild(itemId: string, plan: AdsSetupPlan, isAgain: boolean): Promise<void> {
   const options = { title: "Build it in the account", confirmLabel: "Create them paused" };
-  if (await confirmDialog(pausedBuildQuestion(plan), options))
+  const twice = isAgain
+    ? "\n\nWhat an earlier build has created stays, so the account may have these campaigns twice."
+    : "";
+  if (await confirmDialog(pausedBuildQuestion(plan) + twice, options))
     await onceAtATime(start(itemId), () => build(itemId));
 }
 
@@ -36,21 +42,34 @@ async function build(itemId: string): Promise<void> {
 
 export function BuildPausedBox({ item, plan }: { item: CoworkItem; plan: AdsSetupPlan }) {
   const isStarting = useIsUnderWay(start(item.id));
+  // The newest first.
+  const last = useCoworkItems().data?.find((other) => requestOf(other).fromPlan === item.id);
+  const isBuilding = isStarting || last?.status === "working";
   return (
     <section className="flex flex-col items-start gap-3 rounded-card border border-accent/40 bg-accent-soft p-4">
       <h3 className="font-semibold">Build it in the account</h3>
       <p className="max-w-[80ch]">
-        Creates the campaigns above <strong>paused</strong>, with their budgets set and spending nothing.
+        Creates the campaigns below <strong>paused</strong>, with their budgets set and spending nothing.
         Nothing that already exists is edited. You enable them in the Ads UI once you have looked at the real
         thing.
       </p>
+      {last && (
+        <p className="flex flex-wrap items-center gap-2">
+          {isBuilding
+            ? "Being built."
+            : `${last.status === "failed" ? "Tried" : "Built"} on ${dayTimeText(last.createdAt)}.`}
+          <Button type="button" size="sm" onClick={() => openCoworkItem(last.id)}>
+            Open
+          </Button>
+        </p>
+      )}
       <Button
         type="button"
-        variant="primary"
-        disabled={isStarting || item.status === "working"}
-        onClick={() => void confirmPausedBuild(item.id, plan)}
+        variant={last ? "ghost" : "primary"}
+        disabled={isBuilding || item.status === "working"}
+        onClick={() => void confirmPausedBuild(item.id, plan, last !== undefined)}
       >
-        {isStarting ? "Building…" : "Build it (paused)"}
+        {isBuilding ? "Building…" : last ? "Build it again" : "Build it (paused)"}
       </Button>
     </section>
   );

@@ -19,9 +19,9 @@ type Props = Pick<ItemViewProps, "item" | "onClose">;
 export function MarketingPlanResult({ item, onClose }: Props) {
   const { status, output, title, error } = item;
   const [isChanging, setChanging] = useState(false);
-  if (status === "ready" && output) return <ReadyPlan item={item} onClose={onClose} />;
-  if (isChanging) return <MarketingPlanBrief item={item} onClose={onClose} />;
   const hasFailed = status === "failed";
+  if (output && status !== "working" && !hasFailed) return <ReadyPlan item={item} onClose={onClose} />;
+  if (isChanging) return <MarketingPlanBrief item={item} onClose={onClose} />;
   const footer = (
     <DialogFooter onCancel={onClose} cancelLabel="Close">
       {hasFailed && (

@@ -76,13 +76,13 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
         labels={Object.fromEntries(waiting.map((place) => [place, placeName(place)]))}
       />
       {isObject(item?.output) && isObject(item.output.proposal) && (
-        <Button type="button" onClick={() => setPresenting(true)}>
+        <Button type="button" variant="primary" className="order-last" onClick={() => setPresenting(true)}>
           Open portal
         </Button>
       )}
       <Button
         type="button"
-        variant="primary"
+        variant={isObject(item?.output) && isObject(item.output.proposal) ? "secondary" : "primary"}
         disabled={itemId === null || isPolishing}
         obstacle={isWaiting ? "First choose what stays of what was changed elsewhere." : null}
         onClick={() => void polish(draft)}

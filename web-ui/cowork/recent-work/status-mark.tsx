@@ -15,7 +15,7 @@ const tones: Record<CoworkStatus, Tone> = {
 /** What an item waits for. Words instead of a sign show where somebody has to act. */
 export function StatusMark({ status, className }: { status: CoworkStatus; className?: string }) {
   const label = coworkStatusLabels[status];
-  const isTold = status === "needs-you" || status === "stalled";
+  const isTold = status === "needs-you" || status === "stalled" || status === "failed";
   return (
     <span
       title={label}

@@ -1,3 +1,4 @@
+import { withFileNames } from "../../../common/cowork/chip-input-files.js";
 import type { IconName } from "../../kit/icon.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 
@@ -39,5 +40,6 @@ export function displayTitle(title: string): string {
 
 /** What was filled in first for a chip: all runs of one have its name. Null for what names itself. */
 export function firstAnswer(item: CoworkItem): string | null {
-  return (item.kind === "chip-run" && item.input.prompt?.trim().split("\n", 1)[0]) || null;
+  const line = item.kind === "chip-run" && item.input.prompt?.trim().split("\n", 1)[0];
+  return line ? withFileNames(line) : null;
 }

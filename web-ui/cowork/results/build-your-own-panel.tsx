@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import type { DraftState, DraftTestRun } from "../../../common/cowork/build-your-own.js";
 import { toolDisplayLabel } from "../../../common/tool-display-label.js";
 import { Button } from "../../kit/button.js";
@@ -8,7 +9,8 @@ import { Textarea } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
 import { largeAnswer, longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { useCardStatuses } from "../../shell/cowork/cowork-cards.js";
+import { COWORK_POLL_MS, refreshCowork, useCoworkItems } from "../../shell/cowork/cowork-items.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { forgetSentText, useTypedText } from "../../shell/unsent-text.js";
@@ -16,17 +18,35 @@ import { openCoworkItem } from "../../shell/window-events.js";
 import { leftOutText, submitObstacle, testRunLabel } from "./test-run-texts.js";
 
 const POLL_MS = 15_000;
+const NONE: readonly string[] = [];
 const ALREADY = "Already submitted.";
 
 const refreshPackage = (itemId: string) => void pageCache.coworker.draftPackage.invalidate({ itemId });
 
+interface BuildYourOwnPanelProps {
+  itemId: string;
+  /** Of the agent that drafts it. */
+  agentState: string | undefined;
+}
+
 /** The chip that an agent drafts: test it, send it for review. Stands in the rail of that agent's session. */
-export function BuildYourOwnPanel({ itemId }: { itemId: string }) {
+export function BuildYourOwnPanel({ itemId, agentState }: BuildYourOwnPanelProps) {
   const query = rpc.coworker.draftPackage.useQuery(
     { itemId },
     { trpc: largeAnswer, refetchInterval: POLL_MS, retry: false },
   );
   const { data: draft, error } = query;
+  const testIds = draft?.testRuns.map((run) => run.itemId) ?? NONE;
+  const tests = useCoworkItems().data?.filter(({ id }) => testIds.includes(id)) ?? [];
+  const statuses = useCardStatuses(tests, COWORK_POLL_MS);
+  // An agent that has just said "try it" has written something new.
+  const states = JSON.stringify([
+    agentState,
+    Object.values(statuses).map(({ sessionState }) => sessionState),
+  ]);
+  useEffect(() => {
+    if (states) refreshPackage(itemId);
+  }, [states, itemId]);
   if (!draft && !error) return null;
   return (
     <section aria-labelledby="your-chip" className="flex flex-col gap-3">

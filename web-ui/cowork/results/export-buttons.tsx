@@ -69,16 +69,10 @@ export function GoogleDocButton({ doc }: { doc: GoogleDocExport }) {
 interface WordButtonProps {
   itemId: string;
   draft: Draft;
-  label?: string;
   variant?: "primary" | "secondary";
 }
 
-export function WordButton({
-  itemId,
-  draft,
-  label = "Download .docx",
-  variant = "secondary",
-}: WordButtonProps) {
+export function WordButton({ itemId, draft, variant = "secondary" }: WordButtonProps) {
   const build = useAction(rpc.coworker.exportContent, {
     failureText: "Couldn't build the document",
     onDone: ({ base64, mime, filename }) => downloadBase64File(base64, mime, filename),
@@ -90,7 +84,7 @@ export function WordButton({
       disabled={build.isBusy || !draft.body.trim()}
       onClick={() => build.run({ id: itemId, kind: "docx", draft })}
     >
-      {build.isBusy ? "Preparing..." : label}
+      {build.isBusy ? "Preparing..." : "Download .docx"}
     </Button>
   );
 }

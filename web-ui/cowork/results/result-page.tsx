@@ -34,7 +34,7 @@ export function ResultPage(props: ResultPageProps) {
       {itemId && body.trim() && (
         <>
           <GoogleDocButton doc={doc} />
-          <WordButton itemId={itemId} draft={draft} label="Export .docx" variant="primary" />
+          <WordButton itemId={itemId} draft={draft} variant="primary" />
         </>
       )}
     </DialogFooter>

@@ -91,6 +91,8 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
         ref={button}
         type="button"
         size="sm"
+        // What is there to be opened goes first.
+        variant={delivery?.kind === "pdf" ? "ghost" : "secondary"}
         disabled={!resultFile || isBusy}
         onClick={() => void deliver()}
       >
@@ -166,7 +168,7 @@ function DeliveryPlace({ item, delivery, onOpenPdf }: DeliveryPlaceProps) {
   switch (delivery.kind) {
     case "pdf":
       return (
-        <Button type="button" size="sm" variant="ghost" onClick={() => onOpenPdf(delivery.path)}>
+        <Button type="button" size="sm" onClick={() => onOpenPdf(delivery.path)}>
           Open the PDF
         </Button>
       );

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { writtenText } from "../../../common/cowork/written-text.js";
 import { isObject } from "../../../common/json.js";
 import { Button } from "../../kit/button.js";
@@ -8,6 +9,9 @@ import { Spinner } from "../../kit/loading.js";
 import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
+import { useCardStatuses } from "../../shell/cowork/cowork-cards.js";
+import { COWORK_POLL_MS } from "../../shell/cowork/cowork-items.js";
+import { openCoworkItem } from "../../shell/window-events.js";
 import type { ItemViewProps } from "../item-views.js";
 import { GscReviewForm } from "../search/gsc-review-form.js";
 import { useFormStart } from "../start-work.js";
@@ -68,13 +72,27 @@ function FinishedResult({ item, onClose }: Props) {
   const doc = useGoogleDocExport(item.id);
   const canHandOff = rpc.config.get.useQuery().data?.coworkerHandoffEnabled === true;
   const { element, isStarting, start } = useFormStart(`hand off ${item.id}`, onClose);
+  const card = linkedCard(item.links);
+  const column = useCardStatuses([item], COWORK_POLL_MS)[card?.cardId ?? ""]?.columnId;
+  const hasChat = column !== undefined && column !== "trash";
   const prompt = `${result.title}\n\n${result.body}\n\nContinue this work in Claude Code.`;
   const footer = (
     <DialogFooter note={doc.failure}>
       <CopyButton text={result.body} />
       <WordButton itemId={item.id} draft={draft} />
       {result.body && <GoogleDocButton doc={doc} />}
-      {canHandOff && result.body && (
+      {hasChat && (
+        <Button
+          type="button"
+          onClick={() => {
+            onClose();
+            openCoworkItem(item.id);
+          }}
+        >
+          Open the chat
+        </Button>
+      )}
+      {canHandOff && result.body && !hasChat && (
         <Button
           type="button"
           disabled={isStarting}

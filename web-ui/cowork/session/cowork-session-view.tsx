@@ -48,7 +48,8 @@ function LinkedSession({
   card,
 }: SessionViewProps & { card: LinkedCard }) {
   const prompt = promptOf(item);
-  const session = useCoworkSession(card, prompt);
+  const opening = openingOf(item);
+  const session = useCoworkSession(card, prompt, opening);
   const [view, setView] = useState(() => (readStored(VIEW_KEY) === "terminal" ? "terminal" : "transcript"));
   const { status, model, reader } = session;
   return (
@@ -79,7 +80,7 @@ function LinkedSession({
           <>
             <Conversation
               cardId={card.cardId}
-              prompt={prompt}
+              prompt={prompt || opening}
               reader={reader}
               isWorking={isWorking(status)}
             />
@@ -94,7 +95,19 @@ function LinkedSession({
 
 /** What was asked for, in the user's own words. */
 function promptOf(item: CoworkItem): string {
-  return ((item.kind === "chat" || item.kind === "chip-run") && item.input.prompt) || "";
+  if (item.kind === "chat" || item.kind === "chip-run") return item.input.prompt ?? "";
+  return item.kind === "site-update" ? (item.input.instructions ?? "") : "";
+}
+
+/** For agents whose first turn is a page of orders, in which these words are nowhere together. */
+function openingOf(item: CoworkItem): string {
+  if (item.kind === "wordpress-deploy") return item.title;
+  if (item.kind !== "design") return "";
+  const { projectName, brandDescription, brandVision } = item.input;
+  return [projectName, brandDescription, brandVision]
+    .map((text) => text?.trim())
+    .filter(Boolean)
+    .join("\n\n");
 }
 
 function StatusPill({ status }: { status: SessionStatus | undefined }) {

@@ -1,6 +1,7 @@
 import { Button } from "../../kit/button.js";
 import { rpc, server } from "../../kit/rpc.js";
 import { Notice } from "../../shell/cards/notice.js";
+import { useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { AgentQuestion } from "../../shell/terminal/agent-question.js";
 import type { CardOf } from "./chat/replies.js";
@@ -18,6 +19,7 @@ interface SessionBannerProps {
 export function SessionBanner({ session, onShowTerminal }: SessionBannerProps) {
   const { card, status, reader } = session;
   const isResuming = useIsResumingChat(card.cardId);
+  const hasSaidNothing = useKeptState(reader.transcript, ({ isRead, turns }) => isRead && turns.length === 0);
   if (session.isDeleted) {
     return <Notice>This chat's card was deleted from its board, and the conversation with it.</Notice>;
   }
@@ -30,7 +32,9 @@ export function SessionBanner({ session, onShowTerminal }: SessionBannerProps) {
           </Button>
         }
       >
-        {status?.status === "completed" ? (
+        {hasSaidNothing && status?.lastLine ? (
+          `Claude did not start: ${status.lastLine}`
+        ) : status?.status === "completed" ? (
           "This chat is finished. Resume it to go on."
         ) : (
           <>

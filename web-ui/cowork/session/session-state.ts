@@ -30,7 +30,7 @@ const words: Readonly<Record<string, Pill>> = {
   idle: { text: "Idle", tone: "neutral" },
   paused: { text: "Paused", tone: "neutral" },
   waiting: { text: "Waiting", tone: "neutral" },
-  review: { text: "Review", tone: "review" },
+  review: { text: "Needs you", tone: "warn" },
   completed: { text: "Done", tone: "done" },
   failed: { text: "Disconnected", tone: "blocked" },
 };

@@ -23,8 +23,11 @@ export interface CoworkSession {
   reader: TranscriptReader;
 }
 
-/** A card's session and its conversation, for as long as they are on screen. `prompt` is what its user asked for. */
-export function useCoworkSession({ slug, cardId }: CardOf, prompt: string): CoworkSession {
+/**
+ * A card's session and its conversation, for as long as they are on screen. `prompt` is what its user asked for, and
+ * `opening` what takes the place of the first turn where that holds none of it.
+ */
+export function useCoworkSession({ slug, cardId }: CardOf, prompt: string, opening: string): CoworkSession {
   const card = useMemo(() => ({ slug, cardId }), [slug, cardId]);
   const query = rpc.coworker.sessionStatus.useQuery(card, { refetchInterval: STATUS_POLL_MS });
   // What an earlier visit left may tell of an agent that has gone, or come, since.
@@ -34,7 +37,11 @@ export function useCoworkSession({ slug, cardId }: CardOf, prompt: string): Cowo
   const [reader] = useState(
     () =>
       new TranscriptReader(
-        withFirstWords((from) => server.coworker.sessionTranscript.query({ ...card, ...from }), prompt),
+        withFirstWords(
+          (from) => server.coworker.sessionTranscript.query({ ...card, ...from }),
+          prompt,
+          opening,
+        ),
       ),
   );
   useEffect(() => {

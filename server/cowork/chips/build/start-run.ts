@@ -24,6 +24,9 @@ interface StudyMaterial {
   files: readonly ChangedFile[] | null;
 }
 
+/** Until its chip has a name. */
+export const BUILD_YOUR_OWN_TITLE = "Build Your Own";
+
 export async function canTurnIntoSkill(ctx: CoworkContext, session: SessionOfCard): Promise<boolean> {
   return sessionForSkill(ctx, session).then(
     () => true,
@@ -38,7 +41,7 @@ export async function startBuildYourOwn(
 ): Promise<ItemCard> {
   const material = fromSession ? await studyMaterial(ctx, fromSession) : null;
   return startChipRunCard(ctx, {
-    title: "Build Your Own",
+    title: BUILD_YOUR_OWN_TITLE,
     tools: DEFAULT_CHIP_TOOLS,
     chipId: BUILD_YOUR_OWN,
     itemInput: { chipId: BUILD_YOUR_OWN, ...(fromSession && { fromSession }) },

@@ -58,6 +58,8 @@ async function submit(ctx: CoworkContext, itemId: string): Promise<{ chipId: str
     await client.uploadTestRun(pkg.id, { ...run, files: await testRunUploadFiles(workspace) });
   }
   await client.submit(pkg.id);
+  // From now on, its author waits to hear of it again.
+  await store.update(itemId, ({ links }) => ({ links: { ...links, reviewedAs: undefined } }));
   return { chipId: pkg.id };
 }
 

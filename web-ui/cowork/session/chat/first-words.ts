@@ -1,4 +1,5 @@
 import { BUILD_YOUR_OWN_OPENING } from "../../../../common/cowork/build-your-own.js";
+import { withFileNames } from "../../../../common/cowork/chip-input-files.js";
 import type { TranscriptAnswer, Turn } from "./turns.js";
 
 type Ask<From> = (from: From) => Promise<TranscriptAnswer>;
@@ -10,7 +11,11 @@ export const squeezed = (text: string) => text.replace(/[\s\p{Cc}]+/gu, "");
  * An agent is told more than its user wrote, such as the rules of a chip. The first turn of a conversation then shows
  * the user's own words alone, and is left out where there are none.
  */
-export function withFirstWords<From extends { offset: number }>(ask: Ask<From>, prompt: string): Ask<From> {
+export function withFirstWords<From extends { offset: number }>(
+  ask: Ask<From>,
+  prompt: string,
+  opening = "",
+): Ask<From> {
   let isPast = false;
   return async (from) => {
     const answer = await ask(from);
@@ -18,7 +23,7 @@ export function withFirstWords<From extends { offset: number }>(ask: Ask<From>, 
     const first = isPast ? undefined : answer.turns.find(({ role }) => role === "user");
     if (!first) return answer;
     isPast = true;
-    const shown = ownWords(first, prompt);
+    const shown = opening ? [withText(first, opening)] : ownWords(first, prompt);
     return { ...answer, turns: answer.turns.flatMap((turn) => (turn === first ? shown : [turn])) };
   };
 }
@@ -26,9 +31,11 @@ export function withFirstWords<From extends { offset: number }>(ask: Ask<From>, 
 function ownWords(turn: Turn, prompt: string): Turn[] {
   const words = squeezed(wordsOf(turn));
   const wanted = squeezed(prompt);
-  if (wanted && words.endsWith(wanted)) return [{ ...turn, blocks: [{ kind: "text", text: prompt.trim() }] }];
+  if (wanted && words.endsWith(wanted)) return [withText(turn, withFileNames(prompt.trim()))];
   return words.startsWith(squeezed(BUILD_YOUR_OWN_OPENING)) ? [] : [turn];
 }
+
+const withText = (turn: Turn, text: string): Turn => ({ ...turn, blocks: [{ kind: "text", text }] });
 
 const wordsOf = ({ blocks }: Turn) =>
   blocks.map((block) => (block.kind === "text" ? block.text : "")).join("");

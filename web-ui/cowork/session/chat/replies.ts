@@ -52,11 +52,18 @@ export async function sendReply(card: CardOf, reader: TranscriptReader): Promise
   void reader.readToEnd();
 }
 
+const FINISHED = "This chat is finished. Resume it to go on.";
+const PAUSED = "This chat is paused. Click Resume chat to pick it back up.";
+
 /** Tells itself when nobody is there to hear it. */
 export async function sendToAgent({ slug, cardId }: CardOf, text: string): Promise<boolean> {
   try {
     const { delivered } = await server.coworker.sendReply.mutate({ slug, cardId, text });
-    if (!delivered) showToast("This chat is paused. Click Resume chat to pick it back up.", "error");
+    if (!delivered) {
+      const session = await server.coworker.sessionStatus.query({ slug, cardId }).catch(() => null);
+      const isFinished = session?.status === "completed";
+      showToast(isFinished ? FINISHED : PAUSED, "error");
+    }
     // What was said before is gone from the conversation with this.
     if (delivered && text.trim() === "/clear") sentTexts.change({ [cardId]: NONE });
     return delivered;

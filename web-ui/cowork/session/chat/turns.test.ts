@@ -46,8 +46,12 @@ describe("exchanges", () => {
       ["a", 1, 3],
       ["d", 1, 0],
     ]);
-    expect(lastToolLabel(turns)).toBe("#Read: a.md");
-    expect(lastToolLabel(turns.slice(0, 2))).toBeNull();
+  });
+
+  it("tell what the agent does now, and nothing that it did before its last words", () => {
+    const work = [turn("a", "user", "Go"), turn("b", "assistant", "I look.", "#Read: a.md")];
+    expect(lastToolLabel(work)).toBe("#Read: a.md");
+    expect(lastToolLabel([...work, turn("c", "assistant", "Done.")])).toBeNull();
   });
 
   it("of hours of work stay small, and only the last of them changes", () => {

@@ -55,11 +55,8 @@ export function portionsOf(exchanges: readonly Exchange[]): Exchange[][] {
   return portions;
 }
 
-/** What the agent did last, of all that is known. */
+/** What the agent does now. What it did before its last words is over: it may have been resumed since. */
 export function lastToolLabel(turns: readonly Turn[]): string | null {
-  for (let at = turns.length - 1; at >= 0; at--) {
-    const tool = turns[at]?.blocks.findLast((block) => block.kind === "tool");
-    if (tool) return tool.label;
-  }
-  return null;
+  const last = turns.at(-1)?.blocks.at(-1);
+  return last?.kind === "tool" ? last.label : null;
 }

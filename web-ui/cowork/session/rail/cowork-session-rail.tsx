@@ -52,7 +52,7 @@ export function CoworkSessionRail({ item, session, onResult }: CoworkSessionRail
             </Button>
           )}
         </SessionControls>
-        {isBuilder && <BuildYourOwnPanel itemId={item.id} />}
+        {isBuilder && <BuildYourOwnPanel itemId={item.id} agentState={status?.status} />}
         <ProjectSelect item={item} />
         {status && todos && todos.length > 0 && (
           <SessionStatusChecklist todos={todos} status={status.status} />

@@ -1,0 +1,28 @@
+import type { ChipReview } from "../../../../common/cowork/build-your-own.js";
+import type { CoworkContext } from "../../context.js";
+import { getCapabilityClient } from "../registry/clients.js";
+import { askReviews, reviewOf } from "./review-status.js";
+
+/** Tells the author of a chip what the reviewers made of it, also when its chat is closed long since. */
+export async function followReviews(ctx: Pick<CoworkContext, "getCoworkerStore" | "config">): Promise<void> {
+  const items = await ctx.getCoworkerStore();
+  const waiting = (await items.readAll()).flatMap((item) => {
+    const chipId = item.kind === "chip-builder" && !item.archived && item.input.submittedChipId;
+    return chipId && !item.links?.reviewedAs ? [{ id: item.id, chipId }] : [];
+  });
+  if (waiting.length === 0) return;
+  const asked = askReviews(getCapabilityClient(ctx.config));
+  await asked;
+  for (const { id, chipId } of waiting) {
+    const reviewedAs = verdictOf(await reviewOf(chipId, asked));
+    if (!reviewedAs) continue;
+    await items.update(id, ({ links }) => ({ isUnseen: true, links: { ...links, reviewedAs } }));
+  }
+}
+
+/** Null while the reviewers have it. */
+function verdictOf(review: ChipReview | null): string | null {
+  if (!review || review.status === "submitted") return null;
+  if (review.status === "rejected") return "rejected";
+  return review.publishedVersion === null ? null : "published";
+}
