@@ -255,7 +255,11 @@ it("keeps what somebody reads of a card's changes in its place while the agent g
   await button(page, "Show Changes").click();
   const panel = page.getByRole("region", { name: "This card" });
   await panel.getByText("+131").waitFor();
-  await panel.getByRole("button", { name: /folded.txt/ }).click();
+  await panel.getByText("+hidden", { exact: true }).waitFor();
+  // The files are one stop for the keyboard, and arrows go from one to the next.
+  await panel.focus();
+  for (const key of ["Tab", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+  await panel.getByText("+hidden", { exact: true }).waitFor({ state: "detached" });
   const read = panel.getByText("+second 40", { exact: true });
   await panel.getByText("+first 0", { exact: true }).hover();
   await page.mouse.wheel(0, 1_900);

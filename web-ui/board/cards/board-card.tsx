@@ -85,7 +85,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
         onMouseEnter={() => marks.hover(card.id)}
         onMouseLeave={() => marks.leave(card.id)}
         className={classNames(
-          "flex cursor-pointer flex-col gap-1 px-2.5 py-2 select-none",
+          "flex cursor-pointer flex-col gap-1 p-2 select-none",
           "[contain-intrinsic-size:auto_8rem] [content-visibility:auto]",
           isSelected || isSource ? "ring-2 ring-accent" : "group-data-linking/board:ring-1 ring-accent/40",
         )}

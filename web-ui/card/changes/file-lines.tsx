@@ -1,14 +1,19 @@
 import { EditorView } from "@codemirror/view";
-import { useLayoutEffect, useRef } from "react";
+import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { type InlineDiff, showInline } from "../../shell/diff/inline-diff.js";
 import type { ComparedText } from "../../shell/diff/patch-files.js";
+import { scrollerAround } from "../../shell/diff/scroller-around.js";
 import { detectLanguage } from "../../shell/editor/languages.js";
 import { useLanguageSupport } from "../../shell/editor/use-language-support.js";
+
+const LINE_REM = 1.125;
+/** So much before it comes into sight. */
+const NEAR_PX = 800;
 
 /** Smaller than in an editor, and as high as its lines: the panel around it scrolls. */
 const panelLook = EditorView.theme({
   "&": { height: "auto", fontSize: "0.75rem" },
-  ".cm-scroller": { lineHeight: "1.125rem", overflow: "visible" },
+  ".cm-scroller": { lineHeight: `${LINE_REM}rem`, overflow: "visible" },
   ".cm-content": { padding: "0 0 0.5rem" },
   ".cm-lineNumbers .cm-gutterElement": { minWidth: "1.75rem", padding: "0 0.25rem 0 0.375rem" },
   ".cm-leftOut": {
@@ -23,7 +28,19 @@ interface FileLinesProps {
   text: ComparedText;
 }
 
+/** Drawn once it is nearly in sight: of all files at once, the page would stand still. */
 export function FileLines({ path, text }: FileLinesProps) {
+  const frame = useRef<HTMLDivElement>(null);
+  const isNear = useIsNear(frame);
+  const rows = text.after.length + text.changes.reduce((sum, { fromA, toA }) => sum + toA - fromA, 0);
+  return (
+    <div ref={frame} style={isNear ? undefined : { height: `${rows * LINE_REM}rem` }}>
+      {isNear && <DrawnLines path={path} text={text} />}
+    </div>
+  );
+}
+
+function DrawnLines({ path, text }: FileLinesProps) {
   const frame = useRef<HTMLDivElement>(null);
   const diff = useRef<InlineDiff>(null);
   const language = useLanguageSupport(detectLanguage(path, text.after.join("\n")).name);
@@ -51,4 +68,23 @@ export function FileLines({ path, text }: FileLinesProps) {
     diff.current?.show(text, language);
   }, [text, language]);
   return <div ref={frame} />;
+}
+
+/** Whether an element has been in sight, or nearly so. What is there from the beginning is known before it is painted. */
+function useIsNear(frame: RefObject<HTMLElement | null>): boolean {
+  const [isNear, setNear] = useState(false);
+  useLayoutEffect(() => {
+    const element = frame.current;
+    const root = element && scrollerAround(element);
+    if (isNear || !element || !root) return;
+    const [own, sight] = [element.getBoundingClientRect(), root.getBoundingClientRect()];
+    if (own.top < sight.bottom + NEAR_PX && own.bottom > sight.top - NEAR_PX) return setNear(true);
+    const observer = new IntersectionObserver(
+      (entries) => entries.some(({ isIntersecting }) => isIntersecting) && setNear(true),
+      { root, rootMargin: `${NEAR_PX}px` },
+    );
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [frame, isNear]);
+  return isNear;
 }

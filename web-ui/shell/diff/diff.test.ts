@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { markedWord } from "./changed-lines.js";
 import { diffLineClass } from "./diff-line-class.js";
 import { patchRows } from "./patch-rows.js";
 
@@ -19,6 +20,22 @@ describe("diffLineClass", () => {
 
   it("sets files apart", () => {
     expect(diffLineClass("diff --git a/x b/x")).toContain("font-semibold");
+  });
+});
+
+describe("markedWord", () => {
+  const line = "  return total + 1;";
+  it.each([
+    ["a word", 9, 14, "total"],
+    ["no blanks around it", 8, 15, "total"],
+    ["the end of a longer change", 11, 40, "tal + 1;"],
+    ["nothing in a line that is new as a whole", 2, 19, undefined],
+    ["nothing where only blanks differ", 0, 2, undefined],
+    ["nothing of another line", 30, 40, undefined],
+  ])("marks %s", (_, from, to, text) => {
+    // The line begins at 100.
+    const word = markedWord(line, 100, { from: 100 + from, to: 100 + to });
+    expect(word && line.slice(word.from - 100, word.to - 100)).toBe(text ?? null);
   });
 });
 

@@ -16,6 +16,7 @@ import { editsBetween, startsOf } from "./line-changes.js";
 import { LETTERS } from "./merge-diff.js";
 import { type ComparedText, leftOut } from "./patch-files.js";
 import { OldText, RemovedLines } from "./removed-lines.js";
+import { scrollerAround } from "./scroller-around.js";
 
 interface InlineDiffOptions {
   parent: HTMLElement;
@@ -75,12 +76,6 @@ function keepPlace(view: EditorView, change: Transaction): void {
   // Asked for any height, the editor measures its new lines first.
   view.lineBlockAtHeight(0);
   scroller.scrollTop += view.lineBlockAt(change.changes.mapPos(read.from, 1)).top - read.top;
-}
-
-function scrollerAround(element: HTMLElement): HTMLElement | null {
-  let parent = element.parentElement;
-  while (parent && !/auto|scroll/.test(getComputedStyle(parent).overflowY)) parent = parent.parentElement;
-  return parent;
 }
 
 /** Of a text that is gone, what it was. */

@@ -37,14 +37,23 @@ const START = "diff --git ";
  */
 export function patchFiles(patch: string, last: readonly PatchFile[] = []): PatchFile[] {
   const known = new Map(last.map((file) => [file.source, file]));
-  return patch
-    .split(/(?<=^|\n)(?=diff --git )/)
-    .filter((source) => source.startsWith(START))
-    .map((source) => known.get(source) ?? readFile(source));
+  return sourcesOf(patch).map((source) => known.get(source) ?? readFile(source));
+}
+
+function sourcesOf(patch: string): string[] {
+  const sources: string[] = [];
+  let from = patch.startsWith(START) ? 0 : patch.indexOf(`\n${START}`) + 1;
+  while (patch.startsWith(START, from)) {
+    const next = patch.indexOf(`\n${START}`, from) + 1;
+    sources.push(patch.slice(from, next || undefined));
+    from = next || patch.length;
+  }
+  return sources;
 }
 
 function readFile(source: string): PatchFile {
-  const lines = source.replace(/\n$/, "").split("\n");
+  const lines = source.split("\n");
+  if (lines.at(-1) === "") lines.pop();
   const start = lines.findIndex((line) => line.startsWith("@@ "));
   const head = lines.slice(0, start < 0 ? undefined : start);
   const text = readHunks(start < 0 ? [] : lines.slice(start));
@@ -97,31 +106,41 @@ function readHunks(lines: readonly string[]): ComparedText {
   const after: string[] = [];
   const changes: LineChange[] = [];
   const stretches: Stretch[] = [];
-  let left = { old: 0, new: 0 };
+  let [oldLeft, newLeft] = [0, 0];
   let change: LineChange | null = null;
   for (const line of lines) {
-    if (left.old <= 0 && left.new <= 0) {
+    if (oldLeft <= 0 && newLeft <= 0) {
       const hunk = /^@@ -\d+(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/.exec(line);
       if (!hunk) continue;
-      left = { old: Number(hunk[1] ?? 1), new: Number(hunk[3] ?? 1) };
+      oldLeft = Number(hunk[1] ?? 1);
+      newLeft = Number(hunk[3] ?? 1);
       // Of no lines, git names the one before them.
-      stretches.push({ at: after.length, line: Number(hunk[2]) + (left.new === 0 ? 1 : 0) });
+      stretches.push({ at: after.length, line: Number(hunk[2]) + (newLeft === 0 ? 1 : 0) });
       change = null;
       continue;
     }
     // Behind a backslash git remarks something.
     if (line.startsWith("\\")) continue;
-    const [isOld, isNew] = [!line.startsWith("+"), !line.startsWith("-")];
+    const isOld = !line.startsWith("+");
+    const isNew = !line.startsWith("-");
     if (isOld && isNew) change = null;
     else if (!change) {
       change = { fromA: before.length, toA: before.length, fromB: after.length, toB: after.length };
       changes.push(change);
     }
-    const text = line.slice(1).replace(/\r$/, "");
-    if (isOld) before.push(text);
-    if (isNew) after.push(text);
-    left = { old: left.old - Number(isOld), new: left.new - Number(isNew) };
-    if (change) Object.assign(change, { toA: before.length, toB: after.length });
+    const text = line.slice(1, line.endsWith("\r") ? -1 : undefined);
+    if (isOld) {
+      before.push(text);
+      oldLeft -= 1;
+    }
+    if (isNew) {
+      after.push(text);
+      newLeft -= 1;
+    }
+    if (change) {
+      change.toA = before.length;
+      change.toB = after.length;
+    }
   }
   return { before, after, changes, stretches };
 }
