@@ -1,4 +1,4 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { expectPageError, git, releaseAgent, startServer } from "../bench/index.js";
@@ -40,6 +40,25 @@ describe("a card", () => {
 
     const all = async () => Promise.all(columns.map((name) => titlesIn(second, name)));
     await soon(all).toEqual([[], ["Choose"], [], ["Add a file"], []]);
+  });
+
+  it("waits for the disk with its worktree, or begins again from its branch", async () => {
+    const site = await openSite();
+    const { worktreeDir } = site.place;
+    const id = await site.addCard({ title: "Say two", prompt: "append: a.txt two\ncommit: Say two" });
+    const server = await startServer(site.place);
+    const page = await openBoard(server.url);
+    await cardOf(page, "Say two").click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Start Task" }).click();
+    await reaches(site, id, "review");
+    await rename(worktreeDir, `${worktreeDir}.disk`);
+    const complete = columnOf(page, "Review").getByRole("button", { name: "Complete" });
+    await complete.click();
+    const question = page.getByRole("dialog", { name: "The worktrees are away" });
+    await question.waitFor();
+    await question.getByRole("button", { name: "Begin again from the branches" }).click();
+    await page.getByText("The tasks can begin again from their branches.").waitFor();
+    expect(await site.card(id)).toMatchObject({ columnId: "review" });
   });
 
   it("tells what is in the way of its completion, and each button does what it says", async () => {
