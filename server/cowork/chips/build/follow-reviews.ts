@@ -1,17 +1,20 @@
 import type { ChipReview } from "../../../../common/cowork/build-your-own.js";
 import type { CoworkContext } from "../../context.js";
 import { getCapabilityClient } from "../registry/clients.js";
-import { askReviews, reviewOf } from "./review-status.js";
+import { askReviews, type Registry, reviewOf } from "./review-status.js";
 
 /** Tells the author of a chip what the reviewers made of it, also when its chat is closed long since. */
-export async function followReviews(ctx: Pick<CoworkContext, "getCoworkerStore" | "config">): Promise<void> {
+export async function followReviews(
+  ctx: Pick<CoworkContext, "getCoworkerStore" | "config">,
+  registry: Registry | null = getCapabilityClient(ctx.config),
+): Promise<void> {
   const items = await ctx.getCoworkerStore();
   const waiting = (await items.readAll()).flatMap((item) => {
     const chipId = item.kind === "chip-builder" && !item.archived && item.input.submittedChipId;
     return chipId && !item.links?.reviewedAs ? [{ id: item.id, chipId }] : [];
   });
   if (waiting.length === 0) return;
-  const asked = askReviews(getCapabilityClient(ctx.config));
+  const asked = askReviews(registry);
   await asked;
   for (const { id, chipId } of waiting) {
     const reviewedAs = verdictOf(await reviewOf(chipId, asked));

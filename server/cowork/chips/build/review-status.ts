@@ -6,7 +6,7 @@ import type { CapabilityClient } from "../registry/capability-client.js";
 /** The page asks every few seconds, and a silent cloud must not keep it from what is on this machine. */
 const PATIENCE_MS = 2_000;
 
-type Registry = Pick<CapabilityClient, "submissions" | "list">;
+export type Registry = Pick<CapabilityClient, "submissions" | "list">;
 
 /** What the registry last said of each chip that is published, or on its way there. */
 let known: ReadonlyMap<string, ChipReview> = new Map();
