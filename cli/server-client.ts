@@ -1,4 +1,5 @@
 import type { inferRouterInputs, inferRouterOutputs } from "@trpc/server";
+import { AGENT_CARD } from "../server/agents/terminal/terminal-env.js";
 import type { AppRouter } from "../server/api/app-router.js";
 import { mutate, query, ServerRpcError } from "../server/lib/loopback-rpc.js";
 
@@ -31,6 +32,14 @@ export function serverRpcClient(port: number) {
   };
 }
 
+/** An agent would start it in its own terminal, and it would end with that card. */
+function unreached(port: number, reason: string): string {
+  const place = `plenara at 127.0.0.1:${port}`;
+  return process.env[AGENT_CARD]
+    ? `Could not reach ${place} (${reason}). Ask the user to start it.`
+    : `Could not reach ${place}. Start it and re-run. (${reason})`;
+}
+
 async function inWords<Output>(port: number, call: Promise<Output>): Promise<Output> {
   try {
     return await call;
@@ -39,9 +48,7 @@ async function inWords<Output>(port: number, call: Promise<Output>): Promise<Out
     const { message, status, body, cause } = error;
     if (message && status !== null) throw error;
     const sentence =
-      status === null
-        ? `Could not reach plenara at 127.0.0.1:${port}. Start it and re-run. (${message})`
-        : `Server returned HTTP ${status} with a non-JSON body`;
+      status === null ? unreached(port, message) : `Server returned HTTP ${status} with a non-JSON body`;
     throw new ServerRpcError(sentence, status, body, cause);
   }
 }

@@ -1,7 +1,26 @@
+import { AGENT_CARD } from "../../server/agents/terminal/terminal-env.js";
 import { startServerCommand } from "../../server/boot/start-server-command.js";
+import { fail } from "../output.js";
 import { startUp } from "../start-up.js";
 
 /** What the command line does when it is called without a command. */
 export async function serve(options: { open: boolean }): Promise<void> {
+  const card = process.env[AGENT_CARD];
+  if (card && (await isServedHere(card))) {
+    return fail("Ask the user to start Plenara; here it would end with this card.");
+  }
   await startServerCommand(await startUp(""), options);
+}
+
+/** An agent may need a server of its own for its work, with other data. */
+async function isServedHere(cardId: string): Promise<boolean> {
+  const [{ ProjectRegistry }, { SessionManager }] = await Promise.all([
+    import("../../server/store/projects/project-registry.js"),
+    import("../../server/store/sessions/session-manager.js"),
+  ]);
+  const projects = await new ProjectRegistry().listWithSlugs().catch(() => []);
+  const records = await Promise.all(
+    projects.map(({ slug }) => new SessionManager(slug).get(cardId).catch(() => null)),
+  );
+  return records.some((record) => record !== null);
 }

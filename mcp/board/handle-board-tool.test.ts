@@ -102,4 +102,24 @@ describe("a board tool", () => {
     await expect(ask("board_get_card", { cardId: "c" })).rejects.toThrow("No card c on this board.");
     await expect(ask("board_get_card", {})).rejects.toThrow("No card undefined on this board.");
   });
+
+  it("leaves what is over out of a long list, and says so beside it", async () => {
+    const cards = ["backlog", ...Array(200).fill("done"), "trash"].map((columnId, at) => ({
+      ...{ id: `${at}`, title: "A", prompt: "B", columnId, tags: [], position: at, baseRef: "main" },
+      ...{ isolation: "worktree" as const, createdAt: "", updatedAt: "", autoReview: true },
+    }));
+    const done = { id: "done", title: "Done", position: 0, locked: true, gateType: null };
+    const api = { ...nowhere, getColumns: async () => [done], getCards: async () => cards };
+    const ask = async (args: Record<string, unknown>) => {
+      const beside: string[] = [];
+      const tell = (text: string) => void beside.push(text);
+      return [
+        JSON.parse(await handleBoardTool(api, undefined, "board_list_cards", args, tell)).length,
+        beside,
+      ];
+    };
+    const left = "200 cards in Done and 1 in Trash are left out. Ask with column or search.";
+    expect(await ask({})).toEqual([1, [left]]);
+    expect(await ask({ column: "Done" })).toEqual([200, []]);
+  });
 });

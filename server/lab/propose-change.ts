@@ -18,7 +18,7 @@ export function proposeChange(
       const { applied, skipped } = await store.applyProposalNow(id, input.proposal);
       return { mode, proposalId: null, applied, skipped };
     }
-    const { proposal } = await store.propose(id, input.proposal);
-    return { mode, proposalId: proposal.id, applied: [], skipped: [] };
+    const { proposal, skipped } = await store.propose(id, input.proposal);
+    return { mode, proposalId: proposal.id, applied: [], skipped };
   });
 }

@@ -288,3 +288,14 @@ it("ends quietly when its reader has left", async () => {
   });
   expect(shell).toMatchObject({ stdout: "  0 x 0\n", stderr: "" });
 });
+
+it("serves nothing from the terminal of one of its own cards, where it would end with that card", async () => {
+  const place = openPlace({ apply: true, env: { PLENARA_AGENT_CARD: "a1b2c" } });
+  const ctx = createServerContext(await loadConfig());
+  await ctx.registry.add("", "Shop");
+  await (await ctx.getSessionManager("shop")).create("a1b2c", "/none");
+  expect(await runProgram(place, ["--no-open"])).toMatchObject({
+    code: 1,
+    stderr: "Ask the user to start Plenara; here it would end with this card.\n",
+  });
+});

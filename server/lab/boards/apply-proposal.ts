@@ -1,6 +1,7 @@
 import { counted } from "../../../common/counted.js";
 import { MAX_EDGES, MAX_NODES } from "../../../common/lab/limits.js";
 import type { BlueprintBoard, BlueprintNode, ProposalInput } from "../../../common/records/blueprint.js";
+import { whyNotFound, withPartIds } from "./find-parts.js";
 
 /** What became of a proposal: a sentence for each of its changes. */
 export interface ProposalOutcome {
@@ -22,7 +23,8 @@ const USUAL_HEIGHT = 96;
  * The board as a proposal would have it. What can't be done is left out, and told: the board may have changed since
  * the agent looked at it.
  */
-export function applyProposal(board: BlueprintBoard, proposal: ProposalInput, newId: () => string): Draft {
+export function applyProposal(board: BlueprintBoard, asked: ProposalInput, newId: () => string): Draft {
+  const proposal = withPartIds(board, asked);
   const draft: Draft = { board: structuredClone(board), applied: [], skipped: [] };
   removeNodes(draft, proposal);
   removeEdges(draft, proposal);
@@ -36,7 +38,7 @@ function removeNodes({ board, applied, skipped }: Draft, { removeNodeIds }: Prop
   for (const id of removeNodeIds) {
     const node = findNode(board, id);
     if (!node) {
-      skipped.push(`Cannot remove ${id}: not on this board`);
+      skipped.push(`Cannot remove ${id}: ${whyNotFound(board, id)}`);
       continue;
     }
     const left = board.edges.filter(({ source, target }) => source.nodeId !== id && target.nodeId !== id);
@@ -66,7 +68,7 @@ function renameNodes({ board, applied, skipped }: Draft, { renames }: ProposalIn
   for (const { nodeId, name } of renames) {
     const node = findNode(board, nodeId);
     if (!node) {
-      skipped.push(`Cannot rename ${nodeId}: not on this board`);
+      skipped.push(`Cannot rename ${nodeId}: ${whyNotFound(board, nodeId)}`);
       continue;
     }
     applied.push(`Renamed "${node.name}" to "${name}"`);
@@ -105,8 +107,8 @@ function addEdges(
   for (const { from, to, label, condition } of addEdges) {
     const source = added.get(from) ?? findNode(board, from);
     const target = added.get(to) ?? findNode(board, to);
-    if (!source) skipped.push(`Cannot connect from ${from}: not on this board`);
-    else if (!target) skipped.push(`Cannot connect to ${to}: not on this board`);
+    if (!source) skipped.push(`Cannot connect from ${from}: ${whyNotFound(board, from)}`);
+    else if (!target) skipped.push(`Cannot connect to ${to}: ${whyNotFound(board, to)}`);
     else if (board.edges.length >= MAX_EDGES) {
       skipped.push(`Board is at ${MAX_EDGES} connections: ${between(source.name, target.name)} not added`);
     } else {

@@ -56,6 +56,22 @@ describe("applyProposal", () => {
     expect(board).toEqual(boardOf("a b c d", "a-b b-c c-b c-d"));
   });
 
+  it("finds parts by their names as they were before, where one alone has it", () => {
+    const board = { nodes: [nodeOf("n1", { name: "API" }), nodeOf("n2", { name: "DB" })], edges: [] };
+    const changes = {
+      renames: [{ nodeId: "API", name: "Shop API" }],
+      addEdges: [link("API", "DB", "reads")],
+    };
+    expect(apply(board, changes).applied).toEqual([
+      'Renamed "API" to "Shop API"',
+      'Connected "Shop API" -> "DB" (reads)',
+    ]);
+    const twins = { nodes: [...board.nodes, nodeOf("n3", { name: "DB" })], edges: [] };
+    expect(apply(twins, { removeNodeIds: ["DB"] }).skipped).toEqual([
+      "Cannot remove DB: 2 parts have that name, so it needs the id",
+    ]);
+  });
+
   it.each([
     ["an empty board", [], [0, 0]],
     ["others", [nodeOf("a", { x: 100, y: 50, h: 80 }), nodeOf("b", { x: 300, y: 400 })], [100, 656]],

@@ -27,6 +27,7 @@ import { frozen, StateCache } from "../../store/state-cache.js";
 import type { ProposalOutcome } from "../boards/apply-proposal.js";
 import {
   type CustomTypeInput,
+  queuedProposal,
   takeProposal,
   withCustomType,
   withNodeCopy,
@@ -259,13 +260,14 @@ export class BlueprintStore {
   async propose(
     id: string,
     input: ProposalInput,
-  ): Promise<{ blueprint: Blueprint; proposal: BlueprintProposal }> {
-    const proposal = mintProposal(input);
-    const blueprint = await this.changeQueue(id, (stored) => ({
-      ...stored,
-      proposals: [...stored.proposals, proposal].slice(-MAX_PENDING_PROPOSALS),
-    }));
-    return { blueprint, proposal };
+  ): Promise<{ blueprint: Blueprint; proposal: BlueprintProposal; skipped: string[] }> {
+    let queued = { proposal: mintProposal(input), skipped: [] as string[] };
+    const blueprint = await this.changeQueue(id, (stored) => {
+      queued = queuedProposal(stored, queued.proposal);
+      const proposals = [...stored.proposals, queued.proposal].slice(-MAX_PENDING_PROPOSALS);
+      return { ...stored, proposals };
+    });
+    return { blueprint, ...queued };
   }
 
   /** For a blueprint that agents may write to. */

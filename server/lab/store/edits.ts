@@ -6,6 +6,7 @@ import type { BlueprintProposal, CustomNodeType } from "../../../common/records/
 import { RpcError } from "../../lib/rpc-error.js";
 import { applyProposal, type ProposalOutcome } from "../boards/apply-proposal.js";
 import { duplicateBlueprintNode } from "../boards/duplicate-node.js";
+import { withPartIds } from "../boards/find-parts.js";
 import { commitBoard } from "./history.js";
 import type { StoredBlueprint } from "./stored-blueprint.js";
 
@@ -65,6 +66,22 @@ export function withProposal(
   const { board, applied, skipped } = applyProposal(boardOf(boards, boardKey), proposal, randomUUID);
   assertBoardFits(boards, boardKey, board);
   return { blueprint: commitBoard(blueprint, boardKey, board, at), applied, skipped };
+}
+
+/**
+ * A proposal as it is to wait for the user, who may rename the parts meanwhile, and what of it would not fit if they
+ * accepted all that waits: its agent is gone by then.
+ */
+export function queuedProposal(
+  { boards, proposals }: StoredBlueprint,
+  asked: BlueprintProposal,
+): { proposal: BlueprintProposal; skipped: string[] } {
+  const { boardKey } = asked;
+  const now = ownValue(boards, boardKey);
+  if (!now) return { proposal: asked, skipped: [`Board not found: ${boardKey}`] };
+  const before = proposals.filter((other) => other.boardKey === boardKey);
+  const board = before.reduce((drawn, other) => applyProposal(drawn, other, randomUUID).board, now);
+  return { proposal: withPartIds(now, asked), skipped: applyProposal(board, asked, randomUUID).skipped };
 }
 
 function boardOf(boards: StoredBlueprint["boards"], key: string) {
