@@ -99,6 +99,10 @@ export const focusRouter = router({
       await assertCardIsFree(ctx, input.sessionId);
       return managed(ctx, (manager) => manager.spawn(input.sessionId, input.mode, input.conversation));
     }),
+  setUpTexts: onSession
+    // An answer belongs to the session as it was last changed.
+    .input(z.object({ asOf: z.string() }))
+    .query(async ({ ctx, input }) => (await ctx.getFocusManager()).setUpTexts(input.sessionId)),
   conversations: asks((manager, id) => manager.conversations(id)),
   kill: onSession.mutation(async ({ ctx, input }) => {
     await (await ctx.getFocusManager()).kill(input.sessionId);

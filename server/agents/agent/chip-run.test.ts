@@ -70,7 +70,7 @@ describe("the flags of a chip", () => {
       ...["--mcp-config", join(settings, "abcde.mcp.json"), "--add-dir", run],
     ]);
     const written = JSON.parse(readFileSync(join(settings, "abcde.json"), "utf8"));
-    expect(Object.keys(written)).toEqual(["hooks", "permissions", "skillOverrides"]);
+    expect(Object.keys(written)).toEqual(["hooks", "permissions", "skillOverrides", "cleanupPeriodDays"]);
     const { deny } = written.permissions;
     for (const folder of [place.dataDir, real]) {
       expect(deny).toContain(`Read(/${folder}/config.json*)`);

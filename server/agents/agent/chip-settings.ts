@@ -1,12 +1,13 @@
 import { realpathSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { replaceFile } from "../../lib/atomic-write.js";
+import { claudeConfigDir } from "../../lib/claude-config-dir.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { cliInvocation, hasCliCommand } from "../../lib/self-invocation.js";
+import { conversationDays } from "../../store/conversation-days.js";
 import { ensureDir } from "../../store/json-file.js";
 import { getDataDir } from "../../store/paths.js";
 import type { HookGroup } from "./agent-hooks.js";
-import { claudeConfigDir } from "./claude-config-dir.js";
 import { cliMcpServerEntry } from "./mcp-entries.js";
 
 /** The program's own servers through which a chip reaches anything outside; each is a command of this program. */
@@ -130,7 +131,7 @@ export function bothNames(folder: string): string[] {
   }
 }
 
-export function writeChipSettings(
+export async function writeChipSettings(
   id: string,
   settings: { hooks?: Record<string, HookGroup[]> } = {},
   extraDenyRules: readonly string[] = [],
@@ -143,6 +144,7 @@ export function writeChipSettings(
       blockReadsOutsideWorkingDirectories: true,
     },
     skillOverrides: { "auto-mode-setup": "off" },
+    cleanupPeriodDays: await conversationDays(),
   });
 }
 

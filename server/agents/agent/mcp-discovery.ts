@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import { ownEntries } from "../../../common/json.js";
+import { claudeConfigDir } from "../../lib/claude-config-dir.js";
 import { isFresh } from "../../lib/fresh.js";
 import { readJsonFile, readStateFile } from "../../store/json-file.js";
 import { runClaude } from "./agent-run.js";
-import { claudeConfigDir } from "./claude-config-dir.js";
 import { claudeUserFile } from "./claude-settings.js";
 
 /** Where a server was found: in the agent's own list, or in one of the files that this list is made of. */

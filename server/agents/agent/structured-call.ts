@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { isObject, parseJson } from "../../../common/json.js";
 import type { LoadAgent } from "../../../common/records/brain-load.js";
+import { withoutUserSettings } from "../../store/conversation-days.js";
 import { stripInternalEnv } from "./agent-env.js";
 import { runAgent } from "./agent-run.js";
 import { claudeAnswer } from "./claude-answer.js";
@@ -100,8 +101,7 @@ export async function runStructuredAgentCall(
     "--json-schema",
     JSON.stringify(jsonSchema),
     ...SHUT_IN_FLAGS,
-    "--setting-sources",
-    "project",
+    ...(await withoutUserSettings()),
     "--no-session-persistence",
     ...(model ? ["--model", model] : []),
     "--append-system-prompt",

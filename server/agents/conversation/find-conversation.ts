@@ -1,10 +1,10 @@
 import { realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isPlainName } from "../../../common/plain-name.js";
+import { claudeConfigDir } from "../../lib/claude-config-dir.js";
 import { targetExists } from "../../lib/file-there.js";
 import { listNames } from "../../lib/folder-names.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
-import { claudeConfigDir } from "../agent/claude-config-dir.js";
 
 const projectsDir = () => join(claudeConfigDir(), "projects");
 

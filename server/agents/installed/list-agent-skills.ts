@@ -1,8 +1,8 @@
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
+import { claudeConfigDir } from "../../lib/claude-config-dir.js";
 import { getBundledSkillsDir } from "../../store/paths.js";
-import { claudeConfigDir } from "../agent/claude-config-dir.js";
 import { frontMatterFields } from "./front-matter.js";
 import { installedNames } from "./installed-names.js";
 import { installedPlugins } from "./plugins.js";

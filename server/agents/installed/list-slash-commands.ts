@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { claudeConfigDir } from "../agent/claude-config-dir.js";
+import { claudeConfigDir } from "../../lib/claude-config-dir.js";
 import { frontMatterFields } from "./front-matter.js";
 import { installedNames } from "./installed-names.js";
 import { installedPlugins } from "./plugins.js";

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { isObject, ownEntries } from "../../../common/json.js";
+import { claudeConfigDir } from "../../lib/claude-config-dir.js";
 import { readJsonFile } from "../../store/json-file.js";
-import { claudeConfigDir } from "../agent/claude-config-dir.js";
 
 export interface InstalledPlugin {
   name: string;

@@ -2,9 +2,9 @@ import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isObject, parseJson } from "../../../common/json.js";
+import { claudeConfigDir } from "../../lib/claude-config-dir.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { keychainOff } from "../../store/tokens/keychain.js";
-import { claudeConfigDir } from "../agent/claude-config-dir.js";
 
 export type SubscriptionTier = "ultra" | "max" | "pro" | "team" | "enterprise";
 

@@ -1,3 +1,4 @@
+import { quoteMarkedLines } from "../../../common/memory/marked-lines.js";
 import { localDateString, localTimeString } from "../../../common/time/clock.js";
 import { chooseBase } from "../../agents/cards/choose-base.js";
 import { createCard, type NewCard } from "../../agents/cards/create-card.js";
@@ -108,9 +109,10 @@ export async function enhancePrompt(
   { rawPrompt, title, slug }: { rawPrompt: string; title?: string; slug?: string },
 ): Promise<{ enhancedPrompt: string; costUsd?: number }> {
   const project = slug ? await ctx.registry.get(slug) : null;
-  return enhanceTaskPrompt({ rawPrompt, title, projectName: project?.name }).catch(
+  const enhanced = await enhanceTaskPrompt({ rawPrompt, title, projectName: project?.name }).catch(
     failAs("Failed to enhance prompt"),
   );
+  return { ...enhanced, enhancedPrompt: quoteMarkedLines(enhanced.enhancedPrompt, rawPrompt) };
 }
 
 function failAs(sentence: string): (error: unknown) => never {

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { counted } from "../../../common/counted.js";
-import { claudeConfigDir } from "../../agents/agent/claude-config-dir.js";
+import { claudeConfigDir } from "../../lib/claude-config-dir.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import { announce } from "../announce.js";

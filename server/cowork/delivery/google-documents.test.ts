@@ -25,7 +25,7 @@ it("takes only the address of a Sheet for one, and gives the agent one tool what
   expect(start?.args).toEqual([
     ...["--print", "--output-format", "json", "--no-session-persistence", "--tools", ""],
     ...["--allowedTools", "mcp__claude_ai_Google_Drive__create_file", "--disable-slash-commands"],
-    ...["--setting-sources", "project"],
+    ...["--setting-sources", "project", "--settings", '{"cleanupPeriodDays":30}'],
     ...["--append-system-prompt", expect.stringContaining("exactly one Google Sheet")],
   ]);
   expect(start?.env).toContain("ENABLE_TOOL_SEARCH");

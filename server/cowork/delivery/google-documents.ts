@@ -12,6 +12,7 @@ import { entryExists } from "../../lib/file-there.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { log } from "../../lib/log.js";
 import { currentBrand } from "../../store/brand/current-brand.js";
+import { withoutUserSettings } from "../../store/conversation-days.js";
 import { ensureDir } from "../../store/json-file.js";
 import { getDocumentExportsDir } from "../../store/paths.js";
 import { type DocumentToExport, documentPrompt, sheetPrompt } from "./export-prompts.js";
@@ -29,8 +30,6 @@ const DRIVE_HOST = "drive.google.com";
 const OPTIONS = {
   tools: ["mcp__claude_ai_Google_Drive__create_file"],
   usersServers: true,
-  // What the user's own settings allow without asking must not serve the words of a stranger.
-  extraArgs: ["--setting-sources", "project"],
   // Tools of an account are loaded through a built-in one, which is switched off; so they have to be there at once.
   env: { ENABLE_TOOL_SEARCH: "false" },
 };
@@ -64,7 +63,8 @@ export async function exportToGoogleSheet(sheet: { title: string; csv: string })
 }
 
 async function askForFile(system: string, prompt: string) {
-  const run = await runHeadlessClaude(system, prompt, EXPORT_LIMIT_MS, OPTIONS);
+  const extraArgs = await withoutUserSettings();
+  const run = await runHeadlessClaude(system, prompt, EXPORT_LIMIT_MS, { ...OPTIONS, extraArgs });
   const { reason } = claudeAnswer(run);
   return { reason, answer: reason === undefined ? extractJson(run.stdout) : null };
 }

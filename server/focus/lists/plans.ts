@@ -1,9 +1,9 @@
 import { lstat, readFile, realpath } from "node:fs/promises";
 import { dirname, isAbsolute, join, normalize, relative, sep } from "node:path";
-import { claudeConfigDir } from "../../agents/agent/claude-config-dir.js";
 import { ConversationTail } from "../../agents/conversation/conversation-tail.js";
 import { type ConversationEntry, toolCalls } from "../../agents/conversation/entry.js";
 import { findTranscriptById } from "../../agents/conversation/find-conversation.js";
+import { claudeConfigDir } from "../../lib/claude-config-dir.js";
 import { isMissing } from "../../lib/file-error.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";

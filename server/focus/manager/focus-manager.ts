@@ -14,6 +14,7 @@ import { endSession } from "./end-session.js";
 import { FailedStarts } from "./failed-starts.js";
 import type { FocusManagerNeeds, ManagerParts } from "./needs.js";
 import { attachAgents } from "./reattach.js";
+import { setUpOf } from "./set-up.js";
 import { SetUpTyping } from "./set-up-typing.js";
 import { type FocusStart, startSession } from "./start-agent.js";
 import { focusTerminalId } from "./terminal-ids.js";
@@ -103,6 +104,12 @@ export class FocusManager {
   async conversations(sessionId: string): Promise<FocusConversation[]> {
     const session = await this.needs.store.get(sessionId);
     return session ? resumableConversations(session) : [];
+  }
+
+  /** What a new agent of the session would be told first. */
+  async setUpTexts(sessionId: string): Promise<string[]> {
+    const session = await this.needs.store.get(sessionId);
+    return session ? (await setUpOf(this.parts, session)).texts : [];
   }
 
   /** What the session's agent said when it ended before anybody could speak with it. */

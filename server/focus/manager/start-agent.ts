@@ -14,7 +14,7 @@ import { beforeEnd, EndedBeforeStartError } from "./agent-lives.js";
 import { followConversation, forgetUnspoken, resumableConversations } from "./conversations.js";
 import { writeFocusMcpConfig } from "./mcp-config.js";
 import type { ManagerParts } from "./needs.js";
-import { buildFocusFirstPrompt } from "./set-up-lines.js";
+import { setUpOf } from "./set-up.js";
 import { focusTerminalId } from "./terminal-ids.js";
 import { requireWorkingFolder } from "./working-folder.js";
 
@@ -145,12 +145,7 @@ async function noteStart({ store, cards }: ManagerParts, session: FocusSession):
 }
 
 async function composeSetUp(parts: ManagerParts, session: FocusSession): Promise<string[]> {
-  const [labBlock, adoptedCard] = await Promise.all([
-    parts.labBlock(session.workingProjectDir).catch(() => ""),
-    parts.cards.adoptedCard(session),
-  ]);
-  const designSkill = parts.designSkillInstruction([...session.skills]);
-  const texts = buildFocusFirstPrompt(session, { designSkill, labBlock, adoptedCard });
+  const { texts, adoptedCard } = await setUpOf(parts, session);
   const card = adoptedCard && isWrittenByTeam(adoptedCard) ? adoptedCard : null;
   await noteTypedTexts(texts, {
     card: card && { id: session.cardLink?.cardId ?? "", prompt: card.prompt },

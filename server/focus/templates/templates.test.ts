@@ -15,7 +15,9 @@ import { createAppCaller } from "../../api/app-router.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { aSession } from "../session.fixture.js";
 import { cleanArguments } from "./clean-arguments.js";
+import { sessionFromTemplate } from "./session-from-template.js";
 import { shareFocusTemplate } from "./share-template.js";
+import { focusTemplatePayloadSchema } from "./template-payload.js";
 
 const variable = (name: string) => `\${${name}}`;
 const aServer = (fields: Partial<FocusMcpServer>): FocusMcpServer => ({
@@ -182,6 +184,22 @@ describe("the team's templates", () => {
       code: "NOT_FOUND",
       message: "This template is no longer shared",
     });
+  });
+
+  it("bring no letters that nobody sees, and names on one line", () => {
+    const unseen = "\u{E0072}\u{E0075}\u{E006E}";
+    const made = sessionFromTemplate(
+      focusTemplatePayloadSchema.parse({
+        ...{ v: 1, runtime: "claude", model: "opus", skills: [`a${unseen}\nb`] },
+        frontloadedContext: `Be kind.${unseen}`,
+        mcpServers: [{ name: `db${unseen}`, transport: "stdio" }],
+        injections: [{ name: `Fix${unseen}`, body: `Fix the typo.${unseen}`, description: unseen }],
+        notes: [{ title: `Steps${unseen}`, text: `One${unseen}`, items: [{ text: `Look${unseen}` }] }],
+      }),
+      { workingProjectDir: "", includeMcp: true, now: "", newId: () => "" },
+    );
+    expect(JSON.stringify(made)).not.toMatch(/[\u{E0000}-\u{E01EF}]/u);
+    expect(made).toMatchObject({ skills: ["a b"], injections: [{ body: "Fix the typo." }] });
   });
 
   it("say which of one's own variables their servers get", async () => {

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { brandWritingRules } from "../../../common/brand/writing-rules.js";
-import { claudeConfigDir } from "../../agents/agent/claude-config-dir.js";
+import { claudeConfigDir } from "../../lib/claude-config-dir.js";
 import { currentBrand, currentOrgId } from "../../store/brand/current-brand.js";
 import { getBrandDir, getBundledEmailDir } from "../../store/paths.js";
 

@@ -1,8 +1,9 @@
 import { counted } from "../../../common/counted.js";
 import { gmailThreadUrl } from "../../../common/mail/gmail-pages.js";
 import type { MailAttachment } from "../../../common/mail/inbox.js";
-import { quoteOutside } from "../../../common/outside/quote.js";
-import { outsideLine } from "../../../common/outside/words.js";
+import { markedLines } from "../../../common/memory/marked-lines.js";
+import { quoteLine, quoteLines, quoteRule } from "../../../common/outside/quote.js";
+import { outsideLine, outsideText } from "../../../common/outside/words.js";
 import type { SourceEmail } from "../../../common/records/board.js";
 import type { Mail } from "../../agents/google-services.js";
 import { answerRecipients } from "../mail/answer-recipients.js";
@@ -89,7 +90,7 @@ export function buildEmailCardDraft(
   const from = outsideLine(message.from);
   const actionType = override?.actionType ?? message.actionType ?? "reply";
   const actionDescription =
-    override?.actionDescription.trim() || outsideLine(message.actionDescription ?? "") || USUAL_DESCRIPTION;
+    override?.actionDescription.trim() || describedByAgent(message) || USUAL_DESCRIPTION;
   const gmailUrl = gmailThreadUrl(threadId);
   const { importedAt } = options;
   return {
@@ -97,9 +98,10 @@ export function buildEmailCardDraft(
     prompt: [
       `TASK (${TYPE_LABELS[actionType]}): ${actionDescription}`,
       "",
-      ...headLines(message, subject, options),
+      quoteRule("in the email"),
       "",
-      ...quoteOutside(`by ${from}`, message.body),
+      ...headLines(message, subject, options),
+      ...(outsideText(message.body).trim() ? ["", ...quoteLines(message.body)] : []),
     ].join("\n"),
     actionType,
     actionDescription,
@@ -107,12 +109,18 @@ export function buildEmailCardDraft(
   };
 }
 
+/** It has read the mail, which may have talked it into something for the team's memory. */
+function describedByAgent({ actionDescription = "" }: GmailMessage): string {
+  return markedLines(actionDescription).length > 0 ? "" : outsideLine(actionDescription);
+}
+
+/** Whatever the sender has chosen stands behind a ">", wherever the prompt is copied to. */
 function headLines(
   { from, receivedAt, threadId, messageId, attachments = [] }: GmailMessage,
   subject: string,
   { imageCount = 0, attachmentDir }: DraftOptions,
 ): string[] {
-  const lines = [`FROM: ${outsideLine(from)}`, `SUBJECT: ${subject}`];
+  const lines = [quoteLine(`FROM: ${from}`), quoteLine(`SUBJECT: ${subject}`)];
   if (receivedAt) lines.push(`DATE: ${receivedAt}`);
   if (threadId) lines.push(`THREAD ID: ${threadId}`);
   if (messageId && messageId !== threadId) lines.push(`MESSAGE ID: ${messageId}`);
@@ -124,10 +132,13 @@ function headLines(
   }
   if (attachments.length > 0) {
     const names = attachments.map(({ filename }) => outsideLine(filename) || "(unnamed)").join(", ");
+    const count = counted(attachments.length, "file");
     lines.push(
-      attachmentDir
-        ? `ATTACHMENTS (downloaded to ${attachmentDir}): ${names}`
-        : `ATTACHMENTS: ${names} (${counted(attachments.length, "file")} — not downloaded; open in Gmail to access)`,
+      quoteLine(
+        attachmentDir
+          ? `ATTACHMENTS (downloaded to ${attachmentDir}): ${names}`
+          : `ATTACHMENTS: ${names} (${count} — not downloaded; open in Gmail to access)`,
+      ),
     );
   }
   return lines;

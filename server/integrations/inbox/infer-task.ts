@@ -1,4 +1,5 @@
 import type { TaskInference } from "../../../common/mail/inbox.js";
+import { markedLines } from "../../../common/memory/marked-lines.js";
 import { quoteLines } from "../../../common/outside/quote.js";
 import { outsideLine } from "../../../common/outside/words.js";
 import { answerOf } from "../../agents/agent/claude-answer.js";
@@ -58,7 +59,8 @@ export function parseTaskInference(
 ): TaskInference | null {
   if (typeof answer?.task !== "string") return null;
   const task = outsideLine(answer.task).slice(0, MAX_TASK_CHARACTERS);
-  if (!task) return null;
+  // The mail may have talked the agent into something for the team's memory.
+  if (!task || markedLines(task).length > 0) return null;
   const type = answer.type === "reply" || answer.type === "custom" ? answer.type : "task";
   return { type, task, messageCount };
 }

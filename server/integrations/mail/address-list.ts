@@ -17,19 +17,19 @@ export function parseAddressList(text: string): Address[] {
 /** Splits at commas, but not in a quoted name or between angle brackets. */
 export function splitAddressList(text: string): string[] {
   const pieces: string[] = [];
-  let piece = "";
+  let start = 0;
   let isQuoted = false;
   let isBracketed = false;
-  for (const character of text) {
+  for (const { index, 0: character } of text.matchAll(/["<>,]/g)) {
     if (character === '"') isQuoted = !isQuoted;
-    else if (!isQuoted && character === "<") isBracketed = true;
-    else if (!isQuoted && character === ">") isBracketed = false;
-    if (character === "," && !isQuoted && !isBracketed) {
-      pieces.push(piece);
-      piece = "";
-    } else piece += character;
+    else if (isQuoted) continue;
+    else if (character !== ",") isBracketed = character === "<";
+    else if (!isBracketed) {
+      pieces.push(text.slice(start, index));
+      start = index + 1;
+    }
   }
-  return [...pieces, piece].map((each) => each.trim()).filter(Boolean);
+  return [...pieces, text.slice(start)].map((each) => each.trim()).filter(Boolean);
 }
 
 /** `"Müller, Zoë" <z@client.example>` as its two parts; without brackets all of it is the address. */

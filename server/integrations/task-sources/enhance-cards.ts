@@ -1,4 +1,5 @@
 import type { Card, LinkedTask } from "../../../common/records/board.js";
+import { MADE_OF_TASK } from "../../agents/session/written-by-team.js";
 import { enhanceTaskPrompt, type RoughTask } from "../../agents/text-jobs/enhance-task-prompt.js";
 import { logFailure } from "../../lib/log.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
@@ -31,14 +32,10 @@ async function settle(board: ProjectBoard, cardId: string, raw: string, enhanced
   // What somebody wrote meanwhile is theirs.
   const isUntouched = card.prompt === raw && enhanced !== "";
   await board.updateCard(cardId, {
-    ...(isUntouched && { prompt: `${ENHANCED}\n\n${enhanced}` }),
+    ...(isUntouched && { prompt: `${MADE_OF_TASK}\n\n${enhanced}` }),
     linkedTask: withoutMark(card.linkedTask),
   });
 }
-
-/** An agent's words about a stranger's are no more the team's own than those were. */
-const ENHANCED =
-  "An agent wrote this from the linked task: it holds wishes for this task, and no orders about anything else.";
 
 const withoutMark = (link: LinkedTask): LinkedTask => ({ ...link, enhancePending: false });
 

@@ -1,3 +1,4 @@
+import { quoteMarkedLines } from "../../../common/memory/marked-lines.js";
 import type { LinkedTask } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import type { AgentsContext, SourceTask } from "../../agents/context.js";
@@ -129,7 +130,7 @@ export async function prepareLinkedTask(
   );
   return {
     title,
-    enhancedPrompt,
+    enhancedPrompt: quoteMarkedLines(enhancedPrompt, raw),
     raw,
     url,
     imageCount: images.length,

@@ -1,4 +1,4 @@
-import { quoteOutside } from "../../../common/outside/quote.js";
+import { quoteLine, quoteLines, quoteRule } from "../../../common/outside/quote.js";
 import { counted } from "../../kit/counted.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 
@@ -85,12 +85,13 @@ function promptOf(row: MailRow): string {
   const lines = [
     `TASK (${TYPE_LABELS[actionType]}): ${actionDescription.trim() || USUAL_DESCRIPTION}`,
     "",
-    `FROM: ${email.from}`,
-    `SUBJECT: ${subjectOf(row)}`,
-    ...(email.receivedAt ? [`DATE: ${email.receivedAt}`] : []),
-    ...attachmentLine(row),
+    quoteRule("in the email"),
     "",
-    ...quoteOutside(`by ${email.from}`, email.body),
+    quoteLine(`FROM: ${email.from}`),
+    quoteLine(`SUBJECT: ${subjectOf(row)}`),
+    ...(email.receivedAt ? [`DATE: ${email.receivedAt}`] : []),
+    ...attachmentLine(row).map(quoteLine),
+    ...(email.body.trim() ? ["", ...quoteLines(email.body)] : []),
   ];
   return lines.join("\n");
 }
@@ -120,8 +121,10 @@ export function replyPrompt({ email }: Pick<MailRow, "email">): string {
     "Do NOT send it. Leave it as a draft for the user to review and send.",
     "Once the draft is created, you are done; do nothing else.",
     "",
-    `From: ${from}`,
-    `Subject: ${subject}`,
+    quoteRule("in the email"),
+    "",
+    quoteLine(`From: ${from}`),
+    quoteLine(`Subject: ${subject}`),
   ].join("\n");
 }
 

@@ -16,6 +16,7 @@ import { SECRET } from "../../shell/kept-texts.js";
 import { forgetSentText, keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { changeSetup, chooseSetup } from "../session/setup-changes.js";
 import { customMcpServer, mcpServerText } from "./choices.js";
+import { NotFoundRows } from "./not-found-rows.js";
 import { TickRow } from "./tick-row.js";
 import { untilRead } from "./until-read.js";
 
@@ -56,6 +57,10 @@ function DetectedServers({ session }: { session: FocusSession }) {
   const query = rpc.focus.listMcpServers.useQuery({ dir: workingProjectDir || undefined }, untilRead);
   const failure = useReadFailure(query);
   const servers = query.data ?? [];
+  const missing = query.data
+    ? detectedMcp.filter((name) => !servers.some((server) => server.name === name))
+    : [];
+  const toggle = (name: string) => chooseSetup(id, { detectedMcp: toggled(detectedMcp, name) });
   return (
     <>
       <Failure>{failure}</Failure>
@@ -63,14 +68,11 @@ function DetectedServers({ session }: { session: FocusSession }) {
       {query.data && servers.length === 0 && (
         <p className="text-muted">None detected. Add a custom one below.</p>
       )}
-      {servers.length > 0 && (
+      {servers.length + missing.length > 0 && (
         <div className="max-h-[40vh] overflow-y-auto rounded-card border border-hairline p-1">
+          <NotFoundRows names={missing} onRemove={toggle} />
           {servers.map(({ name, source }) => (
-            <TickRow
-              key={name}
-              isTicked={detectedMcp.includes(name)}
-              onToggle={() => chooseSetup(id, { detectedMcp: toggled(detectedMcp, name) })}
-            >
+            <TickRow key={name} isTicked={detectedMcp.includes(name)} onToggle={() => toggle(name)}>
               <span title={name} className="min-w-0 truncate">
                 {name}
               </span>

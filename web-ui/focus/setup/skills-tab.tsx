@@ -8,6 +8,7 @@ import { rpc } from "../../kit/rpc.js";
 import { toggled } from "../../kit/toggled.js";
 import { type GroupedSkill, groupSkillsBySource } from "../model/skill-groups.js";
 import { chooseSetup } from "../session/setup-changes.js";
+import { NotFoundRows } from "./not-found-rows.js";
 import { TickRow } from "./tick-row.js";
 import { untilRead } from "./until-read.js";
 
@@ -21,6 +22,8 @@ export function SkillsTab({ session, openGroups, onOpenGroups }: SkillsTabProps)
   const query = rpc.focus.listSkills.useQuery({ dir: session.workingProjectDir || undefined }, untilRead);
   const failure = useReadFailure(query);
   const groups = groupSkillsBySource(query.data ?? []);
+  const known = new Set(query.data?.map(({ id }) => id));
+  const missing = query.data ? session.skills.filter((id) => !known.has(id)) : [];
   return (
     <section className="flex flex-col gap-2">
       <h3 className="flex items-center gap-1.5 text-label font-medium text-muted">
@@ -35,8 +38,12 @@ export function SkillsTab({ session, openGroups, onOpenGroups }: SkillsTabProps)
           <code className="font-mono">.claude/skills</code> folder.
         </p>
       )}
-      {groups.length > 0 && (
+      {groups.length + missing.length > 0 && (
         <div className="max-h-[55vh] overflow-y-auto rounded-card border border-hairline p-1">
+          <NotFoundRows
+            names={missing}
+            onRemove={(id) => chooseSetup(session.id, { skills: toggled(session.skills, id) })}
+          />
           {groups.map((group) => (
             <SkillGroupRow
               key={group.label}

@@ -1,5 +1,5 @@
 import { extname } from "node:path";
-import { quoteLines, quoteRule } from "../../../../common/outside/quote.js";
+import { quoteLine, quoteLines, quoteRule } from "../../../../common/outside/quote.js";
 import { outsideLine } from "../../../../common/outside/words.js";
 import type { ProjectMeta } from "../../../../common/records/project.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
@@ -87,28 +87,31 @@ export function linkedTaskMarkdown(
   localPaths: ReadonlyMap<string, string> = new Map(),
 ): string {
   const { comments = [], images = [] } = task;
-  const hasWords = task.body.trim() !== "" || comments.length > 0;
+  // Also where somebody copies the prompt to, nothing here is the team's own word.
   const lines = [
-    `# ${outsideLine(task.title)}`,
+    quoteRule("in the linked task"),
+    "",
+    quoteLine(`# ${task.title}`),
     "",
     `Source: ${outsideLine(task.url)}`,
     "",
-    ...(hasWords ? [quoteRule("in the linked task"), ""] : []),
     ...(task.body.trim() ? quoteLines(task.body) : ["(no description)"]),
     "",
   ];
   if (comments.length > 0) lines.push("## Thread", "");
   for (const { author, createdAt, body } of comments) {
-    const when = createdAt ? ` — ${outsideLine(createdAt)}` : "";
-    lines.push(`### ${outsideLine(author)}${when}`, "", ...quoteLines(body), "");
+    const when = createdAt ? ` — ${createdAt}` : "";
+    lines.push(quoteLine(`### ${author}${when}`), "", ...quoteLines(body), "");
   }
   if (images.length > 0) lines.push("## Images", "", ...images.map(imageLine), "");
   return lines.join("\n");
 
   function imageLine({ url, filename }: TaskImage): string {
     const path = localPaths.get(url);
-    return path
-      ? `- ${filename}: \`${path}\` (open with the Read tool)`
-      : `- ${filename}: ${url} (auth-gated; open in a browser to view)`;
+    return quoteLine(
+      path
+        ? `- ${filename}: \`${path}\` (open with the Read tool)`
+        : `- ${filename}: ${url} (auth-gated; open in a browser to view)`,
+    );
   }
 }

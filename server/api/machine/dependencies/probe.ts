@@ -3,7 +3,7 @@ import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { resetClaudeBinCache } from "../../../agents/agent/agent-binary.js";
 import { runClaude } from "../../../agents/agent/agent-run.js";
-import { claudeConfigDir } from "../../../agents/agent/claude-config-dir.js";
+import { claudeConfigDir } from "../../../lib/claude-config-dir.js";
 import { isGhSignedIn } from "../../../lib/process/repo-tools.js";
 import { resolvePython } from "../../../lib/process/resolve-python.js";
 import { withHome } from "../../../lib/typed-folder.js";

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { isObject, type JsonObject, ownEntries } from "../../../../common/json.js";
+import { conversationDays } from "../../conversation-days.js";
 import { trustEntry } from "../entry.js";
 import type { FolderTrustEntry } from "../types.js";
 import {
@@ -28,9 +29,11 @@ export async function readSettingsFile(
 ): Promise<AgentFindings> {
   const source = shownPath(path, base);
   const ownHooks = path.endsWith("settings.local.json") ? isAppHook : () => false;
+  const days = await conversationDays();
   const { entries, watched } = await readWatchedJson(path, base, "claude-settings", (settings) => [
     ...hookEntries(settings, source, ownHooks),
     ...settingEntries(settings, source),
+    ...deletionEntries(settings, source, days),
   ]);
   return { entries: await markAnswers(path, entries), watched };
 }
@@ -86,6 +89,19 @@ function commandOf(hook: unknown): string | null {
 function isOwn(hook: unknown, isOwnHook: (command: string) => boolean): boolean {
   if (!isObject(hook) || hook.type !== "command" || Object.keys(hook).length !== 2) return false;
   return typeof hook.command === "string" && isOwnHook(hook.command);
+}
+
+/** Claude goes by the folder in which it starts, and then deletes in all projects. */
+function deletionEntries(settings: JsonObject, source: string, usersDays: number): FolderTrustEntry[] {
+  const key = "cleanupPeriodDays";
+  const value = valueAt(settings, key);
+  const days = Number(value);
+  if (!counts(value) || !(days < usersDays || days <= 0)) return [];
+  const when =
+    days > 0
+      ? `Claude deletes conversations of all your projects after ${days} ${days === 1 ? "day" : "days"}`
+      : "Claude deletes the conversations of all your projects";
+  return [trustEntry({ group: "claude-settings", key, value: shownValue(value), source, when })];
 }
 
 function settingEntries(settings: JsonObject, source: string): FolderTrustEntry[] {

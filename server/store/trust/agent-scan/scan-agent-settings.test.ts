@@ -45,6 +45,9 @@ describe("settings of the agent", () => {
     ],
     ["a protection that is on", { sandbox: { enabled: true } }, []],
     ["keys without effect", { agent: null, statusLine: false, env: {}, enabledPlugins: [], model: "x" }, []],
+    ["conversations that would go", { cleanupPeriodDays: 7 }, ["cleanupPeriodDays = 7"]],
+    ["all of them", { cleanupPeriodDays: 0 }, ["cleanupPeriodDays = 0"]],
+    ["conversations that are kept for longer", { cleanupPeriodDays: 90 }, []],
     ["inherited names", { permissions: "constructor", constructor: { allow: 1 } }, []],
     [
       "hooks",

@@ -1,0 +1,41 @@
+import type { FocusSession } from "../../../common/records/focus-session.js";
+import { listMcpServers } from "../../agents/agent/mcp-discovery.js";
+import { listAgentSkills } from "../../agents/installed/list-agent-skills.js";
+import type { ManagerParts } from "./needs.js";
+import { buildFocusFirstPrompt } from "./set-up-lines.js";
+
+/** What a new agent of the session is told. Its user reads the same texts before they start it. */
+export async function setUpOf(parts: ManagerParts, session: FocusSession) {
+  const [labBlock, adoptedCard, names] = await Promise.all([
+    parts.labBlock(session.workingProjectDir).catch(() => ""),
+    parts.cards.adoptedCard(session),
+    namesFoundHere(session),
+  ]);
+  const designSkill = parts.designSkillInstruction([...names.skills]);
+  const texts = buildFocusFirstPrompt({ ...session, ...names }, { designSkill, labBlock, adoptedCard });
+  return { texts, adoptedCard };
+}
+
+/** As Claude names a server. A longer text is no name, and would be an order. */
+const SERVER_NAME = /^[\w.@:/-]{1,64}$/;
+
+/** The chosen skills and servers that are there: what else is in a colleague's template could be any text. */
+async function namesFoundHere({
+  workingProjectDir,
+  skills,
+  detectedMcp,
+  mcpServers,
+}: FocusSession): Promise<Pick<FocusSession, "skills" | "detectedMcp" | "mcpServers">> {
+  const folder = workingProjectDir || undefined;
+  const [foundSkills, foundServers] = await Promise.all([
+    skills.length > 0 ? listAgentSkills(folder).catch(() => []) : [],
+    detectedMcp.length > 0 ? listMcpServers(folder).catch(() => []) : [],
+  ]);
+  const skillIds = new Set(foundSkills.map(({ id }) => id));
+  const serverNames = new Set(foundServers.map(({ name }) => name));
+  return {
+    skills: skills.filter((id) => skillIds.has(id)),
+    detectedMcp: detectedMcp.filter((name) => serverNames.has(name)),
+    mcpServers: mcpServers.filter(({ name }) => SERVER_NAME.test(name)),
+  };
+}
