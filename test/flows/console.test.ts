@@ -43,7 +43,7 @@ it("keeps notes beside the board, which another window sees", async () => {
   await keyboard.type("Half a th");
   await page.getByText("Fix the login").first().click();
   await page.getByRole("textbox", { name: "Prompt" }).waitFor();
-  await button(page, "← Back to board").click();
+  await page.getByRole("button", { name: "Back to board" }).click();
   await composer(page).getByText("Half a th").waitFor();
 
   // An emptied note asks before it goes.
