@@ -8,6 +8,7 @@ import { pushAgain } from "../completion/push-again.js";
 import type { AgentsContext } from "../context.js";
 import { isBranchName } from "../git/refs.js";
 import { diskBufferSince, type TerminalOutput } from "../terminal/terminal-manager.js";
+import { tellAgent } from "./owed-prompt.js";
 import { assertNothingUnsent, writeToLiveTerminal } from "./prompt-delivery.js";
 import { mayBeFound } from "./shown-state.js";
 
@@ -30,14 +31,19 @@ export async function readTerminal(
 const FIND_LIMIT_MS = 20_000;
 const FIND_POLL_MS = 50;
 
-/** Says something to a living agent, without waiting until it has it. */
+/**
+ * Says something to a living agent, without waiting until it has it. `isKept`: the caller has the text, and gives it back to
+ * its user when the agent is gone first. Any other is recorded for the agent's next start.
+ */
 export async function sendText(
   ctx: AgentsContext,
-  { slug, taskId, text }: { slug: string; taskId: string; text: string },
+  { slug, taskId, text, isKept = false }: { slug: string; taskId: string; text: string; isKept?: boolean },
 ): Promise<{ delivered: boolean }> {
   await untilFound(ctx, slug, taskId);
   await assertNothingUnsent(ctx.terminalManager, taskId);
-  return { delivered: writeToLiveTerminal(ctx.terminalManager, taskId, text) };
+  if (isKept) return { delivered: writeToLiveTerminal(ctx.terminalManager, taskId, text) };
+  const sessions = await ctx.getSessionManager(slug);
+  return { delivered: await tellAgent(ctx, { cardId: taskId, sessions }, text) };
 }
 
 /** Right after a start of the server every agent seems to be gone. */

@@ -161,5 +161,5 @@ export async function sendReply(
       : "Press Show terminal and answer it there first.";
     throw new RpcError("PRECONDITION_FAILED", `Claude waits for an answer to its question. ${how}`);
   }
-  return sendText(ctx, { slug, taskId: cardId, text });
+  return sendText(ctx, { slug, taskId: cardId, text, isKept: true });
 }
