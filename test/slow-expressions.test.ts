@@ -5,6 +5,11 @@ const LIMIT_MS = 1_200_000;
 
 /** Those whose time grows by the square of a text's length, and which read nothing that gets long. */
 const LEFT: readonly [file: string, expression: RegExp, reads: string][] = [
+  [
+    "common/cowork/chip-input-files.ts",
+    /(?:[A-Za-z]:)?[\\/](?:[^\n"]*[\\/])?chip-runs[\\/][^\\/\s]+[\\/]input[\\/]/g,
+    "a run's request, in the page alone",
+  ],
   ["common/cowork/cowork-project.ts", /[^/\\]*$/, "the path of a project"],
   ["common/designs/object-key.ts", /\/+$/, "an address in the settings"],
   ["common/designs/slugs.ts", /-+$/, "a name that was cut before"],
@@ -20,9 +25,10 @@ const LEFT: readonly [file: string, expression: RegExp, reads: string][] = [
   ["server/agents/agent/structured-call.ts", /\s*\n\s*/g, "the program's own prompts"],
   ["server/agents/agent/versions.ts", /\d+\.\d+\.\d+(?:-[0-9A-Za-z.]+)?/, "what an agent says of itself"],
   ["server/agents/git/git-log.ts", /^(.+?)\|(\s*\d+.*)$/, "the path of a file"],
-  ["server/agents/git/made-by-programs.ts", /([^/]+)\/$/, "the path of a folder"],
+  ["server/agents/git/made-by-tools.ts", /([^/]+)\/$/, "the path of a folder"],
   ["server/agents/memory/conflict-copies.ts", /^.+\.conflict\..+\.[a-z0-9]+$/i, "the name of a file"],
   ["server/agents/terminal/screen-prompt.ts", /\s*│?\s*$/, "a row of a terminal"],
+  ["server/api/board/agent-words.ts", /Allow the folder before .* in it\.$/, "the program's own sentences"],
   ["server/api/machine/dependencies/probe.ts", /^\s*Command: *(.*?)\s*$/m, "what Claude says of a server"],
   ["server/api/machine/dependencies/windows-path.ts", /[\\/]+$/, "a folder of the search path"],
   ["server/boot/focus-services.ts", /\/+$/, "the path of a folder"],

@@ -10,7 +10,7 @@ export const MEMORY_TRIGGER_PHRASES = [
 
 /** What an agent has made of a text. Where others' words were in that, what is marked is as little the team's as they. */
 export function quoteMarkedLines(text: string, madeOf: string): string {
-  if (!/^\s*>/m.test(madeOf)) return text;
+  if (!/^[ \t]*>/m.test(madeOf)) return text;
   const marked = new Set(markedLines(text));
   return text
     .split("\n")
