@@ -301,8 +301,8 @@ it("keeps the names of its tools while the window is narrow, in a menu where the
   await page.setViewportSize({ width: 1600, height: 600 });
   await expect.poll(() => tools.count()).toBeGreaterThan(5);
   const all = await tools.allInnerTexts();
-  // In the narrowest, there is less room than the first tool needs.
-  for (const width of [760, 640]) {
+  // Beside the projects, and where they are folded. In the narrowest, there is less room than the first tool needs.
+  for (const width of [768, 464]) {
     await page.setViewportSize({ width, height: 600 });
     await toolbar.getByRole("button", { name: "Tools ▾" }).click();
     const inMenu = await page.getByRole("menuitem").allInnerTexts();
