@@ -47,6 +47,8 @@ export interface FollowedAgentParts {
 
 /** The agent prints all the time; its screen is looked at this often. */
 const LOOK_EVERY_MS = 300;
+/** An archive that it unpacks has thousands of files, and every window's locks are listed anew for a change. */
+const GATHER_FILES_MS = 50;
 
 /** Follows one agent: when it works, on which files, and what each of its turns did to the folder. */
 export class FollowedAgent {
@@ -61,6 +63,7 @@ export class FollowedAgent {
   private records: Promise<unknown> = Promise.resolve();
   private copyNotice: string | null = null;
   private look: NodeJS.Timeout | null = null;
+  private gathering: NodeJS.Timeout | null = null;
   private releaseOutput: () => void = () => undefined;
   private isOver = false;
 
@@ -100,6 +103,7 @@ export class FollowedAgent {
     this.monitor.stop();
     this.releaseOutput();
     if (this.look) clearTimeout(this.look);
+    if (this.gathering) clearTimeout(this.gathering);
   }
 
   /** The agent has ended, or is about to be `gone`: what it writes until then belongs to its turn. */
@@ -125,7 +129,10 @@ export class FollowedAgent {
     if (this.parts.isOwnWrite(path)) return;
     this.touched.add(path);
     if (WRITES.includes(event.change)) this.parts.emit({ kind: "turnFile", path: event.path, at: event.at });
-    this.parts.changed();
+    this.gathering ??= setTimeout(() => {
+      this.gathering = null;
+      this.parts.changed();
+    }, GATHER_FILES_MS).unref();
   }
 
   /** Learns what the agent has done since the last look. True when it works on further files. */

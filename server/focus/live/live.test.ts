@@ -152,6 +152,18 @@ it("tells of a turn with a question in it, records it once and locks its files m
   ]);
 });
 
+it("lists the locked files a few times, not once for each file, while an agent unpacks an archive", async () => {
+  const terminal = await spawn();
+  const events = await listen();
+  screens.draw(terminal, WORKING);
+  await expect.poll(() => turnsOf(events), PATIENCE).toEqual(["working 1"]);
+  const names = Array.from({ length: 500 }, (_, at) => `file-${at}.php`);
+  for (const name of names) writeFileSync(join(folder, name), "");
+  const locks = () => events.flatMap((event) => (event.kind === "lock" ? [event.paths.length] : []));
+  await expect.poll(() => locks().at(-1), PATIENCE).toBe(names.length);
+  expect(locks().length).toBeLessThan(names.length / 5);
+});
+
 it("ends a killed agent's turn, tells so, and forgets everything when asked", async () => {
   const terminal = await spawn();
   const events = await listen();

@@ -15,6 +15,8 @@ const MAX_RECENT = 20;
 /** Of the files that opened by themselves. */
 const MAX_FOLLOWED = 5;
 const RECENT_CHANGE_MS = 2_000;
+/** An archive that the agent unpacks has thousands of files. */
+const GATHER_FILES_MS = 200;
 
 export interface WorkspaceState {
   tabs: OpenTabs;
@@ -54,6 +56,9 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   /** Shows its next change, wherever that is. */
   private awaited: string | null = null;
   private followed: readonly string[] = [];
+  /** What the agent has changed a moment ago, the last one at the end. */
+  private readonly gathered = new Set<string>();
+  private gathering: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     private readonly sessionId: string,
@@ -232,6 +237,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   turnTo(dir: string): void {
     if (dir === this.dir) return;
     this.dir = dir;
+    this.dropGathered();
     const dirty = new Set(this.dirtyPaths());
     this.closeNow(this.get().tabs.open.filter((key) => !dirty.has(key)));
     for (const path of dirty) this.look(path);
@@ -261,13 +267,30 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     if (event.kind === "hello" || event.kind === "resync") this.lookAtAll();
     else if (event.kind === "fs") this.look(event.path);
     else if (event.kind === "turn") this.takeTurn(event.state);
-    else if (event.kind === "turnFile") {
-      this.change({ livePaths: new Set(this.get().livePaths).add(event.path) });
-      if (this.get().follow === "on") void this.followFile(event.path);
-    }
+    else if (event.kind === "turnFile") this.gather(event.path);
   };
 
+  private gather(path: string): void {
+    this.gathered.delete(path);
+    this.gathered.add(path);
+    this.gathering ??= setTimeout(() => {
+      const paths = [...this.gathered];
+      this.dropGathered();
+      this.change({ livePaths: new Set([...this.get().livePaths, ...paths]) });
+      const last = paths.at(-1);
+      if (last !== undefined && this.get().follow === "on") void this.followFile(last);
+    }, GATHER_FILES_MS);
+  }
+
+  private dropGathered(): void {
+    clearTimeout(this.gathering);
+    this.gathering = undefined;
+    this.gathered.clear();
+  }
+
   private takeTurn(state: FocusTurnState): void {
+    // Else the marks of a turn that is over would come back.
+    this.dropGathered();
     this.change({ livePaths: new Set() });
     if (state === "working") return;
     this.change({ follow: nextFollowMode(this.get().follow, "turn-ended") });

@@ -1,0 +1,35 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { Workspace } from "./workspace.js";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal("fetch", () => Promise.reject(new Error("offline")));
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const turnFile = (path: string) => ({ kind: "turnFile", path, at: 0 }) as const;
+
+it("takes a burst of the agent's files in at once, follows the last one, and forgets them with the turn", () => {
+  const workspace = new Workspace("s1", "/shop", {
+    turn: () => "working",
+    lockedPaths: () => new Set(),
+    showEditors: () => {},
+    keepFocus: () => () => {},
+  });
+  workspace.change({ follow: "on" });
+  let changes = 0;
+  workspace.subscribe(() => changes++);
+  for (let at = 0; at < 1_000; at++) workspace.take(turnFile(`file-${at}.php`));
+  vi.runAllTimers();
+  expect(workspace.get().livePaths.size).toBe(1_000);
+  expect(workspace.get().tabs.open).toEqual(["file-999.php"]);
+  expect(changes).toBeLessThan(10);
+
+  workspace.take(turnFile("late.php"));
+  workspace.take({ kind: "turn", state: "idle", turnId: 1 });
+  vi.runAllTimers();
+  expect(workspace.get().livePaths.size).toBe(0);
+});
