@@ -129,7 +129,9 @@ export function BoardView(props: BoardViewProps) {
           {project?.pushOnComplete && (
             <PushOnCompleteNotice slug={slug} onOpenSettings={() => onOpenProjectSettings?.("Build")} />
           )}
-          {project?.cloudSynced && <SharedBoardNotice project={project} />}
+          {project && (project.cloudSynced || project.isSyncedElsewhere === true) && (
+            <SharedBoardNotice project={project} />
+          )}
           <EndedAgentsNotice slug={slug} />
           <TicketLinkPrompt slug={slug} onChoose={() => onOpenProjectSettings?.("Marrowby")} />
           <BoardToolbar

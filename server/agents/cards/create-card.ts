@@ -55,9 +55,21 @@ export async function createCard(
     baseRef: card.baseRef?.trim() || (await chooseBase(ctx, project, origin)),
     dangerouslySkipPermissions: card.dangerouslySkipPermissions ?? !asks,
   };
+  const begun = new Date().toISOString();
   const made = await board.createCard(input, wish);
-  const whole = complete ? await completed(board, made, complete) : made;
+  // An earlier press may have made it, and somebody have worked on it since.
+  const isNew = made.createdAt >= begun;
+  const whole = complete ? await completed(board, made, complete, isNew) : made;
   return project ? withTeamworkTask(ctx, { slug, project, origin, card: whole }) : whole;
+}
+
+/** From which branch a card begins whose maker has named none. */
+export async function baseOfNewCard(
+  ctx: Pick<AgentsContext, "registry" | "config">,
+  slug: string,
+  origin: CardOrigin,
+): Promise<string> {
+  return chooseBase(ctx, await ctx.registry.get(slug).catch(() => null), origin);
 }
 
 /** Claude is the one that a card without an agent runs on, and a model that was chosen without an agent is Claude's. */
@@ -76,10 +88,12 @@ async function completed(
   board: BoardStore,
   card: Readonly<Card>,
   complete: NonNullable<CardRequest["complete"]>,
+  isNew: boolean,
 ): Promise<Readonly<Card>> {
   try {
     return (await complete(card)) ?? card;
   } catch (error) {
+    if (!isNew) throw error;
     await board.deleteCard(card.id).catch((failure: unknown) => {
       logFailure("board", `${card.id} of ${board.slug} stays, though it is not complete`, failure);
     });

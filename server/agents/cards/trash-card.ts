@@ -1,4 +1,5 @@
 import { inBackground } from "../../lib/in-background.js";
+import type { ProjectBoard } from "../../store/board/board-store.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import { sweepBrowsersSoon } from "../agent/sweep-browsers.js";
@@ -32,6 +33,7 @@ async function trashInTurn(ctx: AgentsContext, { slug: key, cardId }: CardPlace)
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const card = await board.getCard(cardId);
   await pauseAgent(ctx, slug, cardId, () => board.trashCard(cardId));
+  inBackground("board", `what waited for ${cardId}`, letSuccessorGo(board, cardId));
   if (card) {
     const event = { cardTitle: card.title, cardPrompt: card.prompt, action: "trashed" };
     const noted = logHistory(slug, { projectSlug: slug, ...event });
@@ -41,6 +43,15 @@ async function trashInTurn(ctx: AgentsContext, { slug: key, cardId }: CardPlace)
   // It holds keys, and a resume writes it anew.
   await removeTaskMcpConfig(cardId);
   sweepBrowsersSoon(ctx.terminalManager, cardId, "trash");
+}
+
+/** The issue was imported anew, and its new card waits for this one, which nobody will finish. */
+async function letSuccessorGo(board: ProjectBoard, cardId: string): Promise<void> {
+  const waiting = (await board.getDependencies()).filter(({ from }) => from === cardId);
+  for (const { to } of waiting) {
+    const successor = await board.getCard(to);
+    if (successor?.linkedTask?.supersedesCardId === cardId) await board.removeDependency(cardId, to);
+  }
 }
 
 /** Ends a card's agent and forgets its session. */

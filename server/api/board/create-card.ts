@@ -63,10 +63,15 @@ async function makeCard(ctx: ServerContext, input: CardCreateInput): Promise<Car
   const { slug: key, wish, startingNow, marrowbyNewIssue, marrowbyProjectKey, ...card } = input;
   const slug = await slugOf(ctx, key);
   const hasNewTicket = marrowbyNewIssue && !card.marrowbyIssueKey;
+  const origin = card.sourceEmail ? "mail" : "form";
+  if (hasNewTicket && !card.baseRef?.trim()) {
+    // A folder that has to be allowed first refuses here, and each press would have made another ticket by then.
+    card.baseRef = await doors.baseOfNewCard(ctx, slug, origin);
+  }
   const ticket = hasNewTicket ? await createTicket(ctx, slug, card.title, marrowbyProjectKey) : {};
   const made = doors.createCard(ctx, {
     slug,
-    origin: card.sourceEmail ? "mail" : "form",
+    origin,
     card: { ...card, ...ticket },
     ...(wish !== undefined && { wish }),
     complete: async (made) => (startingNow ? withPrimary(ctx, slug, made) : made),

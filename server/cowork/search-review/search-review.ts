@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
+import { domainToUnicode } from "node:url";
 import { chipPrintArgs } from "../../agents/agent/chip-run.js";
 import { answerOf, claudeAnswer } from "../../agents/agent/claude-answer.js";
 import { extractJson, type HeadlessOptions, runHeadlessClaude } from "../../agents/agent/headless-claude.js";
@@ -77,7 +78,7 @@ export async function runSearchConsoleReview(
     const body = extractJson(answerOf(answer))?.body;
     if (typeof body !== "string" || body.trim() === "") return null;
     const slug = reviewSlug(url);
-    const title = `Search Console Review for ${slug.slice(SLUG_PREFIX.length)}`;
+    const title = `Search Console Review for ${shownHost(url)}`;
     return { status: "ready", source, localPath: await saveCopy(slug, title, body), title, body };
   } finally {
     await removeChipRunFiles({ id: runId, addDirs: [runDir] }, []);
@@ -94,6 +95,14 @@ async function confinement(source: ReviewSource, runId: string, runDir: string):
   const cwd = join(runDir, "work");
   await mkdir(cwd, { recursive: true });
   return { cwd, extraArgs: await chipPrintArgs(runId, tools, runDir), chipRun: true };
+}
+
+/** As its owner writes it, umlauts included. */
+function shownHost(url: string): string {
+  const address = /^[a-z]+:\/\//i.test(url.trim()) ? url.trim() : `https://${url.trim()}`;
+  return URL.canParse(address)
+    ? domainToUnicode(new URL(address).hostname).replace(/^www\./, "")
+    : "the site";
 }
 
 const SLUG_PREFIX = "gsc-review-";

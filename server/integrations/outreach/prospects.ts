@@ -1,3 +1,5 @@
+import { domainToUnicode } from "node:url";
+import { slugOfName } from "../../../common/slug.js";
 import { withoutEnd } from "../../../common/without-end.js";
 
 /** What the operator answers before a batch can be made. */
@@ -79,7 +81,8 @@ export function parseProspects(text: string): ProspectList {
       list.rejected.push({ line, reason: "no domain" });
       continue;
     }
-    const host = hostname.replace(/^www\./i, "");
+    // As its owner writes it, umlauts included.
+    const host = domainToUnicode(hostname).replace(/^www\./i, "");
     const slug = prospectSlug(host);
     if (seen.has(slug)) list.duplicates.push(line);
     else list.prospects.push({ url: href.replace(/\/$/, ""), host, slug });
@@ -90,12 +93,7 @@ export function parseProspects(text: string): ProspectList {
 
 /** Without the top-level domain: the same name under two of them is one prospect. */
 export function prospectSlug(host: string): string {
-  return host
-    .replace(/^www\./i, "")
-    .replace(/\.[a-z]+$/i, "")
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "");
+  return slugOfName(host.replace(/^www\./i, "").replace(/\.[a-z]+$/i, ""));
 }
 
 /** Empty for a batch of a good size. */

@@ -4,7 +4,7 @@ import { basename, join } from "node:path";
 import type { Board } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import type { SessionMap } from "../../../common/records/session.js";
-import { slugify } from "../../../common/slug.js";
+import { slugify, slugOfName } from "../../../common/slug.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { readConfigForUpdate } from "../config.js";
 import { ensureDir, readJsonFile, UNCHANGED, updateJsonFile, writeJsonFile } from "../json-file.js";
@@ -52,7 +52,8 @@ export class ProjectRegistry {
 
   /** A project that syncs with another organization's cloud counts as a local one. */
   present<Meta extends ProjectMeta>(meta: Meta, workersUrl: WorkersUrl): Meta {
-    return meta.cloudSynced && !isBoundToBrain(meta, workersUrl) ? { ...meta, cloudSynced: false } : meta;
+    const isElsewhere = meta.cloudSynced && !isBoundToBrain(meta, workersUrl);
+    return isElsewhere ? { ...meta, cloudSynced: false, isSyncedElsewhere: true } : meta;
   }
 
   add(
@@ -66,7 +67,7 @@ export class ProjectRegistry {
       assertFreeRepoPath(repoPath, projects);
       const id = randomBytes(8).toString("hex");
       const shownName = name?.trim() ? name : basename(repoPath) || "Untitled";
-      const newSlug = slugify(slug?.trim() ? slug : shownName) || `project-${id.slice(0, 6)}`;
+      const newSlug = (slug?.trim() ? slugify(slug) : slugOfName(shownName)) || `project-${id.slice(0, 6)}`;
       if (await hasMeta(newSlug)) {
         throw new Error(`A project named "${newSlug}" is already on this machine. Choose another name.`);
       }

@@ -118,7 +118,10 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
         <MarrowbyTicketPicker
           slug={slug}
           value={form.marrowbyTicket}
-          onChange={(marrowbyTicket) => draft.change({ marrowbyTicket })}
+          onChange={(marrowbyTicket) => {
+            const title = marrowbyTicket.kind === "existing" ? marrowbyTicket.title : "";
+            draft.change({ marrowbyTicket, ...(title && !form.title.trim() && { title }) });
+          }}
         />
       </div>
     </Modal>

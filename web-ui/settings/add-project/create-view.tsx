@@ -1,5 +1,5 @@
 import { useId } from "react";
-import { slugify } from "../../../common/slug.js";
+import { slugOfName } from "../../../common/slug.js";
 import { Button } from "../../kit/button.js";
 import { promptDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -21,7 +21,7 @@ export function CreateView({ state }: { state: BrainStep }) {
       <Field
         label="Name"
         error={
-          isNameTaken && `A team project named ${slugify(name)} exists. Join it, or choose another name.`
+          isNameTaken && `A team project named ${slugOfName(name)} exists. Join it, or choose another name.`
         }
       >
         <Input

@@ -1,6 +1,6 @@
 import { skipToken } from "@tanstack/react-query";
 import { useState } from "react";
-import { slugify } from "../../../common/slug.js";
+import { slugOfName } from "../../../common/slug.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -95,7 +95,7 @@ export function useBrainStep(
 
   const name = draft.name.trim() || (files?.kind === "existing" ? folderName(files.path) : "");
   const isShared = isCloudOn && draft.cloudSync;
-  const isNameTaken = isShared && teamProjects.some(({ slug }) => slug === slugify(name));
+  const isNameTaken = isShared && teamProjects.some(({ slug }) => slug === slugOfName(name));
   const mayCreate =
     files?.kind === "existing" && name !== "" && !isNameTaken && (!isShared || team.data !== undefined);
 

@@ -1,6 +1,6 @@
 import { basename, join } from "node:path";
 import type { ProjectMeta } from "../../../../common/records/project.js";
-import { slugify } from "../../../../common/slug.js";
+import { slugOfName } from "../../../../common/slug.js";
 import { resolveClaudeBinary } from "../../../agents/agent/agent-binary.js";
 import { installMemoryCaptureHook } from "../../../agents/agent/agent-hooks.js";
 import { enhanceClaudeMd } from "../../../agents/agent/enhance-claude-md.js";
@@ -50,7 +50,7 @@ export async function addProject(
   const folder = typedFolder(repoPath);
   if (!folder && !name?.trim()) throw new RpcError("BAD_REQUEST", "Give the project a name or a folder.");
   // Empty for a name without Latin letters: then the registry finds one.
-  const wanted = slugify(name?.trim() || basename(folder));
+  const wanted = slugOfName(name?.trim() || basename(folder));
   if (wanted && (await registry.resolveSlug(wanted)) === wanted) {
     throw new RpcError(
       "CONFLICT",
