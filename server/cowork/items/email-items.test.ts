@@ -40,7 +40,10 @@ it("saves an answer as the user corrected it, in its thread and for its person",
     await app.updateEmailDraft({ id, draft: { ...written, body: "We can." } });
 
   google.replace("POST /gmail/v1/users/me/drafts", { status: 400, times: 1 });
-  expect(await app.saveEmailDraft({ id })).toMatchObject({ status: "failed", error: "Gmail returned 400" });
+  expect(await app.saveEmailDraft({ id })).toMatchObject({
+    status: "failed",
+    error: "The draft was not saved. Gmail returned 400.",
+  });
   const saved = await app.saveEmailDraft({ id });
   expect(saved).toMatchObject({ status: "sent", links: { gmailThreadId: "t", gmailDraftId: "draft-1" } });
   expect(saved.error).toBeUndefined();

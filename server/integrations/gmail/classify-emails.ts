@@ -24,7 +24,7 @@ const answerSchema = z.object({
     z.object({
       threadId: z.string(),
       actionType: z.unknown().optional().transform(toActionType),
-      actionDescription: z.string().optional(),
+      actionDescription: z.string().nullish(),
     }),
   ),
 });

@@ -140,6 +140,10 @@ it("archives no mail that came after the list was drawn", async () => {
   const [seen] = (await app.inbox.list({})).threads;
   box.receive("t", "ann@client.example", "One more thing: it is broken.");
   const { latestMessageId } = seen ?? {};
+  // Whoever opens the thread sees the newer mail, and acts on that.
+  const { thread } = await app.inbox.thread({ threadId: "t" });
+  expect(thread).toEqual((await app.inbox.list({})).threads[0]);
+  expect(thread?.latestMessageId).not.toBe(latestMessageId);
   await expect(app.inbox.archive({ threadId: "t", latestMessageId })).rejects.toThrow("A newer mail");
   const [now] = (await app.inbox.list({ query: "in:inbox" })).threads;
   await app.inbox.archive({ threadId: "t", latestMessageId: now?.latestMessageId });

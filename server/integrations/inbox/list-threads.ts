@@ -32,7 +32,7 @@ export async function listInboxThreads(
   return { threads, nextPageToken: page.nextPageToken, triage };
 }
 
-function withProject(
+export function withProject(
   thread: ThreadSummary,
   about: {
     accountEmail: string;

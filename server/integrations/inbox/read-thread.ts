@@ -1,9 +1,12 @@
-import type { MailBody, TaskInference } from "../../../common/mail/inbox.js";
+import { ownValue } from "../../../common/json.js";
+import type { InboxThread, MailBody, TaskInference } from "../../../common/mail/inbox.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { getMailProvider, type ThreadMessage } from "../mail/mail-provider.js";
 import { inferTaskFromThread } from "./infer-task.js";
+import { withProject } from "./list-threads.js";
+import { readTriage } from "./triage.js";
 
 type Context = Pick<AgentsContext, "config">;
 
@@ -13,13 +16,28 @@ export function withoutDrafts(messages: readonly ThreadMessage[]): ThreadMessage
   return written.length > 0 ? written : [...messages];
 }
 
-/** Oldest first. */
+interface ReadThread {
+  /** Oldest first. */
+  messages: ThreadMessage[];
+  /** Its row, as the list would show it now: the list may be older than what somebody reads. */
+  thread: InboxThread | null;
+  error?: string;
+}
+
 export async function readThread(
-  { config }: Context,
+  { config, registry }: Pick<AgentsContext, "config" | "registry">,
   { threadId }: { threadId: string },
-): Promise<{ messages: ThreadMessage[]; error?: string }> {
-  const { messages, ...answer } = await getMailProvider(config).getThreadMessages(threadId);
-  return { messages: withoutDrafts(messages), ...answer };
+): Promise<ReadThread> {
+  const provider = getMailProvider(config);
+  const { messages, summary, ...answer } = await provider.getThreadMessages(threadId);
+  const thread = summary?.latestMessageId
+    ? withProject(summary, {
+        accountEmail: await provider.accountEmail().catch(() => ""),
+        projects: await registry.listWithSlugs(),
+        triage: ownValue(await readTriage(provider.id), threadId),
+      })
+    : null;
+  return { messages: withoutDrafts(messages), thread, ...answer };
 }
 
 export async function readBody({ config }: Context, { messageId }: { messageId: string }): Promise<MailBody> {
@@ -31,10 +49,11 @@ export async function readBody({ config }: Context, { messageId }: { messageId: 
 export type InferredTask = { inference: TaskInference } | { inference: null; error: string };
 
 export async function inferTask(
-  ctx: Context,
+  { config }: Context,
   { threadId, subject = "" }: { threadId: string; subject?: string | undefined },
 ): Promise<InferredTask> {
-  const { messages, error: unread } = await readThread(ctx, { threadId });
+  const { messages: all, error: unread } = await getMailProvider(config).getThreadMessages(threadId);
+  const messages = withoutDrafts(all);
   if (unread) return { inference: null, error: unread };
   if (messages.length === 0) return { inference: null, error: "That thread has no readable messages." };
   try {

@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import type { MailBody, ThreadSummary } from "../../../common/mail/inbox.js";
 import { outsideLine } from "../../../common/outside/words.js";
 import type { AppConfig } from "../../../common/records/config.js";
+import { withPeriod } from "../../../common/with-period.js";
 import type { GmailOptions, Mail } from "../../agents/google-services.js";
 import { errorMessage } from "../../lib/log.js";
 import { getGmailAttachment } from "../gmail/gmail-attachments.js";
@@ -80,7 +81,10 @@ export interface MailProvider {
   listThreads(search: ThreadSearch): Promise<ThreadSummary[]>;
   accountEmail(): Promise<string>;
   getThreadBody(messageId: string): Promise<MailBody & { error?: string }>;
-  getThreadMessages(threadId: string): Promise<{ messages: ThreadMessage[]; error?: string }>;
+  /** The summary is that of the same moment, and missing where nothing could be read. */
+  getThreadMessages(
+    threadId: string,
+  ): Promise<{ messages: ThreadMessage[]; summary?: ThreadSummary; error?: string }>;
   /** What may have changed since the messages were read. Much cheaper than reading them again. */
   getThreadState(threadId: string): Promise<ThreadState>;
   getAttachmentBytes(messageId: string, attachmentId: string): Promise<Uint8Array>;
@@ -134,12 +138,16 @@ function createGmailProvider(options: GmailOptions): MailProvider {
     async getThreadMessages(threadId) {
       try {
         const messages: ThreadMessage[] = [];
-        for (const mail of (await getGmailThread(threadId, options)).messages) {
+        const [me, thread] = await Promise.all([
+          provider.accountEmail().catch(() => ""),
+          getGmailThread(threadId, options),
+        ]);
+        for (const mail of thread.messages) {
           messages.push(await toThreadMessage(mail));
           // A long thread takes a while, and terminals wait for their echo.
           await nextTurn();
         }
-        return { messages };
+        return { messages, summary: toInboxThread(thread, me) };
       } catch (error) {
         const isGone = error instanceof GmailApiError && error.status === 404;
         return isGone ? { messages: [] } : { messages: [], error: errorMessage(error) };
@@ -156,10 +164,7 @@ function createGmailProvider(options: GmailOptions): MailProvider {
       return { lastFromMe, latestMessageId, draftMessageIds: drafts.map(({ id }) => id) };
     },
     getAttachmentBytes: (messageId, attachmentId) => getGmailAttachment(messageId, attachmentId, options),
-    draftReply: (draft) =>
-      createGmailDraft(rawOf(draft), draft.threadId, options).catch((error) => ({
-        error: errorMessage(error),
-      })),
+    draftReply: (draft) => createGmailDraft(rawOf(draft), draft.threadId, options).catch(notSaved),
     async getDraft(draftId) {
       const draft = await getGmailDraft(draftId, options);
       if (!draft) return null;
@@ -172,9 +177,7 @@ function createGmailProvider(options: GmailOptions): MailProvider {
       };
     },
     updateDraft: (draftId, draft) =>
-      updateGmailDraft(draftId, rawOf(draft), draft.threadId, options).catch((error) => ({
-        error: errorMessage(error),
-      })),
+      updateGmailDraft(draftId, rawOf(draft), draft.threadId, options).catch(notSaved),
     setLabels: (threadId, change) =>
       modifyThreadLabels(threadId, change, options).then(
         () => ({ ok: true }),
@@ -194,6 +197,13 @@ async function addressOfSignIn(options: GmailOptions): Promise<string> {
   const { emailAddress } = await getGmailProfile(options);
   if (credentials) await noteOnCredentials(credentials.refreshToken, { email: emailAddress });
   return emailAddress;
+}
+
+function notSaved(error: unknown): Failed {
+  const message = errorMessage(error);
+  if (!(error instanceof GmailApiError)) return { error: message };
+  const answer = message.startsWith("Gmail ") ? message : `Gmail says: ${message}`;
+  return { error: `The draft was not saved. ${withPeriod(answer)}` };
 }
 
 function rawOf({ to = "", subject = "", ...rest }: DraftInput): string {

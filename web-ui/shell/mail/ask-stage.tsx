@@ -7,7 +7,14 @@ import { optionsOf, Select } from "../../kit/select.js";
 import { EnhancePromptButton } from "../enhance-prompt-button.js";
 import { AnsweredMail } from "./answered-mail.js";
 import { ErrorBanner } from "./error-banner.js";
-import { earlierRequest, type MailFields, type MailMode, requestField } from "./mail-workflow.js";
+import {
+  earlierDraft,
+  earlierRequest,
+  type MailFields,
+  type MailMode,
+  type MailToBegin,
+  requestField,
+} from "./mail-workflow.js";
 import { splitRecipients } from "./recipients.js";
 import { RecipientsInput } from "./recipients-input.js";
 
@@ -17,16 +24,24 @@ interface AskStageProps {
   mode: MailMode;
   error: string | null;
   wasOpenedWithThread: boolean;
+  /** Shows another mail in this one's place. */
+  onOpen: (mail: MailToBegin) => void;
 }
 
 /** What the agent is to write, to whom, and how. */
-export function AskStage({ place, mail, mode, error, wasOpenedWithThread }: AskStageProps) {
+export function AskStage({ place, mail, mode, error, wasOpenedWithThread, onOpen }: AskStageProps) {
   const { recipients, instruction, tone, thread } = mail.value;
   const setInstruction = (text: string) => mail.change({ instruction: text });
   const earlier = earlierRequest(place, thread);
+  const drafted = earlierDraft(place, thread);
   return (
     <div className="flex flex-col gap-4">
       <ErrorBanner text={error} />
+      {drafted && (
+        <LinkButton className="self-start" onClick={() => onOpen(drafted)}>
+          Open your draft for an earlier mail
+        </LinkButton>
+      )}
       {mode === "compose" ? (
         <Field label="To">
           <RecipientsInput

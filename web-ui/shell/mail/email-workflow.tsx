@@ -44,24 +44,37 @@ export interface EmailWorkflowProps {
 /** Has the agent draft a mail, which the user corrects and saves among their Gmail drafts. Nothing is ever sent. */
 export function EmailWorkflow(props: EmailWorkflowProps) {
   const { initialItem, onClose, asPage = false } = props;
+  const [earlier, setEarlier] = useState<MailToBegin | null>(null);
+  const begin = earlier ?? {
+    item: initialItem,
+    thread: props.initialThread,
+    knowledge: props.initialKnowledgeSlugs,
+    input: props.initialInput,
+  };
   // Somebody else's drafting, such as that of another window, ends as the item does.
   return initialItem?.status === "working" ? (
     <Frame asPage={asPage} onClose={onClose}>
       <Drafting />
     </Frame>
   ) : (
-    <OpenWorkflow key={initialItem?.id} {...props} />
+    <OpenWorkflow
+      key={earlier?.thread?.messageId ?? initialItem?.id}
+      begin={begin}
+      asPage={asPage}
+      onOpen={setEarlier}
+      onClose={onClose}
+      onSaved={props.onSaved}
+    />
   );
 }
 
-function OpenWorkflow(props: EmailWorkflowProps) {
-  const { onClose, onSaved, asPage = false } = props;
-  const begin: MailToBegin = {
-    item: props.initialItem,
-    thread: props.initialThread,
-    knowledge: props.initialKnowledgeSlugs,
-    input: props.initialInput,
-  };
+interface OpenWorkflowProps extends Pick<EmailWorkflowProps, "onClose" | "onSaved"> {
+  begin: MailToBegin;
+  asPage: boolean;
+  onOpen: (mail: MailToBegin) => void;
+}
+
+function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowProps) {
   const [place] = useState(() => openMail(begin));
   const mail = useDraft(mailDrafts, place, begunMail(begin));
   const { isDrafting, isSaving, error, isAsking } = useKeptState(workOf(place), (now) => now);
@@ -154,7 +167,8 @@ function OpenWorkflow(props: EmailWorkflowProps) {
         mail={mail}
         mode={mode}
         error={error}
-        wasOpenedWithThread={props.initialThread !== undefined}
+        wasOpenedWithThread={begin.thread !== undefined}
+        onOpen={onOpen}
       />
     </Frame>
   );

@@ -6,6 +6,7 @@ import { openExternalLink } from "../../kit/external-link.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { type CoworkItem, refreshCowork } from "../cowork/cowork-items.js";
+import { openWhenMade } from "../open-when-made.js";
 import { refusalCause } from "../refusal.js";
 import { canDraft, forgetMail, type MailFields, type MailMode, mailDrafts, workOf } from "./mail-workflow.js";
 
@@ -57,6 +58,8 @@ export async function draftMail({ place, mode, fields, suggested }: MailToDraft)
   work.change({ isDrafting: false, error, isAsking });
 }
 
+const SAVED = "Draft saved to Gmail";
+
 /** Puts the draft, as the user left it, among Gmail's. True when it is there. */
 export async function saveDraftToGmail(
   place: string,
@@ -65,6 +68,7 @@ export async function saveDraftToGmail(
   const work = workOf(place);
   if (!id || !draft || work.get().isSaving) return false;
   work.change({ isSaving: true });
+  const lead = openWhenMade(SAVED);
   try {
     await server.coworker.updateEmailDraft.mutate({ id, draft });
     const item = await saveItem(id);
@@ -77,9 +81,9 @@ export async function saveDraftToGmail(
     // Whoever has typed on meanwhile keeps that.
     const { draft: now = draft } = mailDrafts.entryOf(place).edits.typed;
     if (now === draft) forgetMail(place);
-    showToast("Draft saved to Gmail", "success");
     const draftId = item.links?.gmailDraftId;
-    if (typeof draftId === "string") void openExternalLink(gmailDraftUrl(draftId));
+    if (typeof draftId === "string") lead(() => void openExternalLink(gmailDraftUrl(draftId)));
+    else showToast(SAVED, "success");
     return true;
   } catch (error) {
     showToast(errorSentence(error, "Save failed"), "error");

@@ -101,12 +101,34 @@ const answerPlace = ({ threadId, messageId }: Pick<AnsweredThread, "threadId" | 
 
 /** What somebody asked for when they answered an earlier mail of the thread, and never used. */
 export function earlierRequest(place: string, thread: AnsweredThread | null): string | null {
-  if (!thread) return null;
-  const earlier = mailDrafts.findUnsaved(
-    ({ instruction }, object) =>
-      Boolean(instruction?.trim()) && object !== place && object.startsWith(answersOf(thread.threadId)),
-  );
+  const earlier = earlierAnswer(place, thread, ({ instruction }) => Boolean(instruction?.trim()));
   return earlier?.typed.instruction ?? null;
+}
+
+/** An answer to an earlier mail of the thread that was drafted, and never saved to Gmail: opened, it is as it was left. */
+export function earlierDraft(place: string, thread: AnsweredThread | null): MailToBegin | null {
+  const earlier = earlierAnswer(place, thread, ({ draft }) => Boolean(draft));
+  if (!thread || !earlier) return null;
+  const { threadId, subject } = thread;
+  const messageId = earlier.object.slice(answersOf(threadId).length);
+  const { suggested = "", knowledge } = earlier.typed.draftedFrom ?? {};
+  return {
+    thread: { threadId, messageId, from: "", subject },
+    knowledge,
+    input: { to: "", instruction: suggested, tone: earlier.typed.tone ?? "Professional" },
+  };
+}
+
+function earlierAnswer(
+  place: string,
+  thread: AnsweredThread | null,
+  fits: (typed: Partial<MailFields>) => boolean,
+) {
+  if (!thread) return null;
+  const answers = answersOf(thread.threadId);
+  return mailDrafts.findUnsaved(
+    (typed, object) => object !== place && object.startsWith(answers) && fits(typed),
+  );
 }
 
 /** What was typed elsewhere since the mail was left is a new request. The draft stays at hand. */

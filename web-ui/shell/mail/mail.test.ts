@@ -8,6 +8,7 @@ import { answerCalls } from "../page-server.fixture.js";
 import { draftMail, saveDraftToGmail } from "./mail-actions.js";
 import {
   begunMail,
+  earlierDraft,
   earlierRequest,
   type MailFields,
   type MailToBegin,
@@ -117,6 +118,20 @@ describe("a mail under way", () => {
     expect(reply().get()).toMatchObject({ instruction: "Say yes.", knowledge: ["p1", "p2"] });
   });
 
+  it("opens the draft for an earlier mail as somebody has corrected it", () => {
+    const first = reply();
+    first.change({ itemId: "a1", draft: withBody(DRAFT, "Yes, we open at nine.") });
+    const next = open({ thread: threadOf("m2"), input: inputOf("Reply.", false) });
+    expect(next.get().draft).toBeNull();
+    const earlier = earlierDraft(next.place, next.get().thread);
+    expect(open(earlier ?? {})).toMatchObject({ place: first.place });
+    expect(open(earlier ?? {}).get()).toMatchObject({
+      ...{ isAsking: false, itemId: "a1", draft: { body: "Yes, we open at nine." } },
+      thread: { messageId: "m" },
+    });
+    expect(earlierDraft(first.place, first.get().thread)).toBeNull();
+  });
+
   it.each([
     ["failed", item("a", { status: "failed", error: "No words." }), "No words."],
     [
@@ -175,13 +190,14 @@ it("leaves an item what it was when it is drafted again", async () => {
 });
 
 describe("saving a draft", () => {
+  beforeEach(() => vi.stubGlobal("document", new EventTarget()));
   const reviewed = () => {
     const mail = reply();
     mail.change({ itemId: "a1", draft: withBody(DRAFT, "Done, and tested.") });
     return mail;
   };
 
-  it("sends the user's own text alone, shows it in Gmail, and forgets the mail", async () => {
+  it("sends the user's own text alone, offers it in Gmail to whoever has gone on, and forgets the mail", async () => {
     answer({
       "coworker.updateEmailDraft": () => item("a1", {}),
       "coworker.saveEmailDraft": () => item("a1", { status: "sent", links: { gmailDraftId: "d1" } }),
@@ -189,7 +205,10 @@ describe("saving a draft", () => {
     });
     vi.stubGlobal("location", { href: "http://page.test/" });
     const mail = reviewed();
-    expect(await mail.save()).toBe(true);
+    const saving = mail.save();
+    document.dispatchEvent(new Event("keydown"));
+    expect(await saving).toBe(true);
+    expect(sent.map(({ name }) => name)).not.toContain("config.openLink");
     const { bodyHtml: _, ...plain } = DRAFT;
     expect(sent[0]?.input).toEqual({ id: "a1", draft: { ...plain, body: "Done, and tested." } });
     expect(toasts()).toContain("Draft saved to Gmail");

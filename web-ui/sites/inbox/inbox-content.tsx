@@ -140,6 +140,7 @@ function Columns(props: InboxContentProps & { failure: string | null }) {
               {active ? (
                 <ThreadReader
                   thread={active}
+                  conversation={inbox.conversation}
                   card={triageOf(inbox.triage, active).card}
                   listReadAt={inbox.list.dataUpdatedAt}
                   onDraft={() => onReply(active)}

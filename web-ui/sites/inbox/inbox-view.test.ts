@@ -6,6 +6,7 @@ import {
   isInView,
   labelIdsOf,
   NO_SELECTION,
+  newerRow,
   projectCounts,
   searchQuery,
   select,
@@ -132,6 +133,23 @@ describe("ticking threads", () => {
     expect(targets(["gone"], two)).toEqual(["2"]);
     expect(targets([])).toEqual([]);
   });
+});
+
+it("acts on the newest mail that list or reader knows", () => {
+  const row = (latestMessageId: string) => thread("t", { latestMessageId });
+  const read = (...ids: string[]) => ({
+    thread: row(ids.at(-1) ?? ""),
+    messages: ids.map((messageId) => ({ messageId })),
+  });
+  const newest = (listed: string, of?: Parameters<typeof newerRow>[1]) =>
+    newerRow(row(listed), of).latestMessageId;
+  expect(newest("m1", read("m1", "m2"))).toBe("m2");
+  // The list has heard of a mail that the reader has yet to read.
+  expect(newest("m3", read("m1", "m2"))).toBe("m3");
+  expect(newest("m1")).toBe("m1");
+  expect(newest("m1", { thread: null, messages: [] })).toBe("m1");
+  // Also where the open thread is ticked.
+  expect(actionTargets([row("m1")], new Set(["t"]), row("m2"))).toEqual([row("m2")]);
 });
 
 describe("a mail's date", () => {

@@ -124,8 +124,21 @@ export function actionTargets(
   selected: ReadonlySet<string>,
   active: InboxThread | undefined,
 ): InboxThread[] {
-  const ticked = inSight.filter(({ threadId }) => selected.has(threadId));
+  const ticked = inSight
+    .filter(({ threadId }) => selected.has(threadId))
+    .map((thread) => (thread.threadId === active?.threadId ? active : thread));
   return ticked.length > 0 || !active ? ticked : [active];
+}
+
+/** The thread's row by its newest mail. What was read of the thread is the newer if it knows the list's mail, and more. */
+export function newerRow(
+  listed: InboxThread,
+  read: { thread?: InboxThread | null; messages: readonly { messageId: string }[] } | undefined,
+): InboxThread {
+  const isGrown =
+    read?.thread?.latestMessageId !== listed.latestMessageId &&
+    read?.messages.some(({ messageId }) => messageId === listed.latestMessageId);
+  return (isGrown && read?.thread) || listed;
 }
 
 /** The message that an answer is for. */

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { InboxThread } from "../../../common/mail/inbox.js";
+import { pageCache } from "../../shell/page-cache.js";
 import {
   actionTargets,
   groupThreads,
@@ -13,6 +14,7 @@ import {
   withoutThreads,
 } from "./inbox-view.js";
 import { forgetThreads, useThreadList } from "./list/thread-list.js";
+import { useConversation } from "./reader/use-conversation.js";
 
 const SEARCH_PAUSE_MS = 400;
 const NO_TRIAGE: Triage = {};
@@ -55,7 +57,8 @@ export function useInbox() {
   }, []);
 
   // What somebody reads stays open when it leaves the list, as read mail does.
-  const active = threads.find(({ threadId }) => threadId === opened?.threadId) ?? opened ?? undefined;
+  const listed = threads.find(({ threadId }) => threadId === opened?.threadId) ?? opened ?? undefined;
+  const { thread: active, conversation } = useConversation(listed);
 
   const look = (nextView: InboxView, nextSearch: string) => {
     clearTimeout(pause.current);
@@ -79,6 +82,7 @@ export function useInbox() {
     groups,
     folded,
     active,
+    conversation,
     selected: selection.ids,
     targets: actionTargets(inSight, selection.ids, active),
     showView: (next: InboxView) => look(next, search),
@@ -98,8 +102,14 @@ export function useInbox() {
     select: tick,
     unselect: () => setSelection(NO_SELECTION),
     /** What is open may have left the list of unread threads, and tells nothing newer. */
-    noteRead: (threadIds: readonly string[]) =>
-      setOpened((now) => (now && threadIds.includes(now.threadId) ? readThread(now) : now)),
+    noteRead: (threadIds: readonly string[]) => {
+      setOpened((now) => (now && threadIds.includes(now.threadId) ? readThread(now) : now));
+      for (const threadId of threadIds) {
+        pageCache.inbox.thread.setData({ threadId }, (now) =>
+          now?.thread ? { ...now, thread: readThread(now.thread) } : now,
+        );
+      }
+    },
     /** Closes and unticks what has left the mailbox. */
     dropThreads: (gone: readonly string[]) => {
       setSelection((now) => withoutThreads(now, gone));

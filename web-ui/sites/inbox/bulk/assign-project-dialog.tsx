@@ -71,7 +71,7 @@ export function AssignProjectDialog({ row, onClose }: { row: RunRow; onClose: ()
           />
         )}
         <p className="text-muted wrap-anywhere">
-          {`${saved?.value ?? "The sender"} is saved on the project you pick. Later runs match this sender on their own, and answers may use what the team knows of the project.`}
+          {`${saved?.value ?? "The sender"} is saved on the project you pick, and this thread belongs to it from now on. Answers may use what the team knows of the project.`}
         </p>
         <Field label="Project" error={error}>
           <SearchableSelect

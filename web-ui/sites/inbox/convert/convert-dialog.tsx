@@ -12,7 +12,14 @@ import { RepoPicker } from "../../../shell/cards/repo-picker.js";
 import { usualBase } from "../../../shell/cards/usual-base.js";
 import { useKeptState } from "../../../shell/kept-state.js";
 import { begunForm, conversionOf, type NextStep, settingsOf } from "./convert-form.js";
-import { convertDrafts, convertThread, goOnWithCard, readingOf, readTask } from "./convert-thread.js";
+import {
+  convertDrafts,
+  convertThread,
+  goOnWithCard,
+  readingOf,
+  readTaskAgain,
+  readTaskAtFirst,
+} from "./convert-thread.js";
 import { DesignField } from "./design-field.js";
 import { ProjectChoice } from "./project-choice.js";
 import { TaskField } from "./task-field.js";
@@ -55,9 +62,7 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
   const { value: form, change } = draft;
   const [isBusy, setBusy] = useState(false);
   const isShown = useIsShown();
-  const begin = useEffectEvent(() => {
-    if (reading.messageCount === 0) void readTask(thread);
-  });
+  const begin = useEffectEvent(() => void readTaskAtFirst(thread));
   useEffect(() => begin(), []);
 
   const { next } = form;
@@ -132,7 +137,15 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
             onChange={(repos) => change({ repos })}
           />
         )}
-        <TaskField form={form} reading={reading} change={change} onReadAgain={() => void readTask(thread)} />
+        <TaskField
+          form={form}
+          reading={reading}
+          change={(part) => {
+            if (part.task) readingOf(thread).change({ error: null });
+            change(part);
+          }}
+          onReadAgain={() => void readTaskAgain(thread)}
+        />
         <TaskSettings
           form={form}
           change={change}

@@ -21,25 +21,39 @@ export function readingOf({ threadId, latestMessageId }: InboxThread): KeptState
   return reading;
 }
 
-/** Lets an agent work out what the thread asks for. What somebody types meanwhile stays. */
-export async function readTask(thread: InboxThread): Promise<void> {
+/** For a dialog that opens. A task that somebody has typed is theirs: nobody has asked for another one. */
+export async function readTaskAtFirst(thread: InboxThread): Promise<void> {
+  const entry = convertDrafts.entryOf(thread.threadId);
+  const isTyped = () => Boolean(entry.edits.typed.task?.trim());
+  if (readingOf(thread).get().messageCount > 0 || isTyped()) return;
+  await readTask(thread, () => !isTyped());
+}
+
+/** Reads the task anew, in place of what stands there. What somebody types meanwhile stays. */
+export async function readTaskAgain(thread: InboxThread): Promise<void> {
+  const entry = convertDrafts.entryOf(thread.threadId);
+  const before = entry.edits.typed.task;
+  await readTask(thread, () => entry.edits.typed.task === before);
+}
+
+/** Lets an agent work out what the thread asks for. */
+async function readTask(thread: InboxThread, isWanted: () => boolean): Promise<void> {
   const { threadId, subject } = thread;
   const reading = readingOf(thread);
   if (reading.get().isReading) return;
-  const entry = convertDrafts.entryOf(threadId);
-  const before = entry.edits.typed.task;
   reading.change({ isReading: true });
   const found: Partial<ReadTask> = { isReading: false, error: null };
   try {
     const answer = await server.inbox.inferTask.mutate({ threadId, subject }, longCall);
     if (answer.inference) {
       Object.assign(found, answer.inference);
-      if (entry.edits.typed.task === before) entry.discard(["type", "task"]);
+      if (isWanted()) convertDrafts.entryOf(threadId).discard(["type", "task"]);
     } else found.error = answer.error || "Could not work out what this thread is asking for.";
   } catch (error) {
     found.error = errorSentence(error);
   }
-  reading.change(found);
+  // Whoever has typed the task themselves misses nothing.
+  reading.change(isWanted() ? found : { ...found, error: null });
 }
 
 /** Makes the card; null when it could not be made. */

@@ -3,7 +3,7 @@ import { builtinCardDefaults } from "../../../../common/card-defaults.js";
 import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { answerCalls } from "../../../shell/page-server.fixture.js";
 import { begunForm, conversionOf, settingsOf, UNREAD_TASK, withProject } from "./convert-form.js";
-import { convertDrafts, convertThread, readingOf, readTask } from "./convert-thread.js";
+import { convertDrafts, convertThread, readingOf, readTaskAgain, readTaskAtFirst } from "./convert-thread.js";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -69,22 +69,39 @@ describe("reading the task", () => {
 
   it("leaves alone what somebody types meanwhile", async () => {
     answerCalls(answers);
-    await readTask(thread);
+    await readTaskAgain(thread);
     expect(formOf(thread)).toMatchObject({ type: "reply", task: "Answer" });
     expect(readingOf(thread).get()).toMatchObject({ messageCount: 2, isReading: false });
-    const again = readTask(thread);
+    const again = readTaskAgain(thread);
     convertDrafts.entryOf("t").change({ task: "Answer in French" });
     await again;
     expect(formOf(thread).task).toBe("Answer in French");
     // Asked for once more, it takes the place of what stands there.
-    await readTask(thread);
+    await readTaskAgain(thread);
     expect(formOf(thread).task).toBe("Answer");
+  });
+
+  it("never replaces by itself what somebody has typed", async () => {
+    const asked = vi.fn(answers["inbox.inferTask"]);
+    answerCalls({ "inbox.inferTask": asked });
+    const typed = { ...thread, threadId: "typed" };
+    const begun = readTaskAtFirst(typed);
+    convertDrafts.entryOf("typed").change({ task: "Mine" });
+    await begun;
+    expect(formOf(typed).task).toBe("Mine");
+    // Another mail of the thread has not been read yet, as after a reload.
+    const next = { ...typed, latestMessageId: "m2" };
+    await readTaskAtFirst(next);
+    expect(asked).toHaveBeenCalledTimes(1);
+    expect(formOf(next).task).toBe("Mine");
+    await readTaskAgain(next);
+    expect(formOf(next).task).toBe("Answer");
   });
 
   it("begins anew with the thread's next mail, and with the project that it has by now", async () => {
     answerCalls(answers);
     const first = { ...thread, threadId: "grows", project: null };
-    await readTask(first);
+    await readTaskAgain(first);
     expect(formOf(first)).toMatchObject({ task: "Answer", project: null });
     const next = { ...thread, threadId: "grows", latestMessageId: "m2" };
     expect(formOf(next)).toMatchObject({ task: "", project: "p1" });
@@ -97,7 +114,7 @@ describe("reading the task", () => {
   ])("tells why it can't", async (answer, error) => {
     answerCalls({ "inbox.inferTask": answer });
     const asked = { ...thread, threadId: error };
-    await readTask(asked);
+    await readTaskAgain(asked);
     expect(readingOf(asked).get()).toMatchObject({ error, task: "", isReading: false });
   });
 });

@@ -55,8 +55,8 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
           </span>
           {messageCount >= 2 && <span className="digits text-label text-faint">{messageCount}</span>}
           {cardTitle !== undefined && (
-            <Badge tone="accent" title={cardTitle} className="min-w-12 shrink!">
-              <span className="truncate">{`Card: ${cardTitle}`}</span>
+            <Badge tone="accent" title={cardTitle}>
+              Card
             </Badge>
           )}
           <span className="digits ml-auto shrink-0 pl-1 text-label text-faint">

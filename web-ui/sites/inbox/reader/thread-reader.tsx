@@ -1,4 +1,4 @@
-import { useEffect, useId, useState } from "react";
+import { useId, useState } from "react";
 import type { InboxThread, TriageEntry } from "../../../../common/mail/inbox.js";
 import { Badge } from "../../../kit/badge.js";
 import { Button } from "../../../kit/button.js";
@@ -7,12 +7,12 @@ import { Icon } from "../../../kit/icon.js";
 import { Textarea } from "../../../kit/input.js";
 import { LinkButton } from "../../../kit/link-button.js";
 import { Spinner } from "../../../kit/loading.js";
-import { largeAnswer, rpc } from "../../../kit/rpc.js";
 import { openBoardCard } from "../../../shell/window-events.js";
 import { answeredMessage } from "../inbox-view.js";
 import { MessageStack } from "./message-stack.js";
 import { useReplyText } from "./reply-text.js";
 import { SingleMessage } from "./single-message.js";
+import type { Conversation } from "./use-conversation.js";
 
 interface ReplyBoxProps {
   thread: InboxThread;
@@ -21,35 +21,23 @@ interface ReplyBoxProps {
 }
 
 interface ThreadReaderProps extends ReplyBoxProps {
+  conversation: Conversation;
   /** What the thread has become. */
   card: TriageEntry["card"];
   listReadAt: number;
 }
 
-const FRESH_MS = 60_000;
-
 /** The open thread: what it is, room for an answer, and its messages. */
 export function ThreadReader(props: ThreadReaderProps) {
-  const { thread, card, listReadAt, onDraft, onCreateCard } = props;
+  const { thread, conversation, card, listReadAt, onDraft, onCreateCard } = props;
   const { threadId, subject, messageCount, project } = thread;
-  const conversation = rpc.inbox.thread.useQuery(
-    { threadId },
-    // A whole thread is the dearest question to Google.
-    { trpc: largeAnswer, retry: false, staleTime: FRESH_MS },
-  );
-  const { data, refetch } = conversation;
-  const isOutdated = data?.messages.every(({ messageId }) => messageId !== thread.latestMessageId) ?? false;
-  useEffect(() => {
-    // The list has heard of a newer mail. What can't be read as a whole has no messages, and is not tried again.
-    if (isOutdated && data?.messages.length) void refetch();
-  }, [isOutdated, data?.messages.length, refetch]);
   /** The threads whose senders may learn that they were read, until the screen is left. */
   const [allowed, setAllowed] = useState<ReadonlySet<string>>(new Set());
   const images = {
     areAllowed: allowed.has(threadId),
     onAllow: () => setAllowed(new Set([...allowed, threadId])),
   };
-  const messages = data?.messages ?? [];
+  const messages = conversation.data?.messages ?? [];
   return (
     <article aria-label={subject || "(no subject)"} className="flex min-w-0 flex-col gap-4 p-4">
       <header>
