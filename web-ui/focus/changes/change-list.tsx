@@ -4,13 +4,14 @@ import { ChangedFileRow, ChangeSectionRow } from "./changed-file-row.js";
 import type { ChangesPanelProps } from "./changes-panel.js";
 
 interface ChangeListProps
-  extends Pick<ChangesPanelProps, "sessionId" | "locked" | "onOpenDiff" | "onOpenFile"> {
+  extends Pick<ChangesPanelProps, "sessionId" | "locked" | "editors" | "onOpenDiff" | "onOpenFile"> {
   rows: readonly ChangeRow[];
   /** That the files are compared with, where it is a branch. */
   base?: string;
 }
 
-export function ChangeList({ sessionId, locked, onOpenDiff, onOpenFile, rows, base }: ChangeListProps) {
+export function ChangeList(props: ChangeListProps) {
+  const { sessionId, locked, editors, onOpenDiff, onOpenFile, rows, base } = props;
   return (
     <RowsInSight
       role="group"
@@ -21,7 +22,7 @@ export function ChangeList({ sessionId, locked, onOpenDiff, onOpenFile, rows, ba
       isStop={isStop}
       isBeginning={({ kind }) => kind === "file"}
       draw={(row, isHeld) => {
-        const place = { sessionId, locked, isHeld };
+        const place = { sessionId, editors, locked, isHeld };
         if (row.kind === "section") return <ChangeSectionRow {...place} row={row} />;
         const { file, opens } = row;
         const open = () => (opens === "file" ? onOpenFile(file.path) : onOpenDiff(file.path, opens, base));

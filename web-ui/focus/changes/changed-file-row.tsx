@@ -3,6 +3,7 @@ import { classNames } from "../../kit/class-names.js";
 import { type Tone, toneTextClasses } from "../../kit/tone.js";
 import { fileNameOf, folderOf } from "../model/tab-keys.js";
 import type { FileRow, SectionRow } from "./change-rows.js";
+import type { EditedTexts } from "./edited-texts.js";
 
 const tones: Partial<Record<string, Tone>> = {
   M: "warn",
@@ -30,6 +31,7 @@ const WORKING = "Claude is working";
 
 interface ChangedFileRowProps {
   sessionId: string;
+  editors: EditedTexts;
   row: FileRow;
   /** The agent works in the folder. */
   locked: boolean;
@@ -38,7 +40,7 @@ interface ChangedFileRowProps {
   onOpen: () => void;
 }
 
-export function ChangedFileRow({ sessionId, row, locked, isHeld, onOpen }: ChangedFileRowProps) {
+export function ChangedFileRow({ sessionId, editors, row, locked, isHeld, onOpen }: ChangedFileRowProps) {
   const { file, steps } = row;
   const { path, status, from, added, removed, isRepository } = file;
   const folder = folderOf(path);
@@ -97,7 +99,7 @@ export function ChangedFileRow({ sessionId, row, locked, isHeld, onOpen }: Chang
             tabIndex={tabIndex}
             title={title}
             obstacle={locked ? WORKING : null}
-            onClick={() => void run(sessionId, file)}
+            onClick={() => void run({ sessionId, editors }, file)}
             className={classNames("focus-inset min-h-6! px-1.5!", danger && "hover:text-blocked!")}
           >
             {label}
@@ -110,12 +112,13 @@ export function ChangedFileRow({ sessionId, row, locked, isHeld, onOpen }: Chang
 
 interface ChangeSectionRowProps {
   sessionId: string;
+  editors: EditedTexts;
   row: SectionRow;
   locked: boolean;
   isHeld: boolean;
 }
 
-export function ChangeSectionRow({ sessionId, row, locked, isHeld }: ChangeSectionRowProps) {
+export function ChangeSectionRow({ sessionId, editors, row, locked, isHeld }: ChangeSectionRowProps) {
   const { title, files, step } = row;
   return (
     <div className="flex h-full items-center gap-2 pr-1 pl-3">
@@ -131,7 +134,7 @@ export function ChangeSectionRow({ sessionId, row, locked, isHeld }: ChangeSecti
           tabIndex={isHeld ? 0 : -1}
           title={step.title}
           obstacle={locked ? WORKING : null}
-          onClick={() => void step.run(sessionId, files)}
+          onClick={() => void step.run({ sessionId, editors }, files)}
           className="focus-inset min-h-6! px-1.5!"
         >
           {step.label}

@@ -14,6 +14,7 @@ import { ChangeList } from "./change-list.js";
 import { uncommittedRows } from "./change-rows.js";
 import { CommitBox } from "./commit-box.js";
 import { BaseSelect, BranchChanges, SnapshotChanges } from "./compared-changes.js";
+import type { EditedTexts } from "./edited-texts.js";
 import { PullRequestPanel } from "./pull-request/pull-request-panel.js";
 import { ReviewTray } from "./review-tray.js";
 
@@ -36,14 +37,13 @@ export interface ChangesPanelProps {
   onOpenCommit: (hash: string) => void;
   onOpenFile: (path: string) => void;
   onOpenAt: (path: string, line: number, columns?: Columns) => void;
-  /** Files whose text in an editor is not saved. */
-  unsavedPaths: () => readonly string[];
+  editors: EditedTexts;
   reviewTarget: ReviewTarget;
 }
 
 /** What has changed in the working folder, and the way from there to a commit and a pull request. */
 export function ChangesPanel(props: ChangesPanelProps) {
-  const { sessionId, locked, onOpenAt, reviewTarget } = props;
+  const { sessionId, locked, onOpenAt, editors, reviewTarget } = props;
   const query = rpc.focus.git.status.useQuery(
     { sessionId },
     {
@@ -88,7 +88,7 @@ export function ChangesPanel(props: ChangesPanelProps) {
             sessionId={sessionId}
             status={status}
             locked={locked}
-            unsavedPaths={props.unsavedPaths}
+            unsavedPaths={() => editors.dirtyPaths()}
           />
           <PullRequestPanel sessionId={sessionId} branch={status.branch} locked={locked} />
         </>
@@ -109,7 +109,13 @@ export function ChangesPanel(props: ChangesPanelProps) {
       </div>
       <ReviewTray sessionId={sessionId} target={reviewTarget} onOpenAt={onOpenAt} />
       {status?.isRepo && view === "uncommitted" && (
-        <CommitBox sessionId={sessionId} status={status} locked={locked} onOpenCommit={props.onOpenCommit} />
+        <CommitBox
+          sessionId={sessionId}
+          status={status}
+          locked={locked}
+          editors={editors}
+          onOpenCommit={props.onOpenCommit}
+        />
       )}
     </div>
   );

@@ -1,8 +1,10 @@
 import { expect, it } from "vitest";
 import type { GitFileChange, GitStatus } from "../../../common/focus/git.js";
+import { subscribeDialogs } from "../../kit/dialog-queue.js";
 import { githubCompareUrl } from "../model/github-compare-url.js";
 import { uncommittedRows } from "./change-rows.js";
 import { withDraft } from "./drafts.js";
+import { confirmWithoutEdits, markerLines, markersSentence, saveEdited } from "./edited-texts.js";
 import { withRenameSources } from "./file-steps.js";
 import { type PullRequest, repairsOf, stateItems } from "./pull-request/texts.js";
 
@@ -59,4 +61,32 @@ it("says how it stands with a pull request, and what the agent can do about it",
 it("leads to the comparison of branches with odd names", () => {
   const url = githubCompareUrl("acme/shop", "main", "fix/#12?");
   expect(url).toBe("https://github.com/acme/shop/compare/main...fix%2F%2312%3F?expand=1");
+});
+
+it("stages what the editors show, and nothing when one of the files can't be saved", async () => {
+  const saved: string[] = [];
+  const opened: string[] = [];
+  const editors = {
+    dirtyPaths: () => ["a.txt", "b.txt", "full.txt"],
+    savePaths: async (paths: readonly string[]) => {
+      saved.push(...paths);
+      return paths.filter((path) => path === "full.txt");
+    },
+    openFile: (path: string) => void opened.push(path),
+  };
+  expect(await saveEdited(editors, ["a.txt", "saved.txt"])).toBe(true);
+  expect([saved, opened]).toEqual([["a.txt"], []]);
+  expect(await saveEdited(editors, ["b.txt", "full.txt"])).toBe(false);
+  expect(opened).toEqual(["full.txt"]);
+
+  expect(await confirmWithoutEdits(editors, ["saved.txt"])).toBe(true);
+  void confirmWithoutEdits(editors, ["a.txt", "saved.txt"]);
+  const questions: string[] = [];
+  subscribeDialogs((queue) => questions.push(...queue.map(({ message }) => message)))();
+  expect(questions).toEqual(["a.txt has unsaved edits that are not in this commit."]);
+});
+
+it("finds the markers that a merge has left, and no underlined heading", () => {
+  const text = "Title\n<<<<<<< HEAD\nmine\n=======\ntheirs\n>>>>>>> main\n\nHeading\n=======\n";
+  expect(markersSentence(markerLines(text))).toBe("Lines 2 and 6 are still conflict markers.");
 });

@@ -17,16 +17,18 @@ import {
   useIsDrafting,
 } from "./commit.js";
 import { useCanDraft } from "./drafts.js";
+import { confirmWithoutEdits, type EditedTexts } from "./edited-texts.js";
 
 interface CommitBoxProps {
   sessionId: string;
   status: Pick<GitStatus, "staged" | "conflicted" | "merging" | "stagedOutside">;
   /** The agent works in the folder. */
   locked: boolean;
+  editors: EditedTexts;
   onOpenCommit: (hash: string) => void;
 }
 
-export function CommitBox({ sessionId, status, locked, onOpenCommit }: CommitBoxProps) {
+export function CommitBox({ sessionId, status, locked, editors, onOpenCommit }: CommitBoxProps) {
   const { stagedOutside } = status;
   const stagedCount = status.staged.length;
   // A merge that was settled with one's own text changes no file, and waits for its commit all the same.
@@ -42,13 +44,17 @@ export function CommitBox({ sessionId, status, locked, onOpenCommit }: CommitBox
   useEffect(() => showRefusals(sessionId, setRefusal), [sessionId]);
 
   const canCommit = !locked && !isCommitting && message.trim() !== "" && (hasCommit || amend);
+  const commitStaged = async () => {
+    const staged = status.staged.map(({ path }) => path);
+    if (await confirmWithoutEdits(editors, staged)) await commit(sessionId, amend, onOpenCommit);
+  };
   const label = amend ? "Amend" : stagedCount > 0 ? `Commit ${stagedCount}` : "Commit";
   return (
     <form
       className="sticky bottom-0 z-1 flex shrink-0 flex-col gap-2 border-t border-hairline bg-surface-1 p-2"
       onSubmit={(event) => {
         event.preventDefault();
-        if (canCommit) void commit(sessionId, amend, onOpenCommit);
+        if (canCommit) void commitStaged();
       }}
     >
       <Textarea

@@ -1,14 +1,24 @@
 import type { GitFileChange } from "../../../common/focus/git.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
+import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { type EditedTexts, readMarkerLines, saveEdited } from "./edited-texts.js";
 import { runStep } from "./git-steps.js";
+import { askAboutMarkers } from "./markers-dialog.js";
+
+/** Where a step is carried out. */
+interface StepPlace {
+  sessionId: string;
+  editors: EditedTexts;
+}
 
 /** What a button does with a changed file, or with all of a section. */
 export interface FileStep<Target> {
   label: string;
   title: string;
   danger?: boolean;
-  run: (sessionId: string, target: Target) => Promise<unknown>;
+  run: (place: StepPlace, target: Target) => Promise<unknown>;
 }
 
 type Files = readonly GitFileChange[];
@@ -20,9 +30,16 @@ export function withRenameSources(files: Files): string[] {
   return [...new Set(files.flatMap(namesOf))];
 }
 
-function stage(sessionId: string, files: Files, label = "Staging", withRepositories = false) {
-  const input = { sessionId, paths: files.map(({ path }) => path), withRepositories };
-  return runStep(sessionId, label, () => server.focus.git.stage.mutate(input, longCall));
+async function stage(
+  { sessionId, editors }: StepPlace,
+  files: Files,
+  label = "Staging",
+  withRepositories = false,
+): Promise<void> {
+  const paths = files.map(({ path }) => path);
+  if (!(await saveEdited(editors, paths))) return;
+  const input = { sessionId, paths, withRepositories };
+  await runStep(sessionId, label, () => server.focus.git.stage.mutate(input, longCall));
 }
 
 /** Git says so too, but only to whoever stages it in a shell. */
@@ -34,26 +51,38 @@ export function confirmRepository(path: string): Promise<boolean> {
   );
 }
 
-async function stageRepository(sessionId: string, file: GitFileChange): Promise<void> {
-  if (await confirmRepository(file.path)) await stage(sessionId, [file], "Staging", true);
+async function stageRepository(place: StepPlace, file: GitFileChange): Promise<void> {
+  if (await confirmRepository(file.path)) await stage(place, [file], "Staging", true);
 }
 
-function unstage(sessionId: string, files: Files) {
+function unstage({ sessionId }: StepPlace, files: Files) {
   const paths = withRenameSources(files);
   return runStep(sessionId, "Unstaging", () =>
     server.focus.git.unstage.mutate({ sessionId, paths }, longCall),
   );
 }
 
-async function resolve(sessionId: string, file: GitFileChange): Promise<void> {
-  const isSure = await confirmDialog(
-    `Mark ${file.path} as resolved? Check that no conflict markers are left first.`,
-    { title: "Mark resolved", confirmLabel: "Mark resolved" },
-  );
-  if (isSure) await stage(sessionId, [file], "Marking it resolved");
+async function resolve(place: StepPlace, file: GitFileChange): Promise<void> {
+  const { path } = file;
+  // What the editor shows may be settled while the disk still has the markers.
+  if (!(await saveEdited(place.editors, [path]))) return;
+  const lines = await readMarkerLines(place.sessionId, path).catch((error: unknown) => {
+    showToast(`Could not look for conflict markers in ${path}: ${errorSentence(error)}`, "error");
+    return null;
+  });
+  if (!lines) return;
+  if (lines.length > 0) {
+    const answer = await askAboutMarkers(path, lines);
+    if (answer === "open") place.editors.openFile(path);
+    if (answer !== "mark") return;
+  } else {
+    const question = { title: "Mark resolved", confirmLabel: "Mark resolved" };
+    if (!(await confirmDialog(`Mark ${path} as resolved?`, question))) return;
+  }
+  await stage(place, [file], "Marking it resolved");
 }
 
-async function discard(sessionId: string, { path }: GitFileChange): Promise<void> {
+async function discard({ sessionId }: StepPlace, { path }: GitFileChange): Promise<void> {
   const isSure = await confirmDialog(`Discard every unstaged change to ${path}? They cannot be restored.`, {
     title: "Discard changes",
     confirmLabel: "Discard",
@@ -65,7 +94,7 @@ async function discard(sessionId: string, { path }: GitFileChange): Promise<void
   );
 }
 
-async function remove(sessionId: string, { path }: GitFileChange): Promise<void> {
+async function remove({ sessionId }: StepPlace, { path }: GitFileChange): Promise<void> {
   const isSure = await confirmDialog(`Delete ${path}? It is not tracked by Git, so it cannot be restored.`, {
     title: "Delete file",
     confirmLabel: "Delete",
@@ -89,7 +118,7 @@ export const repositorySteps: Partial<Record<string, readonly FileStep<GitFileCh
     {
       label: "Stage",
       title: "Add its present commit to the next commit",
-      run: (sessionId, file) => stage(sessionId, [file]),
+      run: (place, file) => stage(place, [file]),
     },
   ],
   untracked: [
@@ -106,7 +135,7 @@ export const sectionSteps: Record<"conflicted" | "staged" | "unstaged" | "untrac
       {
         label: "Unstage",
         title: "Take this file out of the next commit",
-        run: (sessionId, file) => unstage(sessionId, [file]),
+        run: (place, file) => unstage(place, [file]),
       },
     ],
     all: { label: "Unstage all", title: "Take every file out of the next commit", run: unstage },
@@ -116,7 +145,7 @@ export const sectionSteps: Record<"conflicted" | "staged" | "unstaged" | "untrac
       {
         label: "Stage",
         title: "Add this file to the next commit",
-        run: (sessionId, file) => stage(sessionId, [file]),
+        run: (place, file) => stage(place, [file]),
       },
       { label: "Discard", title: "Put the file back to its staged version", danger: true, run: discard },
     ],
@@ -127,7 +156,7 @@ export const sectionSteps: Record<"conflicted" | "staged" | "unstaged" | "untrac
       {
         label: "Stage",
         title: "Add this new file to the next commit",
-        run: (sessionId, file) => stage(sessionId, [file]),
+        run: (place, file) => stage(place, [file]),
       },
       { label: "Delete", title: "Delete this file; Git has no copy of it", danger: true, run: remove },
     ],

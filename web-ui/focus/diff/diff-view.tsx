@@ -10,6 +10,7 @@ import { useLanguageSupport } from "../../shell/editor/use-language-support.js";
 import { Waiting } from "../../shell/on-demand.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { type EditedTexts, saveEdited } from "../changes/edited-texts.js";
 import { confirmRepository } from "../changes/file-steps.js";
 import { runStep } from "../changes/git-steps.js";
 import { type ReviewBundle, reviewCommentExtension, setReviewComments } from "../editor/review-comments.js";
@@ -52,13 +53,13 @@ export interface DiffViewProps {
   base?: string;
   /** The agent works in the folder. */
   locked: boolean;
-  onOpenFile: (path: string) => void;
+  editors: EditedTexts;
   review?: ReviewBundle;
 }
 
 /** One file in two states, and what can be taken over or back of the difference. */
 export function DiffView(props: DiffViewProps) {
-  const { sessionId, path, compare, base, locked, onOpenFile } = props;
+  const { sessionId, path, compare, base, locked, editors } = props;
   const input = {
     sessionId,
     path,
@@ -92,6 +93,7 @@ export function DiffView(props: DiffViewProps) {
     if (question && !(await confirmDialog(question.message, { ...question, danger: true }))) return;
     const isNewRepository = kind === "stage" && state.isRepository && state.indexId === null;
     if (isNewRepository && !(await confirmRepository(path))) return;
+    if (kind === "stage" && !(await saveEdited(editors, [path]))) return;
     const { git, files, turns } = server.focus;
     const paths = { sessionId, paths: [path] };
     const ref = compare === "turn" ? compare : "session";
@@ -201,7 +203,7 @@ export function DiffView(props: DiffViewProps) {
                 {label}
               </Button>
             ))}
-          <Button type="button" variant="ghost" size="sm" onClick={() => onOpenFile(path)}>
+          <Button type="button" variant="ghost" size="sm" onClick={() => editors.openFile(path)}>
             Open file
           </Button>
           {(["side", "inline"] as const).map((choice) => (

@@ -8,6 +8,8 @@ export interface WorkspaceController {
   dirtyPaths(): string[];
   /** True when every file could be saved. */
   saveAll(): Promise<boolean>;
+  /** Gives those that could not be saved. */
+  savePaths(paths: readonly string[]): Promise<string[]>;
   /** Closes all files without saving them. */
   closeAll(): void;
   openDiff(path: string, compare: DiffKind, base?: string): void;

@@ -246,7 +246,7 @@ function OtherTab({ tab, sessionId, workspace, locked, reviewFor }: OtherTabProp
       compare={compare}
       base={base}
       locked={locked}
-      onOpenFile={(file) => workspace.openFile(file)}
+      editors={workspace}
       review={hasReview ? reviewFor(path) : undefined}
     />
   );

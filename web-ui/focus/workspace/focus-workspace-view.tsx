@@ -99,7 +99,7 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
               onOpenCommit={(hash) => workspace.openCommit(hash)}
               onRenamed={(from, to) => workspace.renamed(from, to)}
               onDeleted={(path) => workspace.deleted(path)}
-              unsavedPaths={() => workspace.dirtyPaths()}
+              editors={workspace}
               reviewTarget={props.reviewTarget}
             />
           </div>

@@ -183,12 +183,11 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   async saveAndClose(): Promise<boolean> {
     const { closing } = this.get();
     if (!closing) return true;
-    const results = await Promise.all(closing.paths.map((path) => this.buffers.save(path)));
+    const failed = await this.savePaths(closing.paths);
     this.closeNow(
-      closing.paths.filter((_, index) => results[index]),
+      closing.paths.filter((path) => !failed.includes(path)),
       closing.activate,
     );
-    const failed = closing.paths.filter((_, index) => !results[index]);
     this.change({ closing: failed.length > 0 ? { ...closing, paths: failed } : null });
     return failed.length === 0;
   }
@@ -210,8 +209,12 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   }
 
   async saveAll(): Promise<boolean> {
-    const results = await Promise.all(this.dirtyPaths().map((path) => this.buffers.save(path)));
-    return results.every(Boolean);
+    return (await this.savePaths(this.dirtyPaths())).length === 0;
+  }
+
+  async savePaths(paths: readonly string[]): Promise<string[]> {
+    const results = await Promise.all(paths.map((path) => this.buffers.save(path)));
+    return paths.filter((_, index) => !results[index]);
   }
 
   save(path: string | null): void {
