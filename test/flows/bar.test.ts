@@ -39,8 +39,14 @@ function repository() {
   return {
     repo,
     answers: {
-      "project.branches": () => ({ current: repo.current, branches }),
-      "project.gitStatus": () => ({ branch: repo.current, changedFiles: 2, insertions: 10, deletions: 0 }),
+      "project.branches": () => ({ current: repo.current, checkedOut: repo.current, branches }),
+      "project.gitStatus": () => ({
+        shape: "single",
+        branch: repo.current,
+        changedFiles: 2,
+        insertions: 10,
+        deletions: 0,
+      }),
       "project.checkoutBranch": (input: unknown) => {
         const { branch, stashFirst } = checkout.parse(input);
         if (repo.refusal && !stashFirst) throw new Error(repo.refusal);

@@ -91,16 +91,38 @@ describe("Build Tasks", () => {
         timestampSuffix: true,
       },
     };
-    expect(inputsOf(site, "board.buildTasks")).toEqual([{ slug: "a000000000000001", ...sent }]);
+    expect(inputsOf(site, "board.buildTasks")).toEqual([
+      { slug: "a000000000000001", run: expect.any(String), ...sent },
+    ]);
 
     isBroken = false;
     await choose(page, "Build Tasks");
     await submit.click();
     await page.getByText("Build Tasks finished — 1 card added to Backlog.").waitFor();
     const [first, second] = inputsOf(site, "board.buildTasks");
-    expect(second).toEqual(first);
+    expect(second).toEqual({ ...Object(first), run: expect.any(String) });
     await choose(page, "Build Tasks");
     expect(await transcript.inputValue()).toBe("");
+  });
+
+  it("tells after a reload how the run ended, and gives the text back where nobody knows", async () => {
+    const ends = [{ status: "failed", error: "The answer was cut short." }, null];
+    const { page, dialog } = await openSource("Build Tasks", {
+      "board.buildTasks": () => new Promise(() => {}),
+      "board.buildTasksState": () => ends.shift() ?? null,
+    });
+    const transcript = dialog.getByLabel("Transcript");
+    await transcript.fill("We talked.");
+    for (const notice of ["The answer was cut short.", "Build Tasks was cut off."]) {
+      await dialog.getByRole("button", { name: "Analyze & Create Tasks" }).click();
+      await dialog.waitFor({ state: "detached" });
+      await page.reload();
+      await page.getByText(notice).waitFor();
+      await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+      await choose(page, "Build Tasks");
+      expect(await transcript.inputValue()).toBe("We talked.");
+    }
+    await dialog.getByText("How this ended isn't known.").waitFor();
   });
 });
 

@@ -239,7 +239,13 @@ describe("the frame with sixty projects", () => {
     ...shelf.answers,
     "project.stats": () => Object.fromEntries(shelf.projects.map(({ id }) => [id, work])),
     "project.releaseVersions": () => Object.fromEntries(shelf.projects.map(({ id }) => [id, "v1.2.3"])),
-    "project.gitStatus": () => ({ branch: "main", changedFiles: 3, insertions: 10, deletions: 2 }),
+    "project.gitStatus": () => ({
+      shape: "single",
+      branch: "main",
+      changedFiles: 3,
+      insertions: 10,
+      deletions: 2,
+    }),
     "account.usage": () => ({
       fetchedAt: new Date().toISOString(),
       rows: [30, 80, 95].map((utilization) => ({ ...usage, key: String(utilization), utilization })),

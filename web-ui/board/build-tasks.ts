@@ -1,14 +1,17 @@
 import { useState } from "react";
+import { isObject } from "../../common/json.js";
 import { withPeriod } from "../../common/with-period.js";
 import { errorSentence } from "../kit/error-sentence.js";
 import { DraftKind } from "../kit/forms/drafts.js";
+import { crashesRead, Drawer } from "../kit/forms/drawer.js";
 import { type Draft, useDraft } from "../kit/forms/use-draft.js";
-import { longCall, type RpcInputs, server } from "../kit/rpc.js";
+import { longCall, type RpcInputs, type RpcOutputs, server } from "../kit/rpc.js";
+import { isServerRefusal } from "../kit/rpc-links.js";
 import { showToast } from "../kit/toast-store.js";
 import { refreshCards } from "../shell/cards/card-lists.js";
-import { type BuildTasksForm, newBuildTasksForm } from "./sources/build-tasks-form.js";
+import { type BuildTasksForm, END_UNKNOWN, newBuildTasksForm } from "./sources/build-tasks-form.js";
 
-export type BuildTasksInput = Omit<RpcInputs["board"]["buildTasks"], "slug">;
+export type BuildTasksInput = Omit<RpcInputs["board"]["buildTasks"], "slug" | "run">;
 
 /** By project and text. */
 const drafts = new DraftKind<BuildTasksForm>("build-tasks");
@@ -20,34 +23,96 @@ export function useBuildTasksDraft(slug: string): Draft<BuildTasksForm> {
   return useDraft(drafts, name, newBuildTasksForm());
 }
 
-/** A run takes minutes, and its text is often nowhere else. */
-function keepFailedRun(slug: string, input: BuildTasksInput): void {
-  drafts.entryOf(`${slug}/${Date.now()}`).change(newBuildTasksForm(input));
+interface SentRun {
+  id: string;
+  slug: string;
+  input: BuildTasksInput;
+}
+
+/** A run takes minutes, and its text is often nowhere else: a page that is loaded anew goes on waiting for its end. */
+const sent = new Map<string, SentRun>();
+const drawer = new Drawer("build-tasks runs", () =>
+  [...sent.values()].map((run) => ({ name: run.id, value: run })),
+);
+
+// The page is drawn only after this.
+void crashesRead.then(() => {
+  for (const left of drawer.takeAll()) if (isSentRun(left)) void waitFor(left, () => endOf(left));
+});
+
+function isSentRun(left: unknown): left is SentRun {
+  return (
+    isObject(left) &&
+    typeof left.id === "string" &&
+    typeof left.slug === "string" &&
+    isObject(left.input) &&
+    typeof left.input.transcript === "string"
+  );
 }
 
 /** Tells how it ends wherever the user is by then. */
 export async function buildTasks(slug: string, input: BuildTasksInput): Promise<void> {
   showToast("Analyzing the transcript. Cards will appear in Backlog when it finishes.");
+  const run = { id: crypto.randomUUID(), slug, input };
+  await waitFor(run, async () => {
+    try {
+      return await server.board.buildTasks.mutate({ slug, run: run.id, ...input }, longCall);
+    } catch (error) {
+      // The server may work on while the way to it is cut.
+      if (!isServerRefusal(error)) return endOf(run);
+      throw isUnknownProcedure(error) ? new Error(OUTDATED) : error;
+    }
+  });
+}
+
+async function waitFor(run: SentRun, end: () => Promise<BuiltTasks | null>): Promise<void> {
+  sent.set(run.id, run);
   try {
-    const { createdCount, missing, failure } = await server.board.buildTasks.mutate(
-      { slug, ...input },
-      longCall,
-    );
-    const count = createdCount ?? 0;
-    const noun = count === 1 ? "card" : "cards";
-    if (missing) {
-      keepFailedRun(slug, { ...input, tasks: missing });
-      const text = `Build Tasks added ${count} ${noun} to Backlog; ${missing.length} could not be made: ${failure}`;
-      showToast(`${withPeriod(text)} Open Build Tasks again to make the missing ones.`, "error", {
-        sticky: true,
-      });
-    } else
-      showToast(`Build Tasks finished — ${count} ${noun} added to Backlog.`, "success", { sticky: true });
-    void refreshCards();
+    tellEnd(run, await end());
   } catch (error) {
-    keepFailedRun(slug, input);
-    const text = isUnknownProcedure(error) ? OUTDATED : errorSentence(error, "Build Tasks failed.");
-    showToast(text, "error", { sticky: true });
+    keepFailedRun(run);
+    showToast(errorSentence(error, "Build Tasks failed."), "error", { sticky: true });
+  }
+  sent.delete(run.id);
+}
+
+type BuiltTasks = RpcOutputs["board"]["buildTasks"];
+
+function tellEnd(run: SentRun, built: BuiltTasks | null): void {
+  if (!built) {
+    keepFailedRun(run, { isEndUnknown: true });
+    showToast(`Build Tasks was cut off. ${END_UNKNOWN}`, "error", { sticky: true });
+    return;
+  }
+  const { createdCount, missing, failure } = built;
+  const count = createdCount ?? 0;
+  const noun = count === 1 ? "card" : "cards";
+  if (missing) {
+    keepFailedRun(run, { tasks: missing });
+    const text = `Build Tasks added ${count} ${noun} to Backlog; ${missing.length} could not be made: ${failure}`;
+    showToast(`${withPeriod(text)} Open Build Tasks again to make the missing ones.`, "error", {
+      sticky: true,
+    });
+  } else showToast(`Build Tasks finished — ${count} ${noun} added to Backlog.`, "success", { sticky: true });
+  void refreshCards();
+}
+
+function keepFailedRun({ slug, input }: SentRun, more: Partial<BuildTasksForm> = {}): void {
+  drafts.entryOf(`${slug}/${Date.now()}`).change({ ...newBuildTasksForm(input), ...more });
+}
+
+const ASK_AGAIN_MS = 3000;
+
+/** Asks until the run has ended, also of a server that is just starting again. Null when that knows nothing of it. */
+async function endOf({ id }: SentRun): Promise<BuiltTasks | null> {
+  for (;;) {
+    const state = await server.board.buildTasksState
+      .query({ run: id })
+      .catch((error: unknown) => (isServerRefusal(error) ? null : undefined));
+    if (state === null) return null;
+    if (state?.status === "failed") throw new Error(state.error);
+    if (state?.result) return state.result;
+    await new Promise((done) => setTimeout(done, ASK_AGAIN_MS));
   }
 }
 

@@ -1,5 +1,6 @@
 import { quoteMarkedLines } from "../../../common/memory/marked-lines.js";
 import { localDateString, localTimeString } from "../../../common/time/clock.js";
+import { type BackgroundJob, getJob, startJob } from "../../agents/background-jobs.js";
 import { chooseBase } from "../../agents/cards/choose-base.js";
 import { createCard, type NewCard } from "../../agents/cards/create-card.js";
 import { enhanceTaskPrompt } from "../../agents/text-jobs/enhance-task-prompt.js";
@@ -17,6 +18,8 @@ export interface FoundTask {
 
 export interface BuildTasksInput {
   slug: string;
+  /** The page's name for this run, by which a later page asks how it ended. */
+  run?: string;
   transcript: string;
   context?: string;
   defaults?: Partial<NewCard> & TitleOptions;
@@ -40,8 +43,31 @@ export interface BuiltTasks {
   durationMs?: number;
 }
 
+/** Null after a restart, or for a run that never arrived. */
+export type BuildTasksState = Pick<BackgroundJob<BuiltTasks>, "status" | "result" | "error"> | null;
+
+/** Goes with the job when that is forgotten. */
+const runs = new WeakMap<BackgroundJob, BackgroundJob<BuiltTasks>>();
+const jobOf = (run: string) => `build tasks ${run}`;
+
 /** Makes cards of what people agreed to do in a meeting. The agent reads the transcript, which takes minutes. */
-export async function buildTasks(ctx: ServerContext, input: BuildTasksInput): Promise<BuiltTasks> {
+export function buildTasks(ctx: ServerContext, input: BuildTasksInput): Promise<BuiltTasks> {
+  const work = makeTasks(ctx, input);
+  if (input.run) {
+    const job = startJob(() => work, undefined, jobOf(input.run));
+    runs.set(job, job);
+  }
+  return work;
+}
+
+/** For a page that was loaded anew while the agent read. */
+export function buildTasksState({ run }: { run: string }): BuildTasksState {
+  const job = getJob(jobOf(run));
+  const known = job && runs.get(job);
+  return known ? { status: known.status, result: known.result, error: known.error } : null;
+}
+
+async function makeTasks(ctx: ServerContext, input: BuildTasksInput): Promise<BuiltTasks> {
   const { slug: key, transcript, context, defaults = {} } = input;
   const { slug, project } = await requireProjectWithSlug(ctx, key);
   const { numberPrefix, timestampSuffix, ...card } = defaults;

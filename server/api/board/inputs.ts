@@ -137,6 +137,7 @@ export const cardQuery = project.extend({
 export const cardMoves = z.object({ sourceSlug: slug, destSlug: slug, cardIds: z.array(cardId).min(1) });
 
 export const transcript = project.extend({
+  run: text,
   transcript: z.string().min(1),
   context: text,
   defaults: z

@@ -18,7 +18,7 @@ import {
   agentRunStart,
   agentStartCard,
 } from "./agent-work.js";
-import { buildTasks, enhancePrompt } from "./build-tasks.js";
+import { buildTasks, buildTasksState, enhancePrompt } from "./build-tasks.js";
 import {
   cardAssets,
   deleteCard,
@@ -147,6 +147,9 @@ const cardProcedures = {
   syncCardToTeamwork: ofCard.mutation(({ ctx, input }) => mirrorCardByHand(ctx, input)),
   resolveFeedbackCard: ofCard.mutation(({ ctx, input }) => resolveFeedbackCard(ctx, input)),
   buildTasks: procedure.input(inputs.transcript).mutation(({ ctx, input }) => buildTasks(ctx, input)),
+  buildTasksState: procedure
+    .input(z.object({ run: z.string() }))
+    .query(({ input }) => buildTasksState(input)),
 };
 
 const commentProcedures = {

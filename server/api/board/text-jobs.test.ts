@@ -61,6 +61,19 @@ describe("buildTasks", () => {
     expect(titles).toEqual(["(1) A", "(3) C", "(2) B"]);
   });
 
+  it("tells a page that was loaded anew how its run ended", async () => {
+    const stateOf = (run: string) => site.call.buildTasksState({ run });
+    answer('[{"title": "Tax", "prompt": "Fix it"}]');
+    const built = site.call.buildTasks({ slug, transcript: "We talked.", run: "one" });
+    await vi.waitFor(async () => expect(await stateOf("one")).toMatchObject({ status: "running" }));
+    const result = await built;
+    expect(await stateOf("one")).toEqual({ status: "done", result });
+    answer("{}");
+    await expect(site.call.buildTasks({ slug, transcript: "We talked.", run: "two" })).rejects.toThrow();
+    expect(await stateOf("two")).toMatchObject({ status: "failed", error: expect.stringContaining("array") });
+    expect(await stateOf("three")).toBeNull();
+  });
+
   it("says why there are no tasks", async () => {
     const input = { slug, transcript: "We talked." };
     answer("{}");

@@ -69,7 +69,7 @@ export function RunFields({ draft, slug, data, resolved, isMultiRepo }: RunField
       {!isMultiRepo && (
         <BaseBranchField
           branches={data.branches}
-          current={data.answers.branches?.current}
+          current={data.answers.branches?.checkedOut}
           value={baseBranch}
           onChange={(branch) => draft.change({ baseBranch: branch })}
         />
@@ -153,7 +153,7 @@ function AgentModelField({ models, value, onChange }: ChoiceProps & { models: Ta
 
 interface BaseBranchFieldProps extends ChoiceProps {
   branches: TaskData["branches"];
-  current: string | undefined;
+  current: string | null | undefined;
 }
 
 export function BaseBranchField({ branches, current, value, onChange }: BaseBranchFieldProps) {

@@ -4,9 +4,10 @@ import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
+import { Notice } from "../../shell/cards/notice.js";
 import { usualBase } from "../../shell/cards/usual-base.js";
 import { type BuildTasksInput, useBuildTasksDraft } from "../build-tasks.js";
-import { buildTasksInput } from "./build-tasks-form.js";
+import { buildTasksInput, END_UNKNOWN } from "./build-tasks-form.js";
 import { TaskDefaultsBox } from "./task-defaults-box.js";
 import { TranscriptField } from "./transcript-field.js";
 import { SKILLS_FRESH_MS, usualSkills } from "./usual-skills.js";
@@ -60,6 +61,7 @@ export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogPr
       }
     >
       <div className="flex flex-col gap-5">
+        {form.isEndUnknown && <Notice>{END_UNKNOWN}</Notice>}
         <p className="text-muted">
           Paste any long form information for claude to process and build into individual tasks. Examples
           include meeting transcripts, list of personal notes, or a specification list for a new feature.

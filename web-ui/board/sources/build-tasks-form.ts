@@ -25,7 +25,11 @@ export interface BuildTasksForm {
   defaults: TaskDefaults;
   /** What an earlier run has found in this text, and made no cards of. The text is not read again for them. */
   tasks?: BuildTasksInput["tasks"];
+  /** The text was sent, and nobody knows what became of it. */
+  isEndUnknown?: boolean;
 }
+
+export const END_UNKNOWN = "How this ended isn't known. Look at the board before you start it again.";
 
 /** The program's own, whatever new cards get elsewhere; or those of a run that failed. */
 export function newBuildTasksForm(failed?: BuildTasksInput): BuildTasksForm {

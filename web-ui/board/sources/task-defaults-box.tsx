@@ -67,7 +67,7 @@ function RunChoices({ slug, value, prompt, onChange }: TaskDefaultsBoxProps) {
       </Field>
       <BaseBranchField
         branches={branches?.branches ?? []}
-        current={branches?.current}
+        current={branches?.checkedOut}
         value={value.baseRef}
         onChange={(baseRef) => onChange({ baseRef })}
       />

@@ -1,3 +1,4 @@
+import { WITHOUT_GIT } from "../../../common/without-git.js";
 import { counted } from "../../kit/counted.js";
 import { Icon } from "../../kit/icon.js";
 import { useReadFailure } from "../../kit/read-failure.js";
@@ -20,7 +21,8 @@ export function WorkingChangesSummary({ slug }: { slug: string }) {
       <PanelNote isLoading>Loading...</PanelNote>
     );
   }
-  const { changedFiles, insertions, deletions } = changes;
+  const { shape, changedFiles, insertions, deletions } = changes;
+  if (shape === "none") return <PanelNote>{WITHOUT_GIT}</PanelNote>;
   if (changedFiles === 0) {
     return (
       <p className="flex items-center justify-center gap-1.5 px-3 py-2 text-label text-muted">

@@ -96,13 +96,13 @@ function ChoiceField<Value extends string>({ label, choices, value, onChange }: 
 }
 
 function BaseBranchField({ open: { slug, edits }, card }: CardFieldsProps) {
-  const { current, branches = [] } = rpc.project.branches.useQuery({ slug }).data ?? {};
+  const { checkedOut, branches = [] } = rpc.project.branches.useQuery({ slug }).data ?? {};
   const { baseRef } = card;
   return (
     <Field label="Base Branch">
       <Select value={baseRef} onChange={({ target }) => edits.choose({ baseRef: target.value })}>
         {!branches.some(({ name }) => name === baseRef) && <option value={baseRef}>{baseRef}</option>}
-        {branchOptions(branches, current)}
+        {branchOptions(branches, checkedOut)}
       </Select>
     </Field>
   );

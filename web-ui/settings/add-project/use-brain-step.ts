@@ -81,7 +81,8 @@ export function useBrainStep(
   const offersJoin = isCloudOn;
   const offersCreate = files?.kind === "existing" && !matched;
 
-  const [draft, change] = useBrainDraft(JSON.stringify([files, matched?.slug, isCloudOn]), {
+  const basis = JSON.stringify([files, matched?.slug, isCloudOn]);
+  const [draft, change] = useBrainDraft(basis, {
     choice: matched || !offersCreate ? "join" : "create",
     slug: matched?.slug ?? null,
     search: "",
@@ -91,7 +92,7 @@ export function useBrainStep(
   });
   const chosen = teamProjects.find(({ slug }) => slug === draft.slug) ?? null;
   const join = useJoinVerdict(chosen, files);
-  const registration = useRegistration(onRegistered);
+  const registration = useRegistration(`${draft.choice} ${basis}`, onRegistered);
 
   const name = draft.name.trim() || (files?.kind === "existing" ? folderName(files.path) : "");
   const isShared = isCloudOn && draft.cloudSync;
@@ -162,10 +163,16 @@ function useJoinVerdict(
   };
 }
 
-function useRegistration(onRegistered: (project: RegisteredProject) => void) {
+/** `wish` names what would be tried now: an attempt at something else says nothing about it. */
+function useRegistration(wish: string, onRegistered: (project: RegisteredProject) => void) {
   const cache = rpc.useUtils();
   const isOpen = useIsShown();
   const [failure, setFailure] = useState<string | null>(null);
+  const [tried, setTried] = useState("");
+  const begin = () => {
+    setFailure(null);
+    setTried(wish);
+  };
   const outcome = {
     onDone: () => cache.project.list.invalidate(),
     onFailed(error: unknown) {
@@ -185,10 +192,10 @@ function useRegistration(onRegistered: (project: RegisteredProject) => void) {
   });
   return {
     isBusy: joining.isBusy || adding.isBusy,
-    failure,
+    failure: tried === wish ? failure : null,
     forgetFailure: () => setFailure(null),
     join(input: Parameters<typeof joining.run>[0]) {
-      setFailure(null);
+      begin();
       joining.run(input, ({ id, slug, browseOnly }) =>
         onRegistered({
           id: id ?? slug,
@@ -201,7 +208,7 @@ function useRegistration(onRegistered: (project: RegisteredProject) => void) {
       );
     },
     create(input: Parameters<typeof adding.run>[0]) {
-      setFailure(null);
+      begin();
       adding.run(input, ({ id, slug, cloudSynced, cloudError, draftsInstructions }) =>
         onRegistered({ id, slug, browseOnly: false, cloudSynced, cloudError, draftsInstructions }),
       );

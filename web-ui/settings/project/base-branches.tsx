@@ -51,7 +51,7 @@ function OneRepository({ project }: ProjectGroupProps) {
             label="Default base branch"
             isLabelHidden
             value={draft.value.baseRef}
-            current={listing.current}
+            current={listing.checkedOut ?? undefined}
             branches={listing.branches.filter(({ isRemote }) => !isRemote).map(({ name }) => name)}
             onChange={(baseRef) => draft.change({ baseRef })}
           />

@@ -10,12 +10,14 @@ export interface Branch extends VersionedBranch {
 }
 
 export interface BranchList {
-  /** What is checked out; "main" where that is no branch. */
+  /** What new work begins from: what is checked out, and "main" where that is no branch. */
   current: string;
+  /** Null where "current" is only a guess. */
+  checkedOut: string | null;
   branches: Branch[];
 }
 
-const NONE: BranchList = { current: "main", branches: [] };
+const NONE: BranchList = { current: "main", checkedOut: null, branches: [] };
 
 export async function listProjectBranches(
   ctx: Pick<ServerContext, "registry">,
@@ -31,6 +33,7 @@ export async function listProjectBranches(
     const refs = rows.filter(([name, , target]) => name && !target);
     const branches = refs.map(([name = ""]): Branch => ({ name, isRemote: name.startsWith("origin/") }));
     await annotateBranchVersions(repoPath, branches);
-    return { current: refs.find(([, mark]) => mark === "*")?.[0] ?? NONE.current, branches };
+    const checkedOut = refs.find(([, mark]) => mark === "*")?.[0] ?? null;
+    return { current: checkedOut ?? NONE.current, checkedOut, branches };
   });
 }

@@ -35,6 +35,7 @@ describe("the views of a repository", () => {
     await add(await makeRepo({ origin: true, run: [...run, "commit --quiet --message=x"] }));
     expect(await project.branches({ slug })).toEqual({
       current: "empty",
+      checkedOut: "empty",
       branches: [
         { name: "a|b", isRemote: false, version: "v1.0.0" },
         { name: "empty", isRemote: false },
@@ -139,6 +140,7 @@ describe("the views of a repository", () => {
     await writeFile(join(repo, "new"), "");
     await rm(join(repo, "b"));
     expect(await project.gitStatus({ slug })).toEqual({
+      shape: "single",
       branch,
       changedFiles: 3,
       insertions: 2,
@@ -154,18 +156,35 @@ describe("the views of a repository", () => {
       await project.gitStatus({ slug }),
       (await project.gitStats({ slug })).result,
     ];
-    const expected = [
-      { current: "main", branches: [] },
+    const expected = (shape: string | null) => [
+      { current: "main", checkedOut: null, branches: [] },
       [],
       { files: [], diff: "", truncated: false },
-      { branch: null, changedFiles: 0, insertions: 0, deletions: 0 },
+      { shape, branch: null, changedFiles: 0, insertions: 0, deletions: 0 },
       { state: "not-cloned" },
     ];
     await add("");
-    expect(await nothing()).toEqual(expected);
+    expect(await nothing()).toEqual(expected(null));
     const ctx = createServerContext(defaultConfig());
     await ctx.registry.setRepoPath(slug, await mkdtemp(join(place.tmpDir, "plain-")));
-    expect(await nothing()).toEqual(expected);
+    expect(await nothing()).toEqual(expected("none"));
+  });
+
+  it("name the branch before its first commit, and count over repositories side by side", async () => {
+    const folder = await mkdtemp(join(place.tmpDir, "several-"));
+    for (const name of ["api", "web"]) {
+      await git(place.tmpDir, "init", "--quiet", "--initial-branch=master", join(folder, name));
+      await writeFile(join(folder, name, "new"), "");
+    }
+    await add(join(folder, "api"));
+    expect(await project.gitStatus({ slug })).toMatchObject({ shape: "single", branch: "master" });
+    const ctx = createServerContext(defaultConfig());
+    await ctx.registry.setRepoPath(slug, folder);
+    expect(await project.gitStatus({ slug })).toMatchObject({
+      shape: "multi",
+      branch: null,
+      changedFiles: 2,
+    });
   });
 
   it("tell what git could not read, instead of showing nothing", async () => {

@@ -1,27 +1,47 @@
+import { join } from "node:path";
 import { type ChangeCounts, parseShortStat } from "../../../agents/git/git-log.js";
+import { type RepoShape, repoShape } from "../../../agents/git/repo-shape.js";
 import { gitRead } from "../../../agents/git/run-git.js";
 import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
 import { readGit } from "./or-nothing.js";
 
 export interface WorkingChanges extends ChangeCounts {
-  /** What is checked out; null where that is no branch, or can't be told. */
+  /** "multi": several repositories side by side, whose changes count together. Null without a folder. */
+  shape: RepoShape["kind"] | null;
+  /** What is checked out, also before its first commit. Null where that is no branch, and outside of one repository. */
   branch: string | null;
 }
 
-const NO_CHANGES: WorkingChanges = { branch: null, changedFiles: 0, insertions: 0, deletions: 0 };
+const NO_CHANGES = { branch: null, changedFiles: 0, insertions: 0, deletions: 0 };
 
 export async function workingChanges(
   ctx: Pick<ServerContext, "registry">,
   { slug }: { slug: string },
 ): Promise<WorkingChanges> {
   const { repoPath } = await requireProject(ctx, slug);
-  return readGit(repoPath, NO_CHANGES, async () => {
+  if (!repoPath) return { shape: null, ...NO_CHANGES };
+  const changes = await changesIn(repoPath);
+  if (changes) return { shape: "single", ...changes };
+  const shape = await repoShape(repoPath);
+  const sum = { ...NO_CHANGES };
+  if (shape.kind !== "multi") return { shape: "none", ...sum };
+  for (const each of await Promise.all(shape.repos.map((repo) => changesIn(join(repoPath, repo))))) {
+    sum.changedFiles += each?.changedFiles ?? 0;
+    sum.insertions += each?.insertions ?? 0;
+    sum.deletions += each?.deletions ?? 0;
+  }
+  return { shape: "multi", ...sum };
+}
+
+/** Null for a folder that no repository holds. */
+function changesIn(folder: string): Promise<Omit<WorkingChanges, "shape"> | null> {
+  return readGit(folder, null, async () => {
     const status = ["status", "--porcelain=v1", "--branch", "--no-ahead-behind"];
     const diff = ["diff", "--shortstat", "--no-ext-diff", "--no-textconv"];
     const [{ stdout }, { stdout: figures }] = await Promise.all([
-      gitRead(repoPath, status, { check: true }),
-      gitRead(repoPath, diff, { check: true }),
+      gitRead(folder, status, { check: true }),
+      gitRead(folder, diff, { check: true }),
     ]);
     const [head = "", ...files] = stdout.split("\n").filter(Boolean);
     // New files count too, which the figures leave out.
@@ -29,7 +49,7 @@ export async function workingChanges(
   });
 }
 
-/** Reads "## main...origin/main"; without a branch, or without a commit, a sentence stands there. */
+/** Reads "## main...origin/main" and "## No commits yet on main"; without a branch, another sentence stands there. */
 function branchOf(head: string): string | null {
-  return /^## (\S+?)(?:\.\.\.\S+(?: \[.*\])?)?$/.exec(head)?.[1] ?? null;
+  return /^## (?:No commits yet on )?(\S+?)(?:\.\.\.\S+(?: \[.*\])?)?$/.exec(head)?.[1] ?? null;
 }

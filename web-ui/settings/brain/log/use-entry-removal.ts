@@ -73,7 +73,8 @@ export function useEntryRemoval({ titleOf, onGone, onDone }: RemovalEvents): Ent
       }
     }
     setBusy(false);
-    await invalidateBrainViews({ isErased: isErase });
+    // The lists may take seconds: by then the user is at another entry.
+    void invalidateBrainViews({ isErased: isErase });
     if (went.length > 0) onGone(went.map(({ id }) => id));
     if (went.length + left.length === 0) return;
     const all = [...gone, ...went];

@@ -12,8 +12,10 @@ interface Branch {
 }
 
 interface BranchSwitcherProps {
-  current: string;
+  /** Null while no branch is checked out. */
+  current: string | null;
   branches: readonly Branch[];
+  onOpen: () => void;
   /** Also called for the current one. */
   onSelect: (name: string) => void;
   disabled: boolean;
@@ -23,7 +25,7 @@ interface BranchSwitcherProps {
 }
 
 export function BranchSwitcher(props: BranchSwitcherProps) {
-  const { current, branches, onSelect, disabled, button, className } = props;
+  const { current, branches, onOpen, onSelect, disabled, button, className } = props;
   const [isOpen, setOpen] = useState(false);
   return (
     <>
@@ -35,14 +37,18 @@ export function BranchSwitcher(props: BranchSwitcherProps) {
         aria-expanded={isOpen}
         // Truly disabled, it would lose the focus that it has just got back.
         aria-disabled={disabled}
-        onClick={() => disabled || setOpen(!isOpen)}
+        onClick={() => {
+          if (disabled) return;
+          if (!isOpen) onOpen();
+          setOpen(!isOpen);
+        }}
         className={classNames(
           "flex h-7 min-w-0 items-center gap-1.5 rounded-control px-2 text-muted transition-colors hover:bg-surface-2 hover:text-ink",
           className,
         )}
       >
         <Icon name="branch" className="size-3.5!" />
-        <span className="min-w-0 truncate font-mono text-label text-ink">{current}</span>
+        <span className="min-w-0 truncate font-mono text-label text-ink">{current ?? "No branch"}</span>
         {disabled ? <Spinner className="size-3" /> : <Icon name="chevron-down" className="size-3!" />}
       </button>
       {isOpen && (
@@ -63,7 +69,7 @@ export function BranchSwitcher(props: BranchSwitcherProps) {
 }
 
 interface BranchListProps {
-  current: string;
+  current: string | null;
   branches: readonly Branch[];
   onPick: (name: string) => void;
 }

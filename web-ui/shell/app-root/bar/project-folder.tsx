@@ -28,7 +28,8 @@ const growth = {
 
 /** Which folder and branch the user works in, as items of the bar. */
 export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps) {
-  const { branches, status, notice, isBusy, clearNotice, switchTo, stashAndSwitch } = useBranchSwitch(slug);
+  const { branches, readBranches, status, notice, isBusy, clearNotice, switchTo, stashAndSwitch } =
+    useBranchSwitch(slug);
   const { leading, name } = splitFolder(repoPath);
   const switcher = useRef<HTMLButtonElement>(null);
   // In a short bar there is no room for all, and the notice needs an answer.
@@ -54,10 +55,11 @@ export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps
           </span>
         </>
       )}
-      {name && branches?.current && (
+      {name && status?.shape === "single" && (
         <BranchSwitcher
-          current={branches.current}
-          branches={branches.branches}
+          current={status.branch}
+          branches={branches}
+          onOpen={readBranches}
           disabled={isBusy}
           onSelect={switchTo}
           button={switcher}

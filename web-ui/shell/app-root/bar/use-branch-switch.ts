@@ -10,16 +10,17 @@ const STATUS_POLL_MS = 10_000;
 /** The branch that the user works on in a project's folder, and the way to another. */
 export function useBranchSwitch(slug: string | null) {
   const input = slug === null ? skipToken : { slug };
-  const branches = rpc.project.branches.useQuery(input).data;
+  const list = rpc.project.branches.useQuery(input);
   const status = rpc.project.gitStatus.useQuery(input, { refetchInterval: STATUS_POLL_MS }).data;
   const cache = rpc.useUtils();
   const [notice, setNotice] = useState<BranchNotice | null>(null);
 
   // A branch that was switched in a terminal shows first in the status, which is read more often.
   const actual = status?.branch;
-  const listed = branches?.current;
+  const listed = list.data?.checkedOut;
   useEffect(() => {
-    if (slug && actual && listed && actual !== listed) void cache.project.branches.invalidate({ slug });
+    if (slug && actual !== undefined && listed !== undefined && actual !== listed)
+      void cache.project.branches.invalidate({ slug });
   }, [slug, actual, listed, cache]);
 
   const checkout = useAction(rpc.project.checkoutBranch, {
@@ -32,13 +33,15 @@ export function useBranchSwitch(slug: string | null) {
       setNotice(branchSwitchFailure(errorSentence(error, "Failed to switch branch"), branch)),
   });
   return {
-    branches,
+    branches: list.data?.branches ?? [],
+    /** For a list that opens: branches are made in terminals and for cards. */
+    readBranches: () => void list.refetch(),
     status,
     notice,
     isBusy: checkout.isBusy,
     clearNotice: () => setNotice(null),
     switchTo: (branch: string) => {
-      if (!slug || branch === branches?.current) return;
+      if (!slug || branch === status?.branch) return;
       setNotice(null);
       checkout.run({ slug, branch });
     },
