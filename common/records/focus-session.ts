@@ -181,6 +181,8 @@ export const focusSessionSchema = z.object({
   subagentModel: optionalText,
   subagentModelForce: z.boolean().optional(),
   workingProjectDir: text,
+  /** Where the working folder's files come from, should somebody remove it. Counts only while it is this folder. */
+  worktree: z.object({ path: name, repo: name, branch: name }).optional(),
   claudeWorkingBaseDir: optionalText,
   localLlm: localLlmEndpointSchema.optional(),
   mcpServers: z.array(focusMcpServerSchema).default([]),

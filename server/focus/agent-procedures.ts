@@ -1,5 +1,6 @@
 import type { FocusLiveEvent } from "../../common/focus/live-events.js";
 import type { FocusSession } from "../../common/records/focus-session.js";
+import { isMissing } from "../lib/file-error.js";
 import { RpcError } from "../lib/rpc-error.js";
 import type { ChatAnswer } from "./chats/chats.js";
 import type { FocusContext } from "./context.js";
@@ -111,6 +112,7 @@ async function* eventsOf(
   try {
     yield* (await ctx.getFocusWorkspace()).events(id, workingProjectDir, signal);
   } catch (error) {
+    if (isMissing(error)) throw new RpcError("NOT_FOUND", "Working directory not found");
     const reason = error instanceof Error && error.message;
     throw new RpcError("INTERNAL_SERVER_ERROR", reason || "Cannot watch the working folder");
   }

@@ -91,6 +91,38 @@ describe("a worktree of its own", () => {
     await expect(create("x")).rejects.toThrow("This folder is not a Git repository.");
   });
 
+  it("comes back from its branch after it was removed, and keeps its name from other projects meanwhile", async () => {
+    await open();
+    const { path, branch } = await create("fix");
+    await git(path, "commit", "-q", "--allow-empty", "-m", "Half a fix");
+    const head = await git(path, "rev-parse", "HEAD");
+    await git(repo, "worktree", "remove", "--force", path);
+    expect(await app.focus.lostWorktree({ sessionId })).toBe(branch);
+
+    const shop = repo;
+    repo = await makeRepo({ place });
+    const blog = await newSession("Blog");
+    const takeName = () => app.focus.createWorktree({ sessionId: blog, name: "Fix", base: "main" });
+    const taken = "Another project has a worktree called fix. Choose another name.";
+    await expect(takeName()).rejects.toThrow(taken);
+    await app.focus.bringBackWorktree({ sessionId });
+    expect(await git(path, "rev-parse", "HEAD")).toBe(head);
+    expect(await app.focus.lostWorktree({ sessionId })).toBeNull();
+    await expect(takeName()).rejects.toThrow(taken);
+
+    await git(shop, "worktree", "remove", "--force", path);
+    await git(repo, "worktree", "add", "-q", "-b", "theirs", path);
+    await expect(app.focus.bringBackWorktree({ sessionId })).rejects.toThrow(
+      "belongs to another repository now",
+    );
+    await git(repo, "worktree", "remove", "--force", path);
+    await git(shop, "worktree", "prune");
+    await git(shop, "branch", "-q", "-D", branch);
+    await expect(app.focus.bringBackWorktree({ sessionId })).rejects.toThrow(
+      `its branch ${branch} is gone as well`,
+    );
+  });
+
   it("is left alone by a session that was started while it was being made", async () => {
     await open();
     const manager = await ctx.getFocusManager();

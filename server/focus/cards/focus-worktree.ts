@@ -1,10 +1,10 @@
 import { join } from "node:path";
+import type { FocusSession } from "../../../common/records/focus-session.js";
 import { slugify } from "../../../common/slug.js";
-import { GitCommandError } from "../../agents/git/git-call.js";
 import { readRefs } from "../../agents/git/read-refs.js";
-import { addTaskWorktree } from "../../agents/git/worktrees.js";
 import { getFocusWorktreesDir } from "../../store/paths.js";
 import { askGit } from "../git/ask-git.js";
+import { addWorktree, isTakenElsewhere } from "./own-worktree.js";
 
 export interface FocusWorktree {
   path: string;
@@ -17,6 +17,7 @@ const MAX_SLUG_CHARACTERS = 40;
 export async function createFocusWorktree(
   folder: string,
   { name, base }: { name: string; base: string },
+  others: readonly FocusSession[],
   root = getFocusWorktreesDir(),
 ): Promise<FocusWorktree> {
   const top = await askGit(folder, ["rev-parse", "--show-toplevel"], 5_000);
@@ -28,11 +29,8 @@ export async function createFocusWorktree(
 
   const slug = slugify(name).slice(0, MAX_SLUG_CHARACTERS).replace(/-+$/, "") || "session";
   const worktree = { path: join(root, slug), branch: `focus/${slug}` };
-  try {
-    await addTaskWorktree(repo, { ...worktree, baseRef: base });
-  } catch (error) {
-    if (!(error instanceof GitCommandError)) throw error;
-    throw new Error(error.stderr.trim() || "git worktree add failed");
-  }
+  if (await isTakenElsewhere(repo, worktree, others))
+    throw new Error(`Another project has a worktree called ${slug}. Choose another name.`);
+  await addWorktree(repo, { ...worktree, baseRef: base });
   return worktree;
 }

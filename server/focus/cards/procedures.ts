@@ -4,10 +4,11 @@ import { MAX_BRANCH_NAME, MAX_WORKTREE_NAME } from "../../../common/field-limits
 import { entryExists } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";
-import { edited, focusSession, withFileErrors } from "../guards.js";
+import { asRefusal, edited, focusSession, withFileErrors } from "../guards.js";
 import { onSession, procedure } from "../input.js";
 import { createFocusWorktree, type FocusWorktree } from "./focus-worktree.js";
 import { cardWasLetGo } from "./let-card-go.js";
+import { keepWorktree, lostWorktree, noteWorktree } from "./own-worktree.js";
 import { adoptCard, completeTrackedCard, linkCard } from "./track-card.js";
 
 const onProject = onSession.input(
@@ -25,6 +26,15 @@ export const cardProcedures = {
       }),
     )
     .mutation(({ ctx, input }) => moveToWorktree(ctx, input)),
+  /** The branch of a worktree that was removed; null while it is there. */
+  lostWorktree: onSession.query(async ({ ctx, input }) => {
+    const session = await (await ctx.getFocusStore()).get(input.sessionId);
+    return session && lostWorktree(session);
+  }),
+  bringBackWorktree: onSession.mutation(async ({ ctx, input }) => {
+    const session = await focusSession(ctx, input.sessionId);
+    await asRefusal(() => keepWorktree(session));
+  }),
   linkCard: onProject
     .input(z.object({ newCardTitle: z.string().min(1) }))
     .mutation(({ ctx, input }) => linkCard(ctx, input)),
@@ -57,11 +67,13 @@ async function moveToWorktree(
   { sessionId, ...wanted }: { sessionId: string; name: string; base: string },
 ): Promise<FocusWorktree> {
   const { workingProjectDir } = await endedSession(ctx, sessionId);
-  const worktree = await withFileErrors(() => createFocusWorktree(workingProjectDir, wanted));
+  const store = await ctx.getFocusStore();
+  const others = (await store.list()).filter(({ id }) => id !== sessionId);
+  const worktree = await withFileErrors(() => createFocusWorktree(workingProjectDir, wanted, others));
   return (await ctx.getFocusManager()).inTurn(sessionId, async () => {
     // Making the files may have taken minutes, and the session may run by now, in its old folder.
     await endedSession(ctx, sessionId);
-    await (await ctx.getFocusStore()).updateSetup(sessionId, { workingProjectDir: worktree.path });
+    await noteWorktree(store, await store.updateSetup(sessionId, { workingProjectDir: worktree.path }));
     return worktree;
   });
 }

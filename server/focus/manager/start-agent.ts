@@ -9,6 +9,7 @@ import { isWrittenByTeam } from "../../agents/session/written-by-team.js";
 import { logFailure } from "../../lib/log.js";
 import { recordAudit } from "../../store/cloud/audit.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
+import { noteWorktree } from "../cards/own-worktree.js";
 import { buildFocusClaudeArgs, type SpawnMode } from "./agent-command.js";
 import { beforeEnd, EndedBeforeStartError } from "./agent-lives.js";
 import { followConversation, forgetUnspoken, resumableConversations } from "./conversations.js";
@@ -141,6 +142,8 @@ async function withConversation(
 async function noteStart({ store, cards }: ManagerParts, session: FocusSession): Promise<void> {
   await store.setSpawnedAt(session.id, new Date().toISOString());
   await store.openTimeEntry(session.id);
+  // For sessions that moved there before this was noted, and for an agent that has changed the branch.
+  await noteWorktree(store, session).catch(() => undefined);
   void cards.takeTrackedCard(session);
 }
 

@@ -2,9 +2,12 @@ import type { FocusSession, FocusSetupPatch } from "../../../common/records/focu
 import { isFolder } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { typedFolder } from "../../lib/typed-folder.js";
+import { keepWorktree } from "../cards/own-worktree.js";
 
-/** The folder that a session's programs run in. */
-export async function requireWorkingFolder({ workingProjectDir }: FocusSession): Promise<string> {
+/** The folder that a session's programs run in. A worktree that somebody has removed comes back. */
+export async function requireWorkingFolder(session: FocusSession): Promise<string> {
+  await keepWorktree(session);
+  const { workingProjectDir } = session;
   if (workingProjectDir === "" || !(await isFolder(workingProjectDir)))
     throw new Error("Working project directory does not exist");
   return workingProjectDir;

@@ -4,6 +4,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
+import { refusalCode } from "../../shell/refusal.js";
 
 export interface LiveState {
   turn: FocusTurnState;
@@ -72,7 +73,8 @@ class LiveFeed extends KeptState<LiveState> {
 
   private fail(error: unknown): void {
     console.warn("Plenara: Focus live feed error", error);
-    if (!this.isFailureTold) {
+    // Whoever lists the files says that their folder is gone.
+    if (!this.isFailureTold && refusalCode(error) !== "NOT_FOUND") {
       this.isFailureTold = true;
       showToast(`The live view stopped (${errorSentence(error)}); it reconnects on its own.`, "error");
     }

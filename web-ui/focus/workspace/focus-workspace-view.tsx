@@ -12,6 +12,7 @@ import { onLiveEvent, useLiveFolder, useLiveState } from "../session/live-feed.j
 import { type DiskComparison, DiskComparisonDialog, readComparison } from "./compare-with-disk.js";
 import type { WorkspaceSlot } from "./controller.js";
 import { EditorPane } from "./editor-pane.js";
+import { LostWorktreeNotice, useLostWorktree } from "./lost-worktree-notice.js";
 import { OpenFileDialog } from "./open-file-dialog.js";
 import { ReviewCommentDialog } from "./review-comment-dialog.js";
 import { useReviews } from "./reviews.js";
@@ -51,6 +52,7 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
   const [isPicking, setPicking] = useState(false);
   const [comparison, setComparison] = useState<DiskComparison | null>(null);
   const { reviewFor, dialog } = useReviews(sessionId, folder, workspace, live.paths);
+  const lostBranch = useLostWorktree(sessionId, folder);
   useLiveFolder(sessionId, folder);
   useFolderRefresh(sessionId);
   useImperativeHandle(slot, () => workspace, [workspace]);
@@ -76,8 +78,9 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
       <FolderTrustNotice folder={folder} />
+      {lostBranch !== null && <LostWorktreeNotice sessionId={sessionId} branch={lostBranch} />}
       <div className="flex min-h-0 min-w-0 flex-1">
-        {folder !== "" && (
+        {folder !== "" && lostBranch === null && (
           <div className="contents" onPointerDown={workspace.noteMove} onWheel={workspace.noteMove}>
             <ExplorerSidebar
               key={folder}

@@ -1,0 +1,95 @@
+import { basename, dirname, resolve } from "node:path";
+import type { FocusSession } from "../../../common/records/focus-session.js";
+import { GitCommandError } from "../../agents/git/git-call.js";
+import { refExists } from "../../agents/git/refs.js";
+import { worktreeExists } from "../../agents/git/worktree-place.js";
+import { addTaskWorktree, type TaskWorktree } from "../../agents/git/worktrees.js";
+import { isWorktreeThere } from "../../agents/git/worktrees-folder.js";
+import { isFolder } from "../../lib/file-there.js";
+import { getFocusWorktreesDir } from "../../store/paths.js";
+import { askGit } from "../git/ask-git.js";
+import { currentBranchOf } from "../lists/branch-info.js";
+import type { FocusSessionStore } from "../store/focus-session-store.js";
+import { realPathOr } from "../watch/too-broad.js";
+
+type SessionWorktree = NonNullable<FocusSession["worktree"]>;
+
+/** The repository that a folder belongs to, the same for all of its worktrees. Null where there is none. */
+async function repositoryOf(folder: string): Promise<string | null> {
+  const { code, stdout } = await askGit(folder, ["rev-parse", "--git-common-dir"], 5_000);
+  if (code !== 0) return null;
+  const dir = await realPathOr(resolve(folder, stdout.replace(/\n$/, "")));
+  return basename(dir) === ".git" ? dirname(dir) : dir;
+}
+
+/** Remembers where a session's worktree comes from. Other folders are nobody's to make anew. */
+export async function noteWorktree(
+  store: Pick<FocusSessionStore, "mutate">,
+  { id, workingProjectDir: path, worktree: known }: FocusSession,
+): Promise<void> {
+  if (path === "" || dirname(path) !== getFocusWorktreesDir()) return;
+  const [repo, branch] = await Promise.all([repositoryOf(path), currentBranchOf(path)]);
+  if (!repo || !branch) return;
+  if (known?.path === path && known.repo === repo && known.branch === branch) return;
+  await store.mutate(id, (session) => {
+    session.worktree = { path, repo, branch };
+  });
+}
+
+function ownWorktree({ workingProjectDir, worktree }: FocusSession): SessionWorktree | null {
+  return worktree && worktree.path === workingProjectDir ? worktree : null;
+}
+
+/** The branch that holds the work of a session whose worktree was removed; null while all is well. */
+export async function lostWorktree(session: FocusSession): Promise<string | null> {
+  const worktree = ownWorktree(session);
+  return worktree && !(await isWorktreeThere(worktree.path)) ? worktree.branch : null;
+}
+
+/** Makes a session's worktree anew when somebody has removed it. Fails where another project's has taken its place. */
+export async function keepWorktree(session: FocusSession): Promise<void> {
+  const worktree = ownWorktree(session);
+  if (!worktree) return;
+  const { path, repo, branch } = worktree;
+  // A repository that was moved is still the same one.
+  const isRepoThere = await isFolder(repo);
+  if (await worktreeExists(path)) {
+    const owner = isRepoThere ? await repositoryOf(path) : null;
+    if (owner === null || owner === repo) return;
+    throw new Error(`${path} belongs to another repository now. Choose another working folder.`);
+  }
+  if (!isRepoThere) throw new Error(`This session's worktree was removed, and ${repo} is not there.`);
+  if (!(await refExists(repo, `refs/heads/${branch}`)))
+    throw new Error(`This session's worktree was removed, and its branch ${branch} is gone as well.`);
+  await addWorktree(repo, { path, branch, baseRef: "" });
+}
+
+/** What git refuses, it refuses in its own words. */
+export async function addWorktree(repo: string, worktree: TaskWorktree): Promise<void> {
+  try {
+    await addTaskWorktree(repo, worktree);
+  } catch (error) {
+    if (!(error instanceof GitCommandError)) throw error;
+    throw new Error(error.stderr.trim() || "git worktree add failed");
+  }
+}
+
+/** All projects share one set of names, and a removed worktree keeps its name as long as its session may want it back. */
+export async function isTakenElsewhere(
+  repo: string,
+  { path, branch }: Pick<SessionWorktree, "path" | "branch">,
+  others: readonly FocusSession[],
+): Promise<boolean> {
+  const home = await repositoryOf(repo);
+  if (await worktreeExists(path)) {
+    const owner = await repositoryOf(path);
+    return owner !== null && owner !== home;
+  }
+  const waiting = others.filter(({ workingProjectDir }) => workingProjectDir === path);
+  if (waiting.length === 0) return false;
+  const isOurs = await refExists(repo, `refs/heads/${branch}`);
+  return waiting.some((session) => {
+    const worktree = ownWorktree(session);
+    return worktree ? worktree.repo !== home : !isOurs;
+  });
+}
