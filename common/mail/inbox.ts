@@ -21,6 +21,8 @@ export interface ThreadSummary {
   unread: boolean;
   lastFromMe: boolean;
   hasDraft: boolean;
+  /** The messages of its drafts. */
+  draftMessageIds?: string[];
 }
 
 export interface ThreadProject {
@@ -48,13 +50,22 @@ export interface TriageEntry {
   card?: { slug: string; cardId: string; title: string };
   /** The user made the card by hand. */
   converted?: boolean;
-  /** Written into the thread, as it was then. */
-  draft?: {
-    draftId: string;
-    bodyHash: string;
-    /** Gmail gives a draft another one with each change. Older entries have none. */
-    messageId?: string;
-  };
+  /** Written into the thread by a bulk run, as it was then, and seen by nobody yet. */
+  draft?:
+    | {
+        draftId: string;
+        bodyHash: string;
+        /** Gmail gives a draft another one with each change. Older entries have none. */
+        messageId?: string;
+      }
+    | undefined;
+  /** The drafts that somebody has read and saved, as they were then, the newest last. */
+  answers?: SavedAnswer[];
+}
+
+export interface SavedAnswer {
+  draftId: string;
+  messageId?: string | undefined;
 }
 
 export interface InboxPage {

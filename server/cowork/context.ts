@@ -105,8 +105,11 @@ export interface MailDrafts {
   /** Into Gmail's drafts. Never fails: the answer says how it went. */
   saveGmailDraft(
     draft: EmailDraft,
-    /** Gives way, unless the user has changed it in Gmail. */
-    earlier?: { draftId: string; messageId: string | undefined; mayBeChanged: boolean },
+    options?: {
+      /** Gives way, unless the user has changed it in Gmail. */
+      earlier?: { draftId: string; messageId?: string | undefined } | undefined;
+      mayReplaceChanged?: boolean | undefined;
+    },
   ): Promise<
     | { ok: true; id: string; messageId?: string | undefined }
     | { ok: false; error: string; isChanged?: boolean | undefined }

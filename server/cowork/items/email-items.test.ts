@@ -66,6 +66,32 @@ it("saves an answer as the user corrected it, in its thread and for its person",
   expect(google.drafts.size).toBe(1);
 });
 
+it("leaves one draft of an answer that is drafted three times, and one for each of two people", async () => {
+  const { google } = box;
+  box.receive("t", "Ann <ann@client.example>", "Can you?");
+  answer(draft);
+  const save = async (part: object = {}) => {
+    const item = await app.runEmail({ mode: "reply", threadId: "t", messageId: "t", instruction: "Say yes" });
+    const written = { to: "ann@client.example", subject: "Re", body: "Yes.", threadId: "t", ...part };
+    await app.updateEmailDraft({ id: item.id, draft: written });
+    return app.saveEmailDraft({ id: item.id });
+  };
+  google.drafts.create("To: ann@client.example\r\n\r\nBegun in Gmail", "t");
+  await save();
+  await save({ to: "Bob <bob@client.example>" });
+  await save({ to: "Ann <ANN@client.example>" });
+  await save({ body: "Yes, on Monday." });
+  expect(google.drafts.size).toBe(3);
+  expect(google.drafts.get("draft-1")).toContain("Begun in Gmail");
+  expect(await messageBodyText(partOf(google.drafts.get("draft-2") ?? ""))).toBe("Yes, on Monday.");
+  expect(await save({ to: "not an address" })).toMatchObject({
+    status: "failed",
+    error: '"not an address" is not an email address.',
+  });
+  google.drafts.edit("draft-2", google.drafts.get("draft-2") ?? "");
+  await expect(save()).rejects.toMatchObject({ code: "CONFLICT" });
+});
+
 it.each([
   ["the draft's subject", { body: "B", subject: "Offer" }, {}, "Email · Offer"],
   ["whom it goes to", { body: "B" }, { to: "ann@client.example" }, "Email · ann@client.example"],

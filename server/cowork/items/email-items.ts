@@ -81,10 +81,9 @@ export function saveEmailDraft(
   { id, mayReplaceChanged = false }: { id: string; mayReplaceChanged?: boolean | undefined },
 ): Promise<Item> {
   return handOver(ctx, id, "saveEmailDraft", async (draft, { gmailDraftId, gmailDraftMessageId } = {}) => {
-    if (typeof gmailDraftId !== "string") return ctx.mailDrafts.saveGmailDraft(draft);
     const messageId = typeof gmailDraftMessageId === "string" ? gmailDraftMessageId : undefined;
-    const earlier = { draftId: gmailDraftId, messageId, mayBeChanged: mayReplaceChanged };
-    const outcome = await ctx.mailDrafts.saveGmailDraft(draft, earlier);
+    const earlier = typeof gmailDraftId === "string" ? { draftId: gmailDraftId, messageId } : undefined;
+    const outcome = await ctx.mailDrafts.saveGmailDraft(draft, { earlier, mayReplaceChanged });
     if (!outcome.ok && outcome.isChanged) {
       throw new RpcError("CONFLICT", outcome.error, { type: DRAFT_CHANGED });
     }

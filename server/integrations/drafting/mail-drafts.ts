@@ -1,6 +1,6 @@
 import type { EmailDraft, MailToDraft } from "../../../common/mail/email-draft.js";
 import type { AgentsContext } from "../../agents/context.js";
-import type { EarlierDraft } from "./save-draft.js";
+import type { SaveOptions } from "./save-draft.js";
 
 /** The drafting of mails, for neighbours that can't import it. It loads when somebody asks for a draft. */
 export function createMailDrafts(context: () => AgentsContext) {
@@ -9,9 +9,9 @@ export function createMailDrafts(context: () => AgentsContext) {
       const { generateEmailDraft } = await import("./generate-draft.js");
       return generateEmailDraft(context(), mail);
     },
-    async saveGmailDraft(draft: EmailDraft, earlier?: EarlierDraft) {
+    async saveGmailDraft(draft: EmailDraft, options?: SaveOptions) {
       const { saveGmailDraft } = await import("./save-draft.js");
-      return saveGmailDraft(context(), draft, earlier);
+      return saveGmailDraft(context(), draft, options);
     },
     async projectsOfClients(to: string): Promise<string[]> {
       const { projectsOfClients } = await import("../inbox/project-clients.js");

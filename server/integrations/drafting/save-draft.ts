@@ -1,30 +1,42 @@
+import { ownValue } from "../../../common/json.js";
 import type { EmailDraft } from "../../../common/mail/email-draft.js";
+import type { SavedAnswer } from "../../../common/mail/inbox.js";
 import type { AgentsContext } from "../../agents/context.js";
-import { errorMessage, log } from "../../lib/log.js";
-import { getMailProvider, type MailProvider } from "../mail/mail-provider.js";
+import { errorMessage, log, logFailure } from "../../lib/log.js";
+import { patchTriage, readTriage } from "../inbox/triage.js";
+import { parseAddressList } from "../mail/address-list.js";
+import { type DraftInGmail, getMailProvider, type MailProvider } from "../mail/mail-provider.js";
 
-/** What the same mail was saved as before. */
-export interface EarlierDraft {
-  draftId: string;
-  /** Gmail gives a draft another one with each change. Unknown for older ones. */
-  messageId: string | undefined;
+export interface SaveOptions {
+  /** What the same mail was saved as before. */
+  earlier?: SavedAnswer | undefined;
   /** The user has agreed to lose what they changed in Gmail. */
-  mayBeChanged: boolean;
+  mayReplaceChanged?: boolean | undefined;
 }
 
 type Saved =
   | { ok: true; id: string; messageId?: string | undefined }
   | { ok: false; error: string; isChanged?: boolean };
 
-/** Saves a draft in the user's Gmail, where it waits to be sent. Never fails: the answer says how it went. */
+/** More than anybody answers to different people of one thread. */
+const MAX_NOTED_ANSWERS = 10;
+
+/**
+ * Saves a draft in the user's Gmail, where it waits to be sent. It takes the place of an earlier one of the same mail,
+ * or of the same answer: the wrong one would be as easily sent. Never fails: the answer says how it went.
+ */
 export async function saveGmailDraft(
   { config }: Pick<AgentsContext, "config">,
   draft: EmailDraft,
-  earlier?: EarlierDraft,
+  options: SaveOptions = {},
 ): Promise<Saved> {
+  const { to } = draft;
+  if (to.trim() && parseAddressList(to).length === 0) {
+    return { ok: false, error: `"${to.trim()}" is not an email address.` };
+  }
   try {
     const provider = getMailProvider(config);
-    const place = earlier ? await placeOf(provider, earlier) : "gone";
+    const place = await placeFor(provider, draft, options);
     if (place === "changed") {
       return {
         ok: false,
@@ -32,12 +44,16 @@ export async function saveGmailDraft(
         isChanged: true,
       };
     }
-    const answer =
-      earlier && place === "free"
-        ? await provider.updateDraft(earlier.draftId, draft)
-        : await provider.draftReply(draft);
+    const answer = place ? await provider.updateDraft(place.id, draft) : await provider.draftReply(draft);
     if ("error" in answer) throw new Error(answer.error);
-    return { ok: true, id: answer.draftId, messageId: answer.messageId };
+    const { draftId, messageId } = answer;
+    if (draft.threadId) {
+      // The draft is there. Whoever heard of a failure would save another one.
+      await noteAnswer(provider, draft.threadId, { draftId, messageId }).catch((error: unknown) =>
+        logFailure("coworker.saveGmailDraft", "could not note the draft on its thread", error),
+      );
+    }
+    return { ok: true, id: draftId, messageId };
   } catch (failure) {
     const error = errorMessage(failure);
     log("coworker.saveGmailDraft", `action failed: ${error}`, "error");
@@ -45,12 +61,36 @@ export async function saveGmailDraft(
   }
 }
 
-async function placeOf(
+/** The draft that this one replaces; null when it is one of its own. What somebody began in Gmail is never noted here. */
+async function placeFor(
   provider: MailProvider,
-  { draftId, messageId, mayBeChanged }: EarlierDraft,
-): Promise<"free" | "changed" | "gone"> {
-  const now = await provider.getDraft(draftId);
-  // Sent or removed.
-  if (!now) return "gone";
-  return mayBeChanged || (messageId !== undefined && messageId === now.messageId) ? "free" : "changed";
+  { threadId, to }: EmailDraft,
+  { earlier, mayReplaceChanged = false }: SaveOptions,
+): Promise<DraftInGmail | "changed" | null> {
+  const entry = threadId ? ownValue(await readTriage(provider.id), threadId) : undefined;
+  const noted = [...(entry?.answers ?? []).toReversed(), ...(entry?.draft ? [entry.draft] : [])];
+  for (const known of earlier ? [earlier, ...noted] : noted) {
+    const now = await provider.getDraft(known.draftId);
+    // Sent or removed, or an answer to somebody else in the thread.
+    if (!now || (known !== earlier && peopleOf(now.to) !== peopleOf(to))) continue;
+    const isAsSaved = known.messageId !== undefined && known.messageId === now.messageId;
+    return isAsSaved || mayReplaceChanged ? now : "changed";
+  }
+  return null;
+}
+
+function peopleOf(to: string): string {
+  const emails = parseAddressList(to).map(({ email }) => email);
+  return [...new Set(emails)].sort().join();
+}
+
+/** A bulk run leaves alone from now on what it had written there itself. */
+function noteAnswer({ id }: MailProvider, threadId: string, answer: SavedAnswer): Promise<void> {
+  return patchTriage(id, threadId, ({ draft, answers = [] }) => {
+    const others = answers.filter(({ draftId }) => draftId !== answer.draftId);
+    return {
+      draft: draft?.draftId === answer.draftId ? undefined : draft,
+      answers: [...others, answer].slice(-MAX_NOTED_ANSWERS),
+    };
+  });
 }

@@ -1,5 +1,6 @@
 import { quoteLines } from "../../../common/outside/quote.js";
 import type { Card } from "../../../common/records/board.js";
+import { DONE_COLUMN } from "../../../common/records/columns.js";
 import { type CardMakerContext, createCard } from "../../agents/cards/create-card.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import { buildEmailCardDraft, type EmailAction } from "../gmail/email-card.js";
@@ -48,7 +49,8 @@ export async function convertThreadToCard(
 ): Promise<ConvertedThread> {
   const { threadId, messageId = threadId, from, subject, snippet, receivedAt } = input;
   const provider = getMailProvider(ctx.config);
-  const slug = (await ctx.registry.resolveSlug(input.projectSlug)) ?? input.projectSlug;
+  const known = await ctx.registry.resolveSlug(input.projectSlug);
+  const slug = known ?? input.projectSlug;
   const { body, inlineImages, attachments } = await provider.getThreadBody(messageId);
   const pictures = await readInlineImages(inlineImages, (id) => provider.getAttachmentBytes(messageId, id));
   const isSaved = (id: string) => pictures.some(({ attachmentId }) => attachmentId === id);
@@ -68,11 +70,12 @@ export async function convertThreadToCard(
   });
   const summary = input.summary?.trim();
   const prompt = summary ? `${draft.prompt}\n\nSummary:\n${quoteLines(summary).join("\n")}` : draft.prompt;
+  const finished = known ? await countFinished(ctx, known, messageId) : 0;
   const card = await createCard(ctx, {
     slug,
     origin: "mail",
     // Pressed in two windows, or once more after a lost answer, it is the same one.
-    wish: `mail ${slug} ${messageId} ${prompt}`,
+    wish: [`mail ${slug} ${messageId} ${prompt}`, ...(finished > 0 ? [finished] : [])].join(" after "),
     card: {
       title: draft.title,
       prompt,
@@ -86,6 +89,16 @@ export async function convertThreadToCard(
     },
   });
   return { cardId: card.id, slug, title: draft.title, images: pictures.length };
+}
+
+/** Whoever asks again once a mail's card is done wants another one. */
+async function countFinished(
+  { getBoardManager }: Pick<CardMakerContext, "getBoardManager">,
+  slug: string,
+  messageId: string,
+): Promise<number> {
+  const done = await (await getBoardManager(slug)).getCards(DONE_COLUMN);
+  return done.filter(({ sourceEmail }) => sourceEmail?.messageId === messageId).length;
 }
 
 function actionOf({ actionType, actionDescription = "" }: ConvertToTaskInput): EmailAction | null {

@@ -213,7 +213,11 @@ it("answers with the card, even when the thread can't be marked", async () => {
   await ctx.registry.add("", "Shop");
   box.receive("t", "ann@client.example", "Please add the tax.");
   const thread = { threadId: "t", projectSlug: "shop", from: "Ann", subject: "Tax", snippet: "Please" };
+  const { cardId: finished } = await app.inbox.convertToTask(thread);
+  expect(await app.inbox.convertToTask(thread)).toMatchObject({ cardId: finished });
+  await app.board.moveCard({ slug: "shop", cardId: finished, toColumnId: "done" });
   const { cardId } = await app.inbox.convertToTask(thread);
+  expect(cardId).not.toBe(finished);
   expect((await app.inbox.list({})).triage).toMatchObject({ t: { converted: true, card: { cardId } } });
   await ensureDir(`${box.place.dataDir}/inbox`);
   writeFileSync(getInboxTriagePath("gmail"), "{");

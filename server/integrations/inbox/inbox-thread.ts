@@ -8,6 +8,7 @@ export const isDraft = ({ labelIds }: Pick<Mail, "labelIds">) => labelIds?.inclu
 
 export function toInboxThread({ id, messages }: MailThread, accountEmail: string): ThreadSummary {
   const me = accountEmail.toLowerCase();
+  const drafts = messages.filter(isDraft);
   const written = messages.filter((message) => !isDraft(message));
   const shown = written.length > 0 ? written : messages;
   const last = shown.at(-1);
@@ -45,6 +46,7 @@ export function toInboxThread({ id, messages }: MailThread, accountEmail: string
     participantEmails: [...emails],
     unread: labels.has("UNREAD"),
     lastFromMe: isOwn(last),
-    hasDraft: messages.some(isDraft),
+    hasDraft: drafts.length > 0,
+    ...(drafts.length > 0 && { draftMessageIds: drafts.map((draft) => draft.id) }),
   };
 }

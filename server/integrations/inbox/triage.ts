@@ -24,10 +24,15 @@ export async function readTriageToChange(provider: string): Promise<Record<strin
 }
 
 /** Each given field takes the place of the stored one. */
-export async function patchTriage(provider: string, threadId: string, patch: TriageEntry): Promise<void> {
+export async function patchTriage(
+  provider: string,
+  threadId: string,
+  patch: TriageEntry | ((stored: TriageEntry) => TriageEntry),
+): Promise<void> {
   await updateJsonFile<TriageFile>(getInboxTriagePath(provider), (file) => {
     const triage = new Map(Object.entries(file?.triage ?? {}));
-    triage.set(threadId, { ...triage.get(threadId), ...patch });
+    const stored = triage.get(threadId) ?? {};
+    triage.set(threadId, { ...stored, ...(typeof patch === "function" ? patch(stored) : patch) });
     return { provider, triage: Object.fromEntries(triage) };
   });
 }

@@ -56,6 +56,15 @@ export interface DraftInput extends Partial<Omit<MessageToCompose, "body" | "att
   threadId?: string | undefined;
 }
 
+export interface DraftInGmail {
+  id: string;
+  /** Another one after each change. */
+  messageId?: string;
+  to: string;
+  body: string;
+  bodyHtml: string | null;
+}
+
 export interface ThreadSearch {
   /** Default: the inbox. */
   query?: string | undefined;
@@ -90,9 +99,7 @@ export interface MailProvider {
   getAttachmentBytes(messageId: string, attachmentId: string): Promise<Uint8Array>;
   draftReply(draft: DraftInput): Promise<SavedDraft | Failed>;
   /** Null when the user has sent or removed it. */
-  getDraft(
-    draftId: string,
-  ): Promise<{ id: string; messageId?: string; body: string; bodyHtml: string | null } | null>;
+  getDraft(draftId: string): Promise<DraftInGmail | null>;
   updateDraft(draftId: string, draft: DraftInput): Promise<SavedDraft | Failed>;
   setLabels(threadId: string, change: LabelChange): Promise<Done>;
   archive(threadId: string): Promise<Done>;
@@ -172,6 +179,7 @@ function createGmailProvider(options: GmailOptions): MailProvider {
       return {
         id,
         ...(message && { messageId: message.id }),
+        to: headerValue(message?.payload?.headers, "To"),
         body: await messageBodyText(message?.payload),
         bodyHtml: messageBodyHtml(message?.payload),
       };

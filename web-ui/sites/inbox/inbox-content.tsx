@@ -141,7 +141,7 @@ function Columns(props: InboxContentProps & { failure: string | null }) {
                 <ThreadReader
                   thread={active}
                   conversation={inbox.conversation}
-                  card={triageOf(inbox.triage, active).card}
+                  triage={triageOf(inbox.triage, active)}
                   listReadAt={inbox.list.dataUpdatedAt}
                   onDraft={() => onReply(active)}
                   onCreateCard={() => onCreateCard(active)}

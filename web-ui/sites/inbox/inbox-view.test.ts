@@ -2,6 +2,7 @@ import { describe, expect, it } from "vitest";
 import type { InboxThread } from "../../../common/mail/inbox.js";
 import {
   actionTargets,
+  draftUrlOf,
   groupThreads,
   isInView,
   labelIdsOf,
@@ -150,6 +151,17 @@ it("acts on the newest mail that list or reader knows", () => {
   expect(newest("m1", { thread: null, messages: [] })).toBe("m1");
   // Also where the open thread is ticked.
   expect(actionTargets([row("m1")], new Set(["t"]), row("m2"))).toEqual([row("m2")]);
+});
+
+it("leads to the draft that waits, or to the thread of one that was begun in Gmail", () => {
+  const drafted = thread("t", { hasDraft: true, draftMessageIds: ["d1", "d2"] });
+  const [mine, sent] = [
+    { draftId: "one", messageId: "d1" },
+    { draftId: "two", messageId: "old" },
+  ];
+  expect(draftUrlOf(drafted, { answers: [mine, sent] })).toMatch(/compose=one$/);
+  expect(draftUrlOf(drafted, { answers: [sent] })).toMatch(/inbox\/t$/);
+  expect(draftUrlOf(thread("t"), { answers: [mine] })).toBeNull();
 });
 
 describe("a mail's date", () => {

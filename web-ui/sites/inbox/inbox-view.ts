@@ -1,3 +1,4 @@
+import { gmailDraftUrl, gmailThreadUrl } from "../../../common/mail/gmail-pages.js";
 import type { InboxThread, TriageEntry } from "../../../common/mail/inbox.js";
 
 export type PlainView = "unread" | "needs-reply" | "drafted" | "with-card" | "needs-project" | "all";
@@ -139,6 +140,18 @@ export function newerRow(
     read?.thread?.latestMessageId !== listed.latestMessageId &&
     read?.messages.some(({ messageId }) => messageId === listed.latestMessageId);
   return (isGrown && read?.thread) || listed;
+}
+
+/** Where a thread's draft waits; null without one. What somebody began in Gmail itself is known by its thread alone. */
+export function draftUrlOf(
+  { threadId, hasDraft, draftMessageIds = [] }: InboxThread,
+  { draft, answers = [] }: TriageEntry,
+): string | null {
+  if (!hasDraft) return null;
+  const known = [...(draft ? [draft] : []), ...answers].findLast(
+    ({ messageId }) => messageId && draftMessageIds.includes(messageId),
+  );
+  return known ? gmailDraftUrl(known.draftId) : gmailThreadUrl(threadId);
 }
 
 /** The message that an answer is for. */

@@ -41,6 +41,24 @@ it("archives one thread after the other, and tells which half succeeded", async 
   expect(told).toEqual(["error: Archived 2 of 3 -- 1 failed: Gmail is busy", "success: Archived 1"]);
 });
 
+it("puts archived threads back into the inbox", async () => {
+  const changed = vi.fn(() => ({ ok: true }));
+  answerCalls({ "inbox.archive": () => ({ ok: true }), "inbox.setLabels": changed });
+  let undo = () => {};
+  const stop = subscribeToasts((toasts) => {
+    undo = toasts.flatMap(({ actions = [] }) => actions).find(({ label }) => label === "Undo")?.run ?? undo;
+  });
+  const threads = ["a", "b"].map((threadId) => ({ threadId, latestMessageId: threadId }));
+  await archiveThreads(threads, vi.fn());
+  stop();
+  undo();
+  await vi.waitFor(() => expect(told).toEqual(["success: Archived 2", "success: 2 back in the inbox"]));
+  expect(changed.mock.calls).toMatchObject([
+    [{ threadId: "a", add: ["INBOX"] }],
+    [{ threadId: "b", add: ["INBOX"] }],
+  ]);
+});
+
 it("marks 230 threads in three requests", async () => {
   const portions: number[] = [];
   answerCalls({

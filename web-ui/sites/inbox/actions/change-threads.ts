@@ -1,7 +1,7 @@
 import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { longCall, server } from "../../../kit/rpc.js";
-import { showToast } from "../../../kit/toast-store.js";
+import { showToast, type ToastOptions } from "../../../kit/toast-store.js";
 import { portionsOf } from "../../../shell/cowork/cowork-cards.js";
 import { hideThreads, refreshThreads } from "../list/thread-list.js";
 
@@ -34,7 +34,7 @@ export async function archiveThread(thread: SeenThread, onGone: OnGone): Promise
   }
   hideThreads([threadId]);
   onGone([threadId]);
-  showToast("Archived", "success");
+  showToast("Archived", "success", undoing([threadId]));
   void refreshThreads();
 }
 
@@ -51,10 +51,37 @@ export async function archiveThreads(threads: readonly SeenThread[], onGone: OnG
   }
   hideThreads(done);
   onGone(done);
-  if (errors.length === 0) showToast(`Archived ${done.length}`, "success");
+  if (errors.length === 0) showToast(`Archived ${done.length}`, "success", undoing(done));
   else {
     const outcome = `Archived ${done.length} of ${threads.length} -- ${errors.length} failed`;
-    showToast(`${outcome}: ${errors[0]}`, "error");
+    showToast(`${outcome}: ${errors[0]}`, "error", undoing(done));
+  }
+  await refreshThreads();
+}
+
+/** For the notice about archived threads, which stand in no list any more. */
+function undoing(threadIds: readonly string[]): ToastOptions {
+  if (threadIds.length === 0) return {};
+  return { actions: [{ label: "Undo", run: () => void unarchive(threadIds) }] };
+}
+
+async function unarchive(threadIds: readonly string[]): Promise<void> {
+  const failed: string[] = [];
+  let reason = "";
+  for (const threadId of threadIds) {
+    try {
+      await server.inbox.setLabels.mutate({ threadId, add: ["INBOX"] });
+    } catch (error) {
+      failed.push(threadId);
+      reason = errorSentence(error, "Undo failed");
+    }
+  }
+  const back = threadIds.length - failed.length;
+  if (failed.length === 0)
+    showToast(back === 1 ? "Back in the inbox" : `${back} back in the inbox`, "success");
+  else {
+    const actions = [{ label: "Try again", run: () => void unarchive(failed) }];
+    showToast(`${back} of ${threadIds.length} back in the inbox: ${reason}`, "error", { actions });
   }
   await refreshThreads();
 }

@@ -46,6 +46,7 @@ export function BulkDraftDialog({ threads, onClose, onBegun }: BulkDraftDialogPr
     onFailed: (failure) => setError(errorSentence(failure)),
   });
   const count = threads.length;
+  const strays = threads.filter(({ project }) => project === null).length;
   const isTooMany = count > BULK_DRAFT_MAX_THREADS;
   const ids = threads.map(({ threadId }) => threadId);
   const startThreadIds = mode === "create-and-start" ? ids.filter((id) => ticked.has(id)) : [];
@@ -86,6 +87,11 @@ export function BulkDraftDialog({ threads, onClose, onBegun }: BulkDraftDialogPr
           Each thread is read in full and matched to a project. The reply is saved as a Gmail draft in the
           thread. Nothing is sent.
         </p>
+        {strays > 0 && (
+          <p className="text-warn">
+            {`${counted(strays, "thread")} without a project: skipped if the mails don't tell whose they are.`}
+          </p>
+        )}
         <fieldset className="flex flex-col gap-2.5">
           <legend className="mb-2 font-medium">When an email asks for work</legend>
           {modes.map(({ value, label, hint }) => (

@@ -3,12 +3,13 @@ import type { InboxThread, TriageEntry } from "../../../../common/mail/inbox.js"
 import { Badge } from "../../../kit/badge.js";
 import { Button } from "../../../kit/button.js";
 import { counted } from "../../../kit/counted.js";
+import { ExternalLink } from "../../../kit/external-link.js";
 import { Icon } from "../../../kit/icon.js";
 import { Textarea } from "../../../kit/input.js";
 import { LinkButton } from "../../../kit/link-button.js";
 import { Spinner } from "../../../kit/loading.js";
 import { openBoardCard } from "../../../shell/window-events.js";
-import { answeredMessage } from "../inbox-view.js";
+import { answeredMessage, draftUrlOf } from "../inbox-view.js";
 import { MessageStack } from "./message-stack.js";
 import { useReplyText } from "./reply-text.js";
 import { SingleMessage } from "./single-message.js";
@@ -16,21 +17,22 @@ import type { Conversation } from "./use-conversation.js";
 
 interface ReplyBoxProps {
   thread: InboxThread;
+  /** What has become of it. */
+  triage: TriageEntry;
   onDraft: () => void;
   onCreateCard: () => void;
 }
 
 interface ThreadReaderProps extends ReplyBoxProps {
   conversation: Conversation;
-  /** What the thread has become. */
-  card: TriageEntry["card"];
   listReadAt: number;
 }
 
 /** The open thread: what it is, room for an answer, and its messages. */
 export function ThreadReader(props: ThreadReaderProps) {
-  const { thread, conversation, card, listReadAt, onDraft, onCreateCard } = props;
+  const { thread, triage, conversation, listReadAt, onDraft, onCreateCard } = props;
   const { threadId, subject, messageCount, project } = thread;
+  const { card } = triage;
   /** The threads whose senders may learn that they were read, until the screen is left. */
   const [allowed, setAllowed] = useState<ReadonlySet<string>>(new Set());
   const images = {
@@ -60,7 +62,7 @@ export function ThreadReader(props: ThreadReaderProps) {
           )}
         </p>
       </header>
-      <ReplyBox thread={thread} onDraft={onDraft} onCreateCard={onCreateCard} />
+      <ReplyBox thread={thread} triage={triage} onDraft={onDraft} onCreateCard={onCreateCard} />
       {conversation.isPending && (
         <p className="flex items-center gap-2 text-muted">
           <Spinner /> Loading the conversation...
@@ -76,12 +78,21 @@ export function ThreadReader(props: ThreadReaderProps) {
   );
 }
 
-function ReplyBox({ thread, onDraft, onCreateCard }: ReplyBoxProps) {
+function ReplyBox({ thread, triage, onDraft, onCreateCard }: ReplyBoxProps) {
   const [text, type] = useReplyText(thread.threadId);
   const hintId = useId();
   const placeholder = `Reply to ${senderName(thread.from)}…`;
+  const draftUrl = draftUrlOf(thread, triage);
   return (
     <div className="flex flex-col gap-2">
+      {draftUrl && (
+        <p>
+          An answer waits in Gmail's drafts.{" "}
+          <ExternalLink href={draftUrl} className="text-accent hover:underline">
+            Open it
+          </ExternalLink>
+        </p>
+      )}
       <Textarea
         rows={3}
         value={text}
@@ -96,7 +107,7 @@ function ReplyBox({ thread, onDraft, onCreateCard }: ReplyBoxProps) {
       <div className="flex flex-wrap gap-2">
         <Button
           type="button"
-          variant="primary"
+          variant={draftUrl ? "secondary" : "primary"}
           size="sm"
           disabled={!answeredMessage(thread)}
           onClick={onDraft}
