@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from "node:fs";
+import { renameSync, rmSync, writeFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import {
@@ -99,7 +99,9 @@ it("follows a conversation through questions, pauses and a restart of the server
   await button(page, "Resume chat").first().click();
   await page.getByText("Session resumed.").waitFor(LIMIT);
   await reply(page).press("Enter");
-  await expect.poll(() => words(page), LIMIT).toEqual([...all, "until: never", "Thanks", "Done."]);
+  await expect
+    .poll(() => words(page), LIMIT)
+    .toEqual([...all, "until: never", "Continue with the task.", "Done.", "Thanks", "Done."]);
 });
 
 it("starts a chat whose first start was refused, and says nothing of other machines", async () => {
@@ -107,16 +109,20 @@ it("starts a chat whose first start was refused, and says nothing of other machi
   const { url } = await startServer(place);
   const page = await openCowork(url, { expectErrors: [/Failed to load/] });
   // No folder can be made for the agent.
-  rmSync(place.worktreeDir, { recursive: true });
+  renameSync(place.worktreeDir, `${place.worktreeDir}-away`);
   writeFileSync(place.worktreeDir, "");
   const composer = page.getByPlaceholder("Ask your coworker");
   await composer.fill("reply: Here I am");
   await composer.press("Enter");
   await expect.poll(() => composer.inputValue(), LIMIT).toBe("reply: Here I am");
+  // The disk may only be away for a moment.
+  await page.getByRole("dialog").waitFor(LIMIT);
+  await page.keyboard.press("Escape");
 
   await chat(page, "reply: Here I am").click();
   await page.getByText("This chat is paused, so typing below will not reach Claude.").waitFor(LIMIT);
   rmSync(place.worktreeDir);
+  renameSync(`${place.worktreeDir}-away`, place.worktreeDir);
   await button(page, "Resume chat").first().click();
   await talk(page).getByText("Here I am", { exact: true }).waitFor(LIMIT);
   expect(await page.getByRole("dialog").count()).toBe(0);

@@ -3,7 +3,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
-import { agentLog, git, releaseAgent, startServer } from "../bench/index.js";
+import { agentEvent, agentLog, git, releaseAgent, startServer } from "../bench/index.js";
 import { hideTmux, openSite, startsOf } from "./session-server.js";
 import { startAgent, typedTo } from "./terminal-agent.js";
 import { openBoard, terminalText } from "./terminal-page.js";
@@ -126,6 +126,7 @@ describe("the terminal on a card's screen", () => {
     const text = terminalText(page.getByRole("region", { name: "Terminal", exact: true }));
     await expect.poll(text, { timeout: 30_000 }).toContain("for shortcuts");
     expect(startsOf(site.place)).toHaveLength(2);
+    await agentEvent(site.place.agentDir, "prompt", ({ text }) => text === "Continue with the task.");
     await page.keyboard.type("hello");
     await expect.poll(text).toContain("❯ hello");
   });
