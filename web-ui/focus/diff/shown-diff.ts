@@ -8,7 +8,7 @@ import { type LineChange, ofLines } from "../../shell/diff/line-changes.js";
 import { focusDiffConfig } from "../../shell/diff/merge-diff.js";
 import { readOnlyExtensions } from "../../shell/editor/editing-aids.js";
 import { focusEditorTheme } from "../../shell/editor/theme.js";
-import { COLLAPSED } from "../editor/compare-view.js";
+import { COLLAPSED, foldsByKeys } from "../editor/compare-view.js";
 import type { DiffStyle } from "./diff-style.js";
 import { foldUnchanged } from "./fold-unchanged.js";
 import { keepLevel, levelGaps } from "./level-lines.js";
@@ -32,24 +32,6 @@ export interface ShownDiff {
   scroller: HTMLElement;
   destroy(): void;
 }
-
-/** The folded stretches are buttons that no key reaches. */
-const foldsByKeys: Extension = [
-  EditorView.domEventHandlers({
-    keydown: (event) => {
-      const { target } = event;
-      const isFold = target instanceof HTMLElement && target.matches(".cm-collapsedLines");
-      if (!isFold || (event.key !== "Enter" && event.key !== " ")) return false;
-      target.click();
-      return true;
-    },
-  }),
-  EditorView.updateListener.of(({ view }) => {
-    for (const fold of view.dom.querySelectorAll<HTMLElement>(".cm-collapsedLines:not([tabindex])")) {
-      fold.tabIndex = 0;
-    }
-  }),
-];
 
 export function showDiff(options: ShownDiffOptions): ShownDiff {
   const { parent, original, modified, changes, style, language, extensions } = options;

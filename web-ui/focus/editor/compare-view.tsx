@@ -10,6 +10,24 @@ import { useLanguageSupport } from "../../shell/editor/use-language-support.js";
 
 export const COLLAPSED = { margin: 3, minSize: 6 };
 
+/** The folded stretches are buttons that no key reaches. */
+export const foldsByKeys: Extension = [
+  EditorView.domEventHandlers({
+    keydown: (event) => {
+      const { target } = event;
+      const isFold = target instanceof HTMLElement && target.matches(".cm-collapsedLines");
+      if (!isFold || (event.key !== "Enter" && event.key !== " ")) return false;
+      target.click();
+      return true;
+    },
+  }),
+  EditorView.updateListener.of(({ view }) => {
+    for (const fold of view.dom.querySelectorAll<HTMLElement>(".cm-collapsedLines:not([tabindex])")) {
+      fold.tabIndex = 0;
+    }
+  }),
+];
+
 interface CompareViewProps {
   /** The left text. */
   original: string;
@@ -30,6 +48,7 @@ export function CompareView({ original, modified, language }: CompareViewProps) 
       focusEditorTheme,
       support ?? [],
       comparedLines,
+      foldsByKeys,
     ];
     const view = new MergeView({
       parent: frame.current,

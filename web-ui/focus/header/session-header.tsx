@@ -107,7 +107,14 @@ export function SessionHeader(props: SessionHeaderProps) {
         </Button>
         <SaveButtons {...props} />
         {running && (
-          <Button type="button" variant="ghost" size="sm" className="text-blocked!" onClick={props.onKill}>
+          <Button
+            type="button"
+            variant="ghost"
+            size="sm"
+            title="Ends Claude, the side chats and all shells of this session. The conversation can be resumed."
+            className="text-blocked!"
+            onClick={props.onKill}
+          >
             End session
           </Button>
         )}

@@ -93,7 +93,7 @@ export function ClipsPanel({ session }: { session: FocusSession }) {
       {toPrompt && (
         <SavedPromptEditor
           session={session}
-          initial={{ name: clipTitle(toPrompt), body: toPrompt.text }}
+          initial={{ id: toPrompt.id, name: clipTitle(toPrompt), body: toPrompt.text }}
           onClose={() => setToPrompt(null)}
         />
       )}

@@ -22,7 +22,7 @@ interface SavedPromptEditorProps {
   session: FocusSession;
   editing?: FocusInjection;
   /** For one that is made of something else. */
-  initial?: { name: string; body: string };
+  initial?: { id: string; name: string; body: string };
   onClose: () => void;
 }
 
@@ -37,7 +37,7 @@ export function SavedPromptEditor({ session, editing, initial, onClose }: SavedP
     images: prompt?.images ?? [],
   };
   // Closed by accident, it opens with what was typed.
-  const object = `${sessionId} ${editing?.id ?? (initial ? `of ${initial.name}` : "new")}`;
+  const object = `${sessionId} ${editing?.id ?? (initial ? `of ${initial.id}` : "new")}`;
   const draft = useDraft(promptDrafts, object, stored);
   const { name, description, body, images } = draft.value;
   const [isUploading, setUploading] = useState(false);
