@@ -49,7 +49,10 @@ export function isRepoManifest(name: string): boolean {
   return REPO_MANIFEST_NAMES.has(name.toLowerCase()) || /^tsconfig\..+\.json$/i.test(name);
 }
 
-/** Whether a file of this name may be copied into the shared repository. Credentials lie beside many designs. */
+/**
+ * Whether a file of this name may be copied into the shared repository, even where no page needs it. Credentials lie beside
+ * many designs.
+ */
 export function mayEnterRepo(name: string): boolean {
   const lower = name.toLowerCase();
   const extension = extensionOf(lower);
@@ -62,7 +65,10 @@ export function mayHoldCredentials(name: string): boolean {
   return /\.(?:json|txt|xml)$/i.test(name) && !mayEnterRepo(name);
 }
 
-/** Whether a file stays behind when a design is copied into the shared repository, going by its path in the design. */
+/**
+ * Whether a file may be missing from the shared repository, going by its path in the design. Folders that were published
+ * long ago lack files that would come along today.
+ */
 export function isLeftOutOfRepo(path: string): boolean {
   const parts = path.toLowerCase().split("/");
   const name = parts.at(-1) ?? "";

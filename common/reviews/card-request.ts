@@ -38,7 +38,8 @@ export function threadNotes(threads: Commented & { threadIds: readonly string[] 
 export function reviewNotes(review: {
   id: string;
   threadIds: readonly string[];
-  designLink: DesignLink & { pageUrl: string };
+  /** Not of a design whose card is gone. */
+  designLink?: DesignLink & { pageUrl: string };
 }): string {
   const { id: feedbackId, threadIds: reviewThreadIds, designLink } = review;
   return JSON.stringify({ feedbackId, reviewThreadIds, designLink });

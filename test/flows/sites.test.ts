@@ -159,7 +159,7 @@ it("registers a design's site, and has two requests for it worked on at the same
   expect((await api.board.getCard.query({ slug: "vediza-dav", cardId }))?.prompt).toContain("Team.pdf");
   cloud.replace("PATCH /api/deployed-sites/*", { status: 500, json: { error: "Busy" }, times: 1 });
   const first = await publishFromCard(url, cardId);
-  await first.getByText("Published, but the client's site is as it was.").waitFor();
+  await first.getByText("Published, but something is missing.").waitFor();
   await api.board.publishPreview.mutate({ slug: "vediza-dav", cardId, clientSlug: "joes" });
   const second = await publishFromCard(url, String(other.cardId));
   await second.getByText("output/joes-2/index.html changed both in this card").waitFor();

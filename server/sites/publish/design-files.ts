@@ -58,16 +58,23 @@ async function hasOneName(path: string): Promise<boolean> {
 
 /** What of a folder may go public. */
 export async function listPublishableFiles(root: string): Promise<DesignFiles> {
-  const all = await walkDesignFolder(root, (name) => PUBLISHABLE_EXTENSIONS.has(extensionOf(name)));
+  const all = await walkDesignFolder(root, isWebFile);
   const isWanted = await wantedBy(root, all.files);
   const files = all.files.filter(isWanted);
   return { ...all, files, skippedFiles: all.skippedFiles + all.files.length - files.length };
 }
 
-/** What of a folder is kept in the shared repository. */
+/**
+ * What of a folder is kept in the shared repository: all that is published, whatever its name, since sites go live from
+ * there, and what may lie beside it.
+ */
 export async function listDesignRepoFiles(root: string): Promise<string[]> {
-  return (await walkDesignFolder(root, mayEnterRepo)).files;
+  const { files } = await walkDesignFolder(root, (name) => mayEnterRepo(name) || isWebFile(name));
+  const isPublished = await wantedBy(root, files.filter(isWebFile));
+  return files.filter((path) => mayEnterRepo(basename(path)) || isPublished(path));
 }
+
+const isWebFile = (path: string) => PUBLISHABLE_EXTENSIONS.has(extensionOf(path));
 
 /** Buffers go with the model that names them, and what may hold credentials with the page that loads it. */
 async function wantedBy(root: string, files: readonly string[]): Promise<(path: string) => boolean> {

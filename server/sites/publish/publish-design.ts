@@ -29,8 +29,14 @@ export interface DesignPublication {
 
 export interface Upload {
   url: string;
+  /** What pages name, and will not find; null when all is there. */
+  leftOut: string | null;
   uploaded: number;
   failed: { file: string; error: string }[];
+}
+
+export interface PublishedFolder extends Pick<Upload, "url" | "leftOut"> {
+  version: number;
 }
 
 /** Uploads every publishable file of a folder, and gives the address of the version. */
@@ -38,14 +44,14 @@ export async function publishDesignToR2({
   r2BaseUrl,
   r2Bucket,
   ...publication
-}: DesignPublication): Promise<{ url: string; version: number }> {
+}: DesignPublication): Promise<PublishedFolder> {
   if (!r2BaseUrl?.trim()) throw new Error(ORG_NOT_SET_UP_MESSAGE);
   if (!r2Bucket?.trim())
     throw new Error(
       "Publishing to R2 needs the designs bucket the public URL is bound to, and none was given.",
     );
-  const { url, uploaded, failed } = await publishToR2({ ...publication, baseUrl: r2BaseUrl });
-  if (failed.length === 0) return { url, version: publication.version };
+  const { url, leftOut, uploaded, failed } = await publishToR2({ ...publication, baseUrl: r2BaseUrl });
+  if (failed.length === 0) return { url, version: publication.version, leftOut };
   const shown = failed.slice(0, SHOWN_FAILURES).map(({ file, error }) => `${file} (${error})`);
   throw new Error(`Published ${uploaded} file(s) but ${failed.length} failed: ${shown.join("; ")}`);
 }
@@ -76,9 +82,11 @@ export async function publishToR2({
       "publish-r2",
       `${name}: skipped ${skippedEntries} dotfile, ignored-folder or symlink entries and ${counted(skippedFiles, "file")} left out by type, name or link count`,
     );
-  await warnOfMissing(name, sourceDir, files);
+  const leftOut = await leftOutOf(sourceDir, files);
+  if (leftOut) logWarning("publish-r2", `${name}: ${leftOut}`);
 
-  const result: Upload = { url: designVersionUrl(baseUrl, slug, version), uploaded: 0, failed: [] };
+  const url = designVersionUrl(baseUrl, slug, version);
+  const result: Upload = { url, leftOut, uploaded: 0, failed: [] };
   async function upload(file: string): Promise<void> {
     try {
       const key = designObjectKey(slug, version, file);
@@ -97,13 +105,15 @@ export async function publishToR2({
   return result;
 }
 
-async function warnOfMissing(name: string, sourceDir: string, files: readonly string[]): Promise<void> {
+async function leftOutOf(sourceDir: string, files: readonly string[]): Promise<string | null> {
   const missing = await missingReferences(sourceDir, files);
-  if (missing.length === 0) return;
-  const [noun, verb] = missing.length === 1 ? ["file", "was"] : ["files", "were"];
-  const names = missing.slice(0, SHOWN_NAMES).join(", ");
-  logWarning(
-    "publish-r2",
-    `${name}: ${missing.length} ${noun} the pages reference ${verb} left out of the upload and will 404: ${names}`,
-  );
+  if (missing.length === 0) return null;
+  const more = missing.length > SHOWN_NAMES ? ` and ${missing.length - SHOWN_NAMES} more` : "";
+  const names = missing.slice(0, SHOWN_NAMES).join(", ") + more;
+  return `Files of this kind are not published, and links to them lead nowhere: ${names}.`;
+}
+
+/** All that a user has to know of a version that is live, in one text. */
+export function joinAlerts(...alerts: readonly (string | null)[]): string | null {
+  return alerts.filter(Boolean).join(" ") || null;
 }

@@ -19,7 +19,7 @@ import { afterPublish, type PublishedVersion } from "./after-publish.js";
 import { findGeoDetector, runGeoCheck } from "./geo-check.js";
 import { findPreviewSource } from "./preview-source.js";
 import { requirePublishBrain } from "./publish-brain.js";
-import { publishDesignToR2 } from "./publish-design.js";
+import { joinAlerts, publishDesignToR2 } from "./publish-design.js";
 import { DnaPushBlockedError, publishWithRepoGuard } from "./repo-guard.js";
 import type { ShowcaseOutcome } from "./showcase-outcome.js";
 import { type TakenVersion, takeVersion } from "./take-version.js";
@@ -48,7 +48,7 @@ export interface PublishedPreview extends ShowcaseOutcome {
   sourceCandidates: string[];
   /** Set when the design did not reach the shared repository. */
   dnaSyncAlert: DnaSyncFailure | null;
-  /** Set when the client's site does not have this version. */
+  /** Set when the client's site does not have this version, or pages name files that were left out. */
   siteAlert: string | null;
 }
 
@@ -128,6 +128,7 @@ export async function publishPreview(ctx: AgentsContext, request: PreviewRequest
     await forgetUntold(site);
     return {
       ...outcome,
+      siteAlert: joinAlerts(outcome.siteAlert, uploaded.leftOut),
       url: uploaded.url,
       version: uploaded.version,
       publishedAt,

@@ -13,7 +13,7 @@ import { addStudioPublish, readStudioPublishes } from "./studio-records.js";
 export async function publishExport(
   ctx: AgentsContext,
   { designId, dir: folder }: { designId: string; dir: string },
-): Promise<{ url: string; version: number }> {
+): Promise<{ url: string; version: number; siteAlert?: string }> {
   requireOrgFeature("designPublishing");
   const { brain } = requirePublishBrain(ctx);
   const { dir } = await checkedExport(ctx, folder, designId);
@@ -22,7 +22,7 @@ export async function publishExport(
   const highest = Math.max(0, ...(await readStudioPublishes(designId)).map(({ version }) => version));
   const taken = await takeVersion(ctx, slug, highest);
   try {
-    const { url, version } = await publishDesignToR2({
+    const { url, version, leftOut } = await publishDesignToR2({
       sourceDir: dir,
       slug,
       version: taken.version,
@@ -35,7 +35,7 @@ export async function publishExport(
     await addStudioPublish(designId, publish).catch((error: unknown) => {
       logFailure("studio", `the publish of ${designId} was not noted`, error);
     });
-    return { url, version };
+    return { url, version, ...(leftOut && { siteAlert: leftOut }) };
   } catch (error) {
     if (error instanceof RpcError) throw error;
     throw new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));

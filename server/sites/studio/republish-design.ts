@@ -9,7 +9,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import { requirePublishBrain } from "../publish/publish-brain.js";
-import { publishDesignToR2 } from "../publish/publish-design.js";
+import { joinAlerts, publishDesignToR2 } from "../publish/publish-design.js";
 import { type LiveVersion, listInShowcase, settleDesign, versionFields } from "../publish/settle-design.js";
 import { type TakenVersion, takeVersion } from "../publish/take-version.js";
 import { commitOpenEdits, STUDIO_EDIT, withDesignRepo } from "../repo/design-repo.js";
@@ -31,7 +31,7 @@ export interface Republished {
   url: string;
   version: number;
   committed: boolean;
-  /** Set when the client's site does not have this version. */
+  /** Set when the client's site does not have this version, or pages name files that were left out. */
   siteAlert: string | null;
 }
 
@@ -55,7 +55,7 @@ export async function republishDesign(
   const { designsPublicUrl, designsBucket } = cloudflareSettings(ctx.config);
   const { taken, upload } = await claimVersion(ctx, place, designsPublicUrl ?? "");
   try {
-    const published = await uploadPushed(upload, () =>
+    const { leftOut, ...published } = await uploadPushed(upload, () =>
       publishDesignToR2({
         sourceDir: join(folder, "output"),
         slug: place.client,
@@ -66,7 +66,8 @@ export async function republishDesign(
       }),
     );
     const live = { ...published, publishedAt: new Date().toISOString(), clientSlug: place.client, brain };
-    return { ...published, committed: true, siteAlert: await tellEverybody(ctx, place, designId, live) };
+    const alert = await tellEverybody(ctx, place, designId, live);
+    return { ...published, committed: true, siteAlert: joinAlerts(alert, leftOut) };
   } catch (error) {
     throw error instanceof RpcError ? error : new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));
   } finally {

@@ -108,3 +108,14 @@ it("keeps an update when the design's own card is published again, also after a 
   expect(await shared.published(`${row?.repoPath}/output/index.html`)).toBe("New team\n\n\nNew phone");
   expect(host.sites).toHaveLength(2);
 });
+
+it("gives a site to the client to whom its design was corrected", async () => {
+  const { ctx, slug, host, update } = await openLiveSite({ "index.html": "x" });
+  const { card, write } = await update("New phone");
+  await write("index.html", "y");
+  for (const clientSlug of ["joes", "harbor"]) {
+    await publishPreview(ctx, { slug, cardId: card.id, clientSlug });
+    const repoPath = expect.stringMatching(`^clients/${clientSlug}/`);
+    expect(host.sites[0]).toMatchObject({ clientSlug, repoPath });
+  }
+});

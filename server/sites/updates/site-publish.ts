@@ -1,5 +1,6 @@
 import { relative } from "node:path";
 import { appendCardNote } from "../../../common/card-note.js";
+import { placeOfRepoPath } from "../../../common/designs/repo-path.js";
 import type { DnaPushResult } from "../../../common/designs/sync-failure.js";
 import type { Card } from "../../../common/records/board.js";
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
@@ -210,6 +211,8 @@ async function isPublishedSince(
   return (await withDesignRepo(({ dir }) => treeAt(dir, repoPath))) !== tree;
 }
 
+const clientOf = (repoPath: string | null | undefined) => placeOfRepoPath(repoPath?.trim() ?? "")?.client;
+
 const CHANGED_BY_CARD =
   "The client's site does not have this version: another card has changed the site since. Publish the design's card to bring both together.";
 
@@ -255,7 +258,13 @@ export async function settleSitePublish(
       return publish.isFromStudio ? CHANGED_BY_CARD : again("somebody else has published it meanwhile");
     const isThere = row.repoPath?.trim() === repoPath;
     try {
-      await sites.update(row.id, { ...(!isThere && { repoPath }), lastDeployedAt });
+      // Corrected from one client to another: the next update goes to the new one's address.
+      const isMoved = !isThere && clientOf(repoPath) !== clientOf(row.repoPath);
+      await sites.update(row.id, {
+        ...(!isThere && { repoPath }),
+        ...(isMoved && { clientSlug }),
+        lastDeployedAt,
+      });
     } catch (error) {
       if (!isThere) return again(errorMessage(error));
       logFailure("deployed-sites", `${row.id} keeps its old date`, error);

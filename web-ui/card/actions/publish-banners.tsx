@@ -43,7 +43,7 @@ export function PublishBanners({ publish: { news, dismiss } }: { publish: Publis
       )}
       {siteAlert && (
         <Banner onClose={() => dismiss("siteAlert")}>
-          <Strong>Published, but the client's site is as it was.</Strong>
+          <Strong>Published, but something is missing.</Strong>
           {` ${siteAlert}`}
         </Banner>
       )}

@@ -60,7 +60,10 @@ export function useStudioExport(post: PostToEditor, setFailure: (sentence: strin
 
   const publish = useAction(rpc.studio.publishExport, {
     trpc: longCall,
-    onDone: (answer, { designId, dir }) => onPublished({ designId, ...answer }, dir),
+    onDone({ url, version, siteAlert }, { designId, dir }) {
+      onPublished({ designId, url, version }, dir);
+      if (siteAlert) showToast(siteAlert, "warn", { sticky: true });
+    },
     onFailed,
   });
   const republish = useAction(rpc.studio.republishDesign, {

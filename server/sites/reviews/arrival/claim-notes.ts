@@ -10,6 +10,8 @@ const MAYBE_OURS_MS = 60_000;
 const GIVEN_UP_MS = 15 * 60_000;
 /** So that those who wait for the same one don't take it in the same second. */
 const SPREAD_MS = 5 * 60_000;
+/** How long a review waits for the machine that has its design. */
+const LEFT_TO_OTHERS_MS = 24 * 60 * 60_000;
 
 interface ClaimNote {
   /** It was asked for, and the answer is not known. */
@@ -17,6 +19,8 @@ interface ClaimNote {
   isGranted?: true;
   /** When this machine makes the card all the same, though the claim is refused. */
   takeAt?: number;
+  /** When this machine first saw it, and left it to the one that has the design. */
+  seenAt?: number;
 }
 
 interface ClaimNotes {
@@ -55,6 +59,15 @@ export class FeedbackClaims {
     const { isAsked } = before;
     await this.note(id, { ...(isAsked && { isAsked }), takeAt });
     return now >= takeAt;
+  }
+
+  /** Whether nobody has taken a review whose design is not here, though there was time. */
+  async isLeftOver(id: string, now = Date.now()): Promise<boolean> {
+    const { seenAt, ...asked } = (await this.read())[id] ?? {};
+    // Whoever has begun to take it goes on.
+    if (Object.keys(asked).length > 0) return true;
+    if (seenAt === undefined) await this.note(id, { seenAt: now });
+    return now >= (seenAt ?? now) + LEFT_TO_OTHERS_MS;
   }
 
   /** Forgets all but those that are still open. */

@@ -3,6 +3,9 @@ import { notesData } from "../../../../common/design-link.js";
 import { QUOTE_RULE } from "../../../../common/reviews/prompt-text.js";
 import type { CloudReply, Replacement, TeamCloud } from "../../../../test/bench/index.js";
 import { openUpkeepSite, slug, type UpkeepSite } from "../../../boot/maintenance/upkeep.fixture.js";
+import { changeMeta } from "../../../store/projects/project-metas.js";
+import { changeShowcaseHistory } from "../../showcase/history.js";
+import { withPublish } from "../../showcase/showcase.js";
 import { buildFeedbackCard } from "./build-feedback-card.js";
 import { importProjectFeedback } from "./import-project-feedback.js";
 
@@ -61,7 +64,9 @@ const cards = async () => (await site.ctx.getBoardManager(slug)).getCards();
 
 describe("reviews of clients", () => {
   it("become cards that know their design", async () => {
-    const design = await site.addCard({ previewVersion: 3, previewTitle: "Shop", model: "opus" });
+    const design = await site.addCard({
+      ...{ previewVersion: 3, previewUrl: "https://demo.test/", previewTitle: "Shop", model: "opus" },
+    });
     await importFeedback();
     const card = (await cards()).find(({ id }) => id !== design);
     expect(card).toMatchObject({
@@ -91,6 +96,54 @@ describe("reviews of clients", () => {
       designLink: { designCardId: design, version: 3, pageUrl: "https://demo.test/home" },
     });
     expect(rows).toEqual([]);
+  });
+
+  it.each([
+    ["its own, at another host", "https://previews.test/bakery/v3/", "Pink", true],
+    ["another client's of the same version", "https://demo.test/joes/v3/", "Bakery", false],
+    ["another client's whose name begins alike", "https://demo.test/bake/v3/", "Bakery", false],
+  ])("lead to their design or to none: %s", async (_, previewUrl, title, isLinked) => {
+    Object.assign(rows[0] ?? {}, {
+      ...{ design_card_id: "deleted", page_url: "https://demo.test/bakery/v3/menu.html" },
+    });
+    const design = await site.addCard({ previewVersion: 3, previewTitle: "Pink", previewUrl });
+    await importFeedback();
+    const card = (await cards()).find(({ id }) => id !== design);
+    expect(card?.title).toBe(`Kim submitted 1 change: ${title} v3`);
+    expect(notesData(card?.notes).designLink).toEqual(
+      isLinked ? expect.objectContaining({ designCardId: design }) : undefined,
+    );
+  });
+
+  describe("on a board that isn't shared", () => {
+    const shown = { url: "https://demo.test/bakery/v3/", version: 3, cardId: "deleted" };
+    const listed = (author: string) =>
+      changeShowcaseHistory((history) =>
+        withPublish(history, {
+          ...{ ...shown, author, projectSlug: "bakery", projectName: "Bakery", type: "dna" },
+          publishedAt: new Date().toISOString(),
+        }),
+      );
+
+    it.each<[string, () => Promise<unknown>, number[]]>([
+      ["are left for a day to the machine that has the design", async () => undefined, [0, 0, 1]],
+      ["are taken at once where it was published", () => listed("Me"), [1, 1, 1]],
+      ["don't count as published here when a colleague did it", () => listed("Bob"), [0, 0, 1]],
+    ])("%s", async (_, prepare, expected) => {
+      await changeMeta(slug, (meta) => void delete meta.cloudSynced);
+      await site.ctx.evictBoardManager(slug);
+      site.ctx.config.showcase = { enabled: true, pagesProject: "", title: "", crossMachineSync: true };
+      cloud.handle("GET /api/whoami", () => ({ json: { id: 1, name: "Me" } }));
+      Object.assign(rows[0] ?? {}, { design_card_id: "deleted", page_url: shown.url });
+      await prepare();
+      const counts: number[] = [];
+      for (const hours of [0, 23, 2]) {
+        vi.setSystemTime(Date.now() + hours * 3_600_000);
+        await importFeedback();
+        counts.push((await cards()).length);
+      }
+      expect(counts).toEqual(expected);
+    });
   });
 
   it.each(["POST /api/projects/*/cards", "PUT /api/projects/*/cards/*"] as const)(

@@ -1,4 +1,3 @@
-import { cardDesign } from "../../../../common/designs/card-design.js";
 import type { Card } from "../../../../common/records/board.js";
 import { cardRequest, reviewNotes } from "../../../../common/reviews/card-request.js";
 import { createCard } from "../../../agents/cards/create-card.js";
@@ -21,6 +20,7 @@ import {
   feedbackSchema,
   importReviewFeedback,
 } from "./import-review-feedback.js";
+import { publishedHere, reviewedCard, reviewedDesign } from "./reviewed-design.js";
 
 const REQUEST_LIMIT_MS = 20_000;
 /** Some lists of cards come without notes; by its title a card can still be one of ours. */
@@ -46,6 +46,11 @@ export async function importProjectFeedback({ ctx, project: { slug }, signal }: 
   const cards = rows.length > 0 ? await readOwnCards(ctx, slug) : null;
   if (!cards) return;
   const board = await ctx.getBoardManager(slug);
+  // On a board of this machine's own, a colleague's may have the design.
+  const isShared = (await ctx.registry.get(slug))?.cloudSynced === true;
+  const isPublishedHere = isShared ? null : await publishedHere(ctx.config, cloud);
+  const isOurs = (row: Feedback) =>
+    !isPublishedHere || reviewedCard(row, cards) !== undefined || isPublishedHere(row);
   await importReviewFeedback({
     screenshotBaseUrl: `${withoutTrailingSlashes(cloud.workersUrl)}/api/review-screenshot/`,
     fetchUnconsumed: async () => rows,
@@ -53,9 +58,11 @@ export async function importProjectFeedback({ ctx, project: { slug }, signal }: 
     // The last step that can be put off: nobody is granted the claim again.
     async claim(id) {
       signal.throwIfAborted();
+      const row = rows.find((one) => one.id === id);
+      if (row && !isOurs(row) && !(await claims.isLeftOver(id))) return false;
       return claims.claim(id, () => feedback.claim(id));
     },
-    resolveDesign: (row) => resolveDesign(row, cards, slug),
+    resolveDesign: (row) => reviewedDesign(row, cards, slug),
     fetchFiles: (ids) => cloudReviewFiles(cloud).listFiles(ids),
     ensureColumn: () => ensureFeedbackColumn(board),
     createCard: (card) => createFeedbackCard(ctx, board, card),
@@ -77,20 +84,6 @@ async function hasCardFor(board: ProjectBoard, feedbackId: string): Promise<bool
   return false;
 }
 
-function resolveDesign(
-  { design_card_id, version }: Feedback,
-  cards: readonly Readonly<Card>[],
-  slug: string,
-): { designCardId: string; designTitle: string } {
-  const card =
-    cards.find(({ id }) => id === design_card_id) ??
-    cards.find(({ previewVersion }) => version !== null && previewVersion === version);
-  return {
-    designCardId: card?.id ?? design_card_id ?? "",
-    designTitle: card ? cardDesign(card).title : slug,
-  };
-}
-
 async function createFeedbackCard(
   ctx: AgentsContext,
   board: ProjectBoard,
@@ -107,7 +100,7 @@ async function createFeedbackCard(
       prompt,
       notes: reviewNotes(review),
       autoReview: false,
-      ...(await designCardSettings(review.designLink.designCardId, board)),
+      ...(await designCardSettings(review.designLink?.designCardId ?? "", board)),
     },
   });
 }

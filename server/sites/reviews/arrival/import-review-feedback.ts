@@ -46,6 +46,7 @@ export interface FeedbackImport {
   hasCardForFeedback(id: string): Promise<boolean>;
   /** Whether this machine may make the card: several may be asking. */
   claim(id: string): Promise<boolean>;
+  /** Without an id for a design that has no card. */
   resolveDesign(row: Feedback): { designCardId: string; designTitle: string };
   fetchFiles(commentIds: readonly string[]): Promise<ReviewFile[]>;
   ensureColumn(): Promise<string>;
@@ -89,7 +90,11 @@ async function makeCard(deps: FeedbackImport, row: Feedback): Promise<void> {
     columnId: await deps.ensureColumn(),
     title,
     prompt: designRevisionPrompt(version, body),
-    review: { id, threadIds, designLink: { designCardId, version: version ?? 0, pageUrl } },
+    review: {
+      id,
+      threadIds,
+      ...(designCardId && { designLink: { designCardId, version: version ?? 0, pageUrl } }),
+    },
   });
 }
 
