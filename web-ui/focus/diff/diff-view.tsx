@@ -26,6 +26,7 @@ import {
 } from "./file-actions.js";
 import { hunkBarsExtension, lockHunkBars } from "./hunk-bars.js";
 import { diffLineCounts, hunksOf, hunkText } from "./hunks.js";
+import { type DiffPlace, focusHunk, goToPlace, placeOf } from "./kept-place.js";
 import { type ShownDiff, showDiff } from "./shown-diff.js";
 
 const labels: Record<DiffKind, (base?: string) => string> = {
@@ -286,7 +287,7 @@ function DiffBody(props: DiffBodyProps) {
   const { path, compare, locked, review, style, original, modified, hunks, isWritable, focusNext } = props;
   const frame = useRef<HTMLDivElement>(null);
   const shown = useRef<ShownDiff>(null);
-  const scrollTop = useRef(0);
+  const place = useRef<DiffPlace>(null);
   const language = useLanguageSupport(detectLanguage(path, modified).name);
   const onHunk = useEffectEvent(props.onHunk);
   const onShown = useEffectEvent(props.onShown);
@@ -323,14 +324,13 @@ function DiffBody(props: DiffBodyProps) {
     shown.current = diff;
     onShown(diff);
     if (hasReview) setReviewComments(diff.view, comments());
-    diff.scroller.scrollTop = scrollTop.current;
-    if (focusNext.current !== null) {
-      const bars = [...diff.view.dom.querySelectorAll<HTMLElement>(".cm-hunk-actions")];
-      (bars[focusNext.current] ?? bars.at(-1))?.querySelector("button")?.focus({ preventScroll: true });
-      focusNext.current = null;
-    }
+    if (place.current) goToPlace(diff, place.current);
+    const next = focusNext.current;
+    focusNext.current = null;
+    const giveUp = next === null ? () => {} : focusHunk(diff, hunks.changes, next);
     return () => {
-      scrollTop.current = diff.scroller.scrollTop;
+      giveUp();
+      place.current = placeOf(diff);
       shown.current = null;
       onShown(null);
       diff.destroy();
