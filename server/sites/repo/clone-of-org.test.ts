@@ -1,3 +1,5 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { git } from "../../../test/bench/index.js";
 import { loadOrgConnections } from "../../store/cloud/org-connections.js";
@@ -36,6 +38,14 @@ it("keeps each organization's designs in its own repository, with what was open,
   await add("third");
   expect(await shared.read("clients/a/one/output/index.html")).toBe("open edit\n");
   expect((await shared.subjects())[0]).toBe("third");
+
+  // A first look elsewhere whose clone fails leaves none in the place.
+  await rm(join(await shared.github.addRepo("eta/designs"), "HEAD"));
+  await signInTo("eta/designs");
+  await expect(add("never")).rejects.toThrow();
+  await signInTo("acme/designs");
+  await withDesignRepo(async () => undefined);
+  expect(await shared.read("clients/a/one/output/index.html")).toBe("open edit\n");
 
   // Without access to the new one nothing goes to the old.
   await signInTo("gone/designs");

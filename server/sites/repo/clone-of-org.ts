@@ -60,6 +60,18 @@ export async function putOtherCloneAside(dir: string, repo: string | undefined):
   confirmClone(dir, repo);
 }
 
+/**
+ * Takes back the clone of this repository that lies aside, where none is in its place: the first look at another
+ * organization may have been cut off before there was one.
+ */
+export async function takeCloneBack(dir: string, repo: string | undefined): Promise<boolean> {
+  if (!repo || !orgConnectionsSnapshot().known || (await entryExists(dir))) return false;
+  const aside = getOtherDesignRepoDir(nameOf(repo));
+  if (!(await entryExists(aside))) return false;
+  await rename(aside, dir);
+  return true;
+}
+
 const nameOf = (address: string) => encodeURIComponent(normalizeRepoIdentity(repoUrl(address)) ?? address);
 
 async function freePlace(place: string): Promise<string> {

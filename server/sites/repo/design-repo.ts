@@ -5,7 +5,7 @@ import { logFailure } from "../../lib/log.js";
 import { withNamedLock } from "../../store/named-lock.js";
 import { getDesignRepoDir } from "../../store/paths.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
-import { confirmClone, putOtherCloneAside } from "./clone-of-org.js";
+import { confirmClone, putOtherCloneAside, takeCloneBack } from "./clone-of-org.js";
 import { asDnaGitError, BEHIND, DesignClone, type OwnCommit } from "./design-clone.js";
 import { DnaGitError } from "./dna-git-error.js";
 import { cloneDesignRepo, requireGitHub } from "./github.js";
@@ -72,7 +72,7 @@ export function withClone<T>(task: (clone: DesignClone) => Promise<T>, times = T
       const dir = getDesignRepoDir();
       if (await isDesignRepoHere()) await putOtherCloneAside(dir, dnaRepo());
       if (!(await isDesignRepoHere())) {
-        await cloneDesignRepo(dnaRepo(), dir);
+        if (!(await takeCloneBack(dir, dnaRepo()))) await cloneDesignRepo(dnaRepo(), dir);
         confirmClone(dir, dnaRepo());
       }
       await assertFolderTrusted(dir, "git");

@@ -32,6 +32,8 @@ export interface ShowcaseHistory {
   updatedAt: string;
   /** In the file alone: where the organization whose list it is publishes. */
   home?: string;
+  /** In the file alone: the storage behind that address, which stays when the organization takes another one. */
+  storage?: string;
   /** Newest first. */
   publishes: ShowcasePublish[];
   /** When a preview was removed, by the sum of its address: everybody can read the shared copy. */

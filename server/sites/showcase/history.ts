@@ -5,7 +5,7 @@ import { entryExists } from "../../lib/file-there.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
-import { readJsonFile, updateJsonFile } from "../../store/json-file.js";
+import { readJsonFile, UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import {
   getOtherPublishHistoryPath,
   getPublishHistoryPath,
@@ -29,15 +29,34 @@ export type { ShowcaseHistory, ShowcasePublish } from "./history-rules.js";
  * aside, and comes back with it: people switch to and fro.
  */
 async function putOtherHistoryAside(): Promise<void> {
-  const home = cloudflareSettings({}).designsPublicUrl;
+  const { home, storage } = ownPlace();
   const path = getPublishHistoryPath();
-  const known = home && (await readJsonFile<Partial<ShowcaseHistory>>(path))?.home;
-  if (!known || known === home) return;
-  await rename(path, getOtherPublishHistoryPath(known));
+  const known = home ? await readJsonFile<Partial<ShowcaseHistory>>(path) : null;
+  if (!known?.home) return;
+  if (storage && known.storage ? storage === known.storage : home === known.home) {
+    // Lists from before know only the address, and that may change tomorrow.
+    if (storage && !known.storage)
+      await updateJsonFile<ShowcaseHistory>(path, (current) =>
+        current ? { ...current, storage } : UNCHANGED,
+      );
+    return;
+  }
+  await rename(path, getOtherPublishHistoryPath(known.storage ?? known.home));
   // All that these held stands in the list that has just gone.
   for (const older of [getShowcaseAliasesPath(), getShowcaseHiddenPath()]) await rm(older, { force: true });
-  const own = getOtherPublishHistoryPath(home);
-  if (await entryExists(own)) await rename(own, path);
+  for (const name of [storage, home]) {
+    const own = name && getOtherPublishHistoryPath(name);
+    if (own && (await entryExists(own))) return rename(own, path);
+  }
+}
+
+/** Where the organization publishes: its address, and the storage behind it where that is known. */
+function ownPlace(): Pick<ShowcaseHistory, "home" | "storage"> {
+  const { designsPublicUrl: home, accountId, designsBucket } = cloudflareSettings({});
+  return {
+    ...(home && { home }),
+    ...(home && accountId && designsBucket && { storage: `${accountId}/${designsBucket}` }),
+  };
 }
 
 const switching = new KeyedQueue();
@@ -57,10 +76,11 @@ export async function changeShowcaseHistory(
   const { value } = await updateJsonFile<ShowcaseHistory>(getPublishHistoryPath(), async (current) => {
     const known = await withOlderLists(readHistory(current) ?? emptyHistory());
     const next = withoutRemoved(change(known));
-    const home = cloudflareSettings({}).designsPublicUrl ?? current?.home;
+    const { home = current?.home, storage = current?.storage } = ownPlace();
     return {
       ...next,
       ...(home && { home }),
+      ...(storage && { storage }),
       updatedAt: new Date().toISOString(),
       publishes: next.publishes.slice(0, MAX_SHOWCASE_PUBLISHES),
     };

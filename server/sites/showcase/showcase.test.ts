@@ -218,6 +218,7 @@ it("shows nobody what this machine has published for another organization", asyn
   const clients = async () => (await listShowcaseSlugs()).map(({ slug }) => slug);
   await add("acme", host.url);
   const other = await openDesignHost(cloud);
+  Object(cloud.orgConnections.connections).cloudflare.config.accountId = "other";
   await loadOrgConnections(async () => cloud.orgConnections);
   await add("bolt", other.url);
   expect([await clients(), await other.read("history.json")]).toEqual([
@@ -225,6 +226,22 @@ it("shows nobody what this machine has published for another organization", asyn
     expect.not.stringContaining("acme"),
   ]);
   await loadOrgConnections(async () => first);
+  expect(await clients()).toEqual(["acme"]);
+});
+
+it("knows the organization again after a new web address, also from a list that noted no storage", async () => {
+  const { cloud, host } = await openPublishing();
+  await noteShowcaseEntry(publish({ url: `${host.url}/acme/v1/`, projectSlug: "acme" }));
+  const { storage, ...older } = JSON.parse(await readFile(getPublishHistoryPath(), "utf8"));
+  expect(storage).toMatch(/.\/./);
+  await writeFile(getPublishHistoryPath(), JSON.stringify(older));
+  const clients = async () => (await listShowcaseSlugs()).map(({ slug }) => slug);
+  expect(await clients()).toEqual(["acme"]);
+  const moved = structuredClone(cloud.orgConnections);
+  Object.assign(Object(moved.connections).cloudflare.config, {
+    designsPublicUrl: "https://designs.acme.example",
+  });
+  await loadOrgConnections(async () => moved);
   expect(await clients()).toEqual(["acme"]);
 });
 
