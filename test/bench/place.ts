@@ -245,6 +245,8 @@ function environmentOf(paths: Paths, more: Record<string, string | undefined>): 
     PLENARA_WORKTREE_DIR: paths.worktreeDir,
     PLENARA_RUN_DIR: paths.runDir,
     PLENARA_KEYCHAIN: "off",
+    // No test cuts the power, and each of thousands of commits would wait for the disk. The bench measures that.
+    GIT_TEST_FSYNC: process.env.VITEST ? "false" : undefined,
     TMUX_TMPDIR: paths.tmuxDir,
     CLAUDE_CONFIG_DIR: paths.claudeConfigDir,
     TMPDIR: paths.tmpDir,

@@ -86,7 +86,7 @@ describe("runHeadlessClaude", () => {
       cwd: `${place.root}/gone`,
       appSkills: true,
     });
-    expect(result).toMatchObject({ exitCode: null, stderr: "\n[spawn-error] spawn claude ENOENT" });
+    expect(result).toMatchObject({ exitCode: null, stderr: `${place.root}/gone does not exist` });
   });
 
   it("takes an answer from an agent that does not read, and does not wait for what that left running", async () => {

@@ -9,6 +9,7 @@ import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { wait } from "../../lib/wait.js";
 import type { BoardStore, ProjectBoard } from "../../store/board/board-store.js";
+import { findMade } from "../../store/board/draw-card-id.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
@@ -55,10 +56,10 @@ export async function createCard(
     baseRef: card.baseRef?.trim() || (await chooseBase(ctx, project, origin)),
     dangerouslySkipPermissions: card.dangerouslySkipPermissions ?? !asks,
   };
-  const begun = new Date().toISOString();
-  const made = await board.createCard(input, wish);
   // An earlier press may have made it, and somebody have worked on it since.
-  const isNew = made.createdAt >= begun;
+  const known = complete && wish !== undefined ? findMade(await board.getCards(), input, wish) : undefined;
+  const made = await board.createCard(input, wish);
+  const isNew = made.id !== known?.id;
   const whole = complete ? await completed(board, made, complete, isNew) : made;
   return project ? withTeamworkTask(ctx, { slug, project, origin, card: whole }) : whole;
 }

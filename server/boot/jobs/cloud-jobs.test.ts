@@ -74,7 +74,7 @@ describe("backfillCloudProjects", () => {
     const { id: later } = await board.createCard(cardInput("Later"));
     const accept = cloud.replace("POST /api/projects/shop/cards", { status: 400, times: 1 });
     await backfillCloudProjects(config);
-    const sent = "[cloud] sent 1 card(s) of shop that were made without the team cloud";
+    const sent = "[cloud] sent 1 card(s) of shop that were changed without the team cloud";
     expect(lines).toEqual([sent, `[cloud] cards of shop wait for the team cloud: ${id}: HTTP 400`]);
     accept();
     // A teammate deletes what has arrived. It stays deleted.

@@ -86,7 +86,7 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
     every: Number.POSITIVE_INFINITY,
     run: async ({ ctx, project: { slug } }) => ctx.timeAutoLog.goOn(slug, await ctx.getBoardManager(slug)),
   },
-  { name: "late-cards", track: "shared-board", every: LATE_CARDS_EVERY_TICKS, run: sendWaitingCards },
+  { name: "late-cards", every: LATE_CARDS_EVERY_TICKS, run: sendWaitingCards },
   { name: "shared-board", every: FULL_PASS_EVERY_TICKS, run: keepSharedBoard },
   {
     name: "seen-board",

@@ -76,10 +76,10 @@ export async function loadOrgConnections(
   const path = join(getDataDir(), ORG_CONNECTIONS_FILE);
   const address = withoutTrailingSlashes(workersUrl);
   const mirror = await readJsonFile<unknown>(path);
-  // A cloud that refuses the question is an older one, and has nothing set up. Silence says nothing.
+  // A cloud that doesn't know the question is an older one, and has nothing set up. Silence says nothing.
   let isAnswered = true;
   const answer = await fetchConnections().catch((error: unknown) => {
-    isAnswered = isRefusal(error) && error.status < 500;
+    isAnswered = isRefusal(error, 404);
     return null;
   });
   const freshness = freshnessOf(answer);
