@@ -117,11 +117,15 @@ describe("hooks ingest", () => {
     ["../../config.json", "Stop"],
   ])("changes nothing while %s is damaged, at %s", async (name, event) => {
     writeFileSync(projectFile(name), "{");
-    const files = ["sessions.json", "board.json", "../../config.json"].map(projectFile);
+    // That its agent is through with its turn, a readable session notes all the same.
+    const files = ["sessions.json", "board.json", "../../config.json"]
+      .filter((file) => file !== "sessions.json" || file === name)
+      .map(projectFile);
     const read = () => files.map((file) => readFileSync(file, "utf8"));
     const before = read();
     expect(await hook(ingest(event), { tool_name: "Read" })).toMatchObject({ code: 0, stdout: "" });
     expect(read()).toEqual(before);
+    if (name !== "sessions.json") expect(session()).toMatchObject({ state: "running" });
   });
 
   it("leaves a card alone whose hooks another agent of its folder runs", async () => {

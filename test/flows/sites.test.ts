@@ -209,7 +209,10 @@ it("keeps the logins of a WordPress site, and deploys a design to that site alon
   await page.getByLabel("Vediza DAV").selectOption("Joe's (v4)");
   await page.getByLabel("WordPress site").selectOption("Acme (prod) (https://acme.example)");
   await button(page, "Start deploy").click();
-  await page.getByText("Couldn't start the deploy session — check Recent Work for the error.").waitFor();
+  await page
+    .getByText(/acme.example.+ and "Acme Prod" .other.example/)
+    .first()
+    .waitFor();
   await page.keyboard.press("Escape");
   await button(page, /^Deploy Joe's/).click();
   await page
