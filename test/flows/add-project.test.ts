@@ -126,7 +126,7 @@ it("makes a project of a new folder, by keyboard alone", async () => {
   await wizard(page).locator("[data-row][aria-pressed=true]").waitFor();
   await button(page, "Select").focus();
   await keys("Enter");
-  await says(page, "This folder has no git origin.");
+  await says(page, "This folder isn't kept with git");
   await button(page, "Next").focus();
   await keys("Enter", "Tab");
   await page.keyboard.type("Brand new");

@@ -83,7 +83,10 @@ it("tells what it can't take, and keeps it until it can", async () => {
   await button(page, "← Back to board").click();
   await page.getByText(/The prompt of "Fix the login" could not be saved/).waitFor();
   writeFileSync(board, stored);
-  await button(page, "Try again").click();
+  // The page's own next try, as the card is left, can be faster than the press.
+  await button(page, "Try again")
+    .click({ timeout: 5_000 })
+    .catch(() => {});
   await expect.poll(async () => (await site.card(id))?.prompt).toBe("Precious");
 });
 

@@ -181,6 +181,8 @@ it("moves, judges and publishes chips by keyboard alone", async () => {
   await page.getByText("Submitted for review.").waitFor();
   await walkTo(button(page, "Read"));
   await page.keyboard.press("Enter");
+  // Until the text is there it is no stop.
+  await expect.poll(() => button(page, "Publish").isEnabled()).toBe(true);
   await walkTo(button(page, "Publish"));
   await page.keyboard.press("Enter");
   await page.getByText("Published.").waitFor();

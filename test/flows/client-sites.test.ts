@@ -56,7 +56,7 @@ it("deploys an export through an agent's question and a completed card, and its 
     (await api.session.get.query({ slug: first.slug, taskId: first.cardId }))?.state;
   await eventually(sessions).toBe("review");
   // It has only asked something.
-  expect(await latest("acme")).toMatchObject({ state: "running" });
+  expect(await latest("acme")).toMatchObject({ state: "waiting" });
   const record = {
     ...{ siteUrl: "https://www.acme.example", rirorazProfile: "acme-prod", designId: "acme" },
     publishUrl: "https://designs.example/acme/v1/",

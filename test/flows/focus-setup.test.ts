@@ -112,7 +112,9 @@ it("keeps what two windows change in one session", async () => {
   const sessionId = await create();
   const openSession = async () => {
     const page = await openFocusPage(url);
-    await page.evaluate((id) => localStorage.setItem("focus:lastSessionId", id), sessionId);
+    // Each window keeps its own, from the moment in which it shows its screen.
+    await button(page, "New session").waitFor();
+    await page.evaluate((id) => sessionStorage.setItem("focus:lastSessionId", id), sessionId);
     await page.reload();
     await setup(page).waitFor();
     return page;

@@ -118,6 +118,12 @@ describe("worktrees", () => {
     await git(loose, "commit", "--quiet", "--allow-empty", "--message", "Idea");
     const idea = await git(loose, "rev-parse", "--short", "HEAD");
 
+    /** Beside them lies the mark by which their disk is known. */
+    const worktrees = () =>
+      readdirSync(place.worktreeDir)
+        .filter((name) => !name.startsWith("."))
+        .sort();
+
     const kept = [
       "  keep  dirty  (1 uncommitted path(s), first: new.txt)",
       `  keep  loose  (has commits on no branch, the newest is ${idea} Idea: git branch <name> ${idea} keeps them)`,
@@ -132,7 +138,7 @@ describe("worktrees", () => {
       "  would remove  ended  (session completed)",
     ]);
     expect(dry.slice(6)).toEqual(["", "Would remove 2 worktree(s); would keep 4. Re-run with --apply.", ""]);
-    expect(readdirSync(place.worktreeDir)).toHaveLength(7);
+    expect(worktrees()).toHaveLength(7);
 
     // A record may be missing only because its file is damaged.
     const path = getProjectSessionsPath("api");
@@ -144,7 +150,7 @@ describe("worktrees", () => {
     const applied = await lines("--apply");
     expect(applied.slice(0, 6).sort()).toEqual([...kept, "  removed  clean", "  removed  ended"]);
     expect(applied.slice(6)).toEqual(["", "Removed 2 worktree(s); kept 4.", ""]);
-    expect(readdirSync(place.worktreeDir).sort()).toEqual(["dirty", "loose", "multi", "runni", "start"]);
+    expect(worktrees()).toEqual(["dirty", "loose", "multi", "runni", "start"]);
     expect(existsSync(join(root, "api"))).toBe(true);
   });
 

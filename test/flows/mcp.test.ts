@@ -59,7 +59,7 @@ describe("the board's tools", () => {
     };
     await expect.poll(columns, { timeout: 60_000 }).toEqual(["Review", "Backlog"]);
     expect(await agent.callTool("board_complete_card", { cardId: first })).toEqual({
-      text: `Completed card ${first}: it is in Done and its branch is merged.`,
+      text: `Completed card ${first}: it is in Done and its branch is merged. Started: "Check it" (${second}).`,
       isError: false,
     });
     expect(await git(repo, "show", "main:new.txt")).toBe("new");
@@ -82,7 +82,7 @@ describe("the board's tools", () => {
 
     await server.stop();
     expect(await agent.callTool("board_list_cards")).toEqual({
-      text: `connect ECONNREFUSED 127.0.0.1:${server.port}`,
+      text: `connect ECONNREFUSED 127.0.0.1:${server.port}. Plenara isn't running. Its cards are safe. Ask the user to start it.`,
       isError: true,
     });
     await startServer(place, { port: server.port });

@@ -54,7 +54,10 @@ it("lets two machines share a board, and loses the work of neither", async () =>
 
   // While Ben goes on with the card, Ann's server leaves it where it is.
   await ben.api.board.updateCard.mutate({ slug, cardId: id, updates: { prompt: "until: go" } });
-  await ben.api.session.start.mutate({ slug, cardId: id });
+  const start = () => ben.api.session.start.mutate({ slug, cardId: id });
+  await expect(start()).rejects.toThrow("Ann has begun this card on another machine.");
+  await ben.api.session.allowSecondAgent.mutate({ taskId: id, owner: "Ann" });
+  await start();
   const before = cloud.requests.length;
 
   // With the cloud off, Ben has a board of his own. What he puts there reaches the team later.

@@ -1,19 +1,21 @@
 import { cloudSectionSchema } from "../../../../common/records/config.js";
 import { setGoogleOAuthClient } from "../../../integrations/mail/google-client.js";
 import { logFailure } from "../../../lib/log.js";
-import { wait } from "../../../lib/wait.js";
+import { waitForCopy } from "../../../store/board/shared-board-here.js";
 import { platformCloudConfig, usableCloud } from "../../../store/cloud/platform-cloud-config.js";
+import type { CloudAccess } from "../../../store/context.js";
 import { isBoundToBrain } from "../../../store/projects/cloud-binding.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import type { ServerContext } from "../../context.js";
 import { copySharedBoard } from "../../project/cloud/copy-board.js";
 import { expectLateCards, hasArrived, sendLateCards } from "../../project/cloud/late-cards.js";
 
-const FRESH_COPY_MS = 5_000;
-
 interface Follower {
   keys: readonly string[];
-  /** Called when the live configuration holds the new value. `before`: what it held until now. */
+  /**
+   * Called when the live configuration holds the new value. `before`: what it held until now. Whoever changed the setting
+   * waits for this, so that all they do next goes by the new one.
+   */
   follow(ctx: ServerContext, before: unknown): Promise<void> | void;
 }
 
@@ -24,14 +26,11 @@ const FOLLOWERS: readonly Follower[] = [
     keys: ["cloud"],
     async follow({ registry, evictBoardManager, getCloudConfig }, before) {
       const projects = await registry.listWithSlugs();
-      await copyBoardsOf(before, getCloudConfig()?.workersUrl, projects);
+      const cloud = getCloudConfig();
+      copyBoardsOf(before, cloud?.workersUrl, projects);
       expectLateCards();
       for (const { slug } of projects) await evictBoardManager(slug);
-      const cloud = getCloudConfig();
-      if (!cloud) return;
-      for (const project of projects) {
-        if (isBoundToBrain(project, cloud.workersUrl)) await sendLateCards(project.slug, cloud);
-      }
+      if (cloud) void sendWhatWaits(projects, cloud);
     },
   },
   {
@@ -48,27 +47,35 @@ const FOLLOWERS: readonly Follower[] = [
   },
 ];
 
-/** From now on these boards are used as they were last read. What a silent cloud holds up is not waited for. */
-async function copyBoardsOf(
+/** From now on these boards are used as they were last read, so they wait a moment for a fresh copy. */
+function copyBoardsOf(
   before: unknown,
   workersUrl: string | undefined,
   projects: readonly ProjectWithSlug[],
-): Promise<void> {
+): void {
   const cloud = usableCloud(platformCloudConfig({ cloud: cloudSectionSchema.safeParse(before).data }));
   if (!cloud || cloud.workersUrl === workersUrl) return;
-  const left = projects.filter(
-    (project) => isBoundToBrain(project, cloud.workersUrl) && hasArrived(project.slug),
-  );
-  const copies = Promise.allSettled(left.map(({ slug }) => copySharedBoard(slug, cloud)));
-  await Promise.race([copies, wait(FRESH_COPY_MS, { unref: true })]);
+  for (const project of projects) {
+    const { slug } = project;
+    if (isBoundToBrain(project, cloud.workersUrl) && hasArrived(slug))
+      waitForCopy(slug, copySharedBoard(slug, cloud));
+  }
 }
 
-/** Does not wait: the change is stored, whatever comes of this. */
-export function configChanged(ctx: ServerContext, key: string, before: unknown): void {
+async function sendWhatWaits(projects: readonly ProjectWithSlug[], cloud: CloudAccess): Promise<void> {
+  for (const project of projects) {
+    if (isBoundToBrain(project, cloud.workersUrl)) await sendLateCards(project.slug, cloud);
+  }
+}
+
+/** Fails never: the change is stored, whatever comes of this. */
+export async function configChanged(ctx: ServerContext, key: string, before: unknown): Promise<void> {
   for (const { keys, follow } of FOLLOWERS) {
     if (!keys.includes(key)) continue;
-    Promise.resolve(ctx)
-      .then((live) => follow(live, before))
-      .catch((error) => logFailure("config", `after the change of ${key}`, error));
+    try {
+      await follow(ctx, before);
+    } catch (error) {
+      logFailure("config", `after the change of ${key}`, error);
+    }
   }
 }

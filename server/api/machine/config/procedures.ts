@@ -39,7 +39,7 @@ export async function setConfig(
   const before = ctx.config[key];
   if (stored === undefined) delete ctx.config[key];
   else ctx.config[key] = stored;
-  configChanged(ctx, key, before);
+  await configChanged(ctx, key, before);
   return getConfig(ctx);
 }
 
