@@ -52,6 +52,15 @@ describe("confirmFolderTrust", () => {
     );
   });
 
+  it("asks about what only Cursor would run, unless Claude starts here", async () => {
+    const files = { ".cursor/mcp.json": '{"mcpServers":{"a":{"command":"x"}}}' };
+    const repo = await makeRepo({ files });
+    const prompter = person("n");
+    expect(await confirmFolderTrust(repo, prompter, "all")).toBe(true);
+    expect(await confirmFolderTrust(repo, prompter)).toBe(false);
+    expect(prompter.lines.join("\n")).toContain("mcpServers.a");
+  });
+
   it("can't ask without a terminal", async () => {
     const prompter = person("y", false);
     expect(await confirmFolderTrust(await repoWithAlias("!make"), prompter)).toBe(false);

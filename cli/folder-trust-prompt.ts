@@ -9,7 +9,7 @@ import {
   trustStateOfScan,
 } from "../server/store/trust/folder-trust.js";
 import { scanFolder } from "../server/store/trust/scan-folder.js";
-import type { MarkedTrustEntry } from "../server/store/trust/types.js";
+import type { MarkedTrustEntry, TrustScope } from "../server/store/trust/types.js";
 
 /** A person at a terminal, who may have to decide. */
 export interface Prompter {
@@ -22,10 +22,17 @@ export interface Prompter {
 const LONGEST_TEXT = 300;
 const MOST_QUESTIONS = 2;
 
-/** Shows what the folder's own settings would run, and asks whether they may. False when the agent must not start. */
-export async function confirmFolderTrust(folder: string, prompter: Prompter): Promise<boolean> {
+/**
+ * Shows what the folder's own settings would run, and asks whether they may. False when the agent must not start. After
+ * a refusal all that any agent would run counts, since it doesn't say which agent it was for.
+ */
+export async function confirmFolderTrust(
+  folder: string,
+  prompter: Prompter,
+  scope: TrustScope = "cursor",
+): Promise<boolean> {
   const scan = await scanFolder(folder, { fresh: true });
-  const { state, displayName, entries, silence } = await trustStateOfScan(scan, "all");
+  const { state, displayName, entries, silence } = await trustStateOfScan(scan, scope);
   if (state === "nothing-found" || state === "allowed") return true;
   if (silence) {
     prompter.log(`${silence}, so nothing is known about ${displayText(displayName)}.`);

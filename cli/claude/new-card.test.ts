@@ -23,6 +23,7 @@ it.each([
       slug: "site",
       title: "Fix tax",
       columnId: "backlog",
+      agent: "claude",
       effort: "high",
       dangerouslySkipPermissions: true,
     },

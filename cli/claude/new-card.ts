@@ -23,6 +23,8 @@ export function buildNewCardInput({ slug, name, prompt, repos, defaults, branch 
     title: name,
     prompt: `${planMode ? planModePrefix : ""}${prompt ?? name}`,
     columnId: "backlog",
+    // Whatever new cards usually run on.
+    agent: "claude",
     ...place,
     autoReview,
     autoCommit,

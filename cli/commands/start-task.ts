@@ -70,7 +70,7 @@ async function startHere(
     throw new Error("Claude Code is not installed on this machine. See: plenara doctor");
   }
   const { repoPath: cwd } = project;
-  if (!(await confirmFolderTrust(cwd, prompter))) return null;
+  if (!(await confirmFolderTrust(cwd, prompter, "all"))) return null;
 
   const place = await sessionPlace(context, slug, project, card.id);
   const { sessions, board } = place;

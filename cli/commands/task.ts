@@ -2,6 +2,7 @@ import { realpath } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { createCard } from "../../server/agents/cards/create-card.js";
 import { repoShape } from "../../server/agents/git/repo-shape.js";
+import { findLiveOwner } from "../../server/boot/ownership.js";
 import { isInside } from "../../server/lib/paths-inside.js";
 import { findProject } from "../find-project.js";
 import { openContext } from "../open-context.js";
@@ -16,6 +17,8 @@ export async function createTask(
 ): Promise<void> {
   const context = await openContext();
   const { slug, repoPath } = await findProject(project, await context.registry.listWithSlugs());
+  // Without a server this process starts the agent, which is Claude then, whatever new cards usually run on.
+  const isClaudes = options.start && !(await findLiveOwner());
   const isolation = options.direct ? "direct" : "worktree";
   const card = await createCard(context, {
     slug,
@@ -25,6 +28,7 @@ export async function createTask(
       prompt,
       isolation,
       baseRef: options.base,
+      ...(isClaudes && { agent: "claude" }),
       ...(isolation === "worktree" && { repos: await reposOf(repoPath, project) }),
     },
   });

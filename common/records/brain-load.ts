@@ -1,10 +1,11 @@
 import { z } from "zod";
+import { AGENT_IDS } from "../agent-ids.js";
 
 /** Names a client's brain, and its folder on this machine. */
 export const clientSlugSchema = z.string().regex(/^[a-z0-9-]{1,64}$/, "Invalid client slug");
 
 export const loadAgentSchema = z.object({
-  agentId: z.enum(["claude", "cursor"]),
+  agentId: z.enum(AGENT_IDS),
   model: z.string().nullable(),
 });
 export type LoadAgent = z.infer<typeof loadAgentSchema>;

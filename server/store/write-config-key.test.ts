@@ -1,5 +1,6 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { beforeEach, describe, expect, it } from "vitest";
+import { defaultColumns } from "../../common/records/columns.js";
 import { getConfigPath } from "./paths.js";
 import { HIDDEN_SECRET } from "./tokens/hidden-secrets.js";
 import { keychainIn } from "./tokens/keychain.fixture.js";
@@ -26,14 +27,24 @@ describe("writeConfigKey", () => {
     expect(readConfig()).toEqual({ port: 1 });
   });
 
-  it("refuses a limit of tasks that would be none", async () => {
-    for (const limit of ["two", 0, 1.5, null]) {
-      await expect(writeConfigKey("maxConcurrentTasks", limit)).rejects.toThrow(
-        "Choose a whole number from 1 on",
-      );
-    }
-    expect(await writeConfigKey("maxConcurrentTasks", 2)).toBe(2);
-  });
+  it.each([
+    ["maxConcurrentTasks", ["two", 0, 1.5, null], 2, "Choose a whole number from 1 on"],
+    ["theme", ["lihgt"], "light", "dark, light"],
+    ["linkBrowser", ["opera"], "firefox", "firefox"],
+    ["defaultAgent", ["claud"], "cursor", "claude, cursor"],
+    [
+      "defaultColumns",
+      ["x", defaultColumns().slice(1)],
+      defaultColumns(),
+      "backlog, in-progress, review, done",
+    ],
+  ])(
+    "refuses %s where nothing would come of it, and names what would",
+    async (key, wrong, right, choices) => {
+      for (const value of wrong) await expect(writeConfigKey(key, value)).rejects.toThrow(choices);
+      expect(await writeConfigKey(key, right)).toEqual(right);
+    },
+  );
 
   it("loses none of many changes at once", async () => {
     const keys = Array.from({ length: 20 }, (_, index) => `key${index}`);

@@ -1,8 +1,7 @@
 import { isObject, type JsonObject, ownEntries } from "../../common/json.js";
-import { isTaskLimit } from "../../common/records/task-limit.js";
-import { assertPort } from "../lib/assert-port.js";
 import { mergeEdits } from "../lib/edits/merge-edits.js";
 import { RpcError } from "../lib/rpc-error.js";
+import { assertSetting } from "./assert-setting.js";
 import { readConfigForUpdate, updateConfig } from "./config.js";
 import { keepOthersChanges } from "./keep-others-changes.js";
 import { HIDDEN_SECRET, restoreSecrets } from "./tokens/hidden-secrets.js";
@@ -28,8 +27,7 @@ export async function writeConfigKey(
   }
   // Assigned, such a name would change what the configuration inherits, and nothing would be stored.
   if (key in Object.prototype) throw new RpcError("BAD_REQUEST", `"${key}" can't be the name of a setting.`);
-  if (key === "port" && value !== undefined) assertPort(value);
-  if (key === "maxConcurrentTasks" && value !== undefined) assertTaskLimit(value);
+  if (value !== undefined) assertSetting(key, value);
   if (key === "cloud" && isObject(value)) return writeCloudSection(value, known);
   const config = await updateConfig(async (current) => {
     const restored = restoreSecrets({ [key]: value }, current);
@@ -38,12 +36,6 @@ export async function writeConfigKey(
     else current[key] = (await mergeEdits({ [key]: current[key] }, restored, { [key]: began }))[key];
   });
   return config[key];
-}
-
-function assertTaskLimit(value: unknown): void {
-  if (isTaskLimit(value)) return;
-  const sentence = `The number of tasks at once can't be ${JSON.stringify(value)}. Choose a whole number from 1 on, for example:`;
-  throw new RpcError("BAD_REQUEST", `${sentence} plenara config set maxConcurrentTasks 5`);
 }
 
 function merged(value: unknown, known: unknown, stored: unknown): unknown {

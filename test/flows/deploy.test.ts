@@ -186,7 +186,7 @@ it("says what stands in the way of a deploy, and begins none twice", async () =>
   await history.getByText("Could not reach the organization brain.").waitFor();
   findHistory();
   await page.clock.fastForward(15_000);
-  await history.getByText("active").waitFor();
+  await history.getByText("Running").waitFor();
   expect(deploys.runs).toMatchObject([
     { environment: "production", domain: "shop.acme.example", aliases: ["acme.example", "acme.test"] },
   ]);

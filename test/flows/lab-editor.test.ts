@@ -44,7 +44,7 @@ it("draws a system from nothing, and loses no key when the page is reloaded", as
   const labs = await sharedLabs();
   const { blueprint } = labs;
   const page = await openLabScreen(labs);
-  await button(page, "New blueprint").click();
+  await button(page, "New blueprint").first().click();
   await page.keyboard.type("Shop");
   await page.getByRole("textbox", { name: "Linked folder" }).fill(await labs.repoOf("shop"));
   await button(page, "Create").click();

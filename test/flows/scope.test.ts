@@ -55,9 +55,20 @@ async function open(): Promise<{ place: Place; page: Page; scope: CloudScope; cl
   cloud.scopes.set("shop", scope);
   const { url } = await startServer(place);
   const page = await openPage(url);
+  await openShop(page);
+  return { place, page, scope, cloud };
+}
+
+async function openShop(page: Page): Promise<void> {
   await page.getByText("shop", { exact: true }).first().click();
   await page.getByRole("heading", { name: "Backlog" }).waitFor();
-  return { place, page, scope, cloud };
+}
+
+/** With the scope's review, as far as it was. */
+async function reload(page: Page): Promise<void> {
+  await page.reload();
+  await openShop(page);
+  await openScope(page);
 }
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
@@ -82,8 +93,19 @@ it("turns a contract into the scope while the user does something else", async (
   await button(page, "Back to Board").click();
   await openScope(page);
   expect(await title(page, "Shop").inputValue()).toBe("Shop");
+
+  // Only the document's own file is asked for once more.
+  await reload(page);
+  await page.getByRole("region", { name: "Text of the document" }).getByText("2.1 Basket").waitFor();
   await button(page, "Save scope").click();
+  await page
+    .getByLabel("Choose sow.pdf")
+    .first()
+    .setInputFiles({ name: "sow.pdf", mimeType: "", buffer: contract });
   await page.getByText("0 of 2 items complete").waitFor();
+  expect(cloud.requestsTo("PUT /api/projects/*/sow")).toMatchObject([
+    { body: { contentType: "application/pdf", fileBase64: contract.toString("base64") } },
+  ]);
   expect(scope.scope?.doc).toMatchObject({
     items: [{ title: "Shop", description: "A Shop. A Basket.", sourceVerified: true }, { title: "Blog" }],
     milestones: [{ start: "2026-03-02", due: "2026-03-15" }],
@@ -139,9 +161,9 @@ it("never overwrites what a teammate saved, and gives back what work is linked t
   await page.getByText("Linked to card Pay. Merge it into another item or keep it.").waitFor();
 
   await title(page, "Shop").fill("My shop");
-  Object.assign(scope.scope, { version: 2, doc: { ...doc, dateNote: "Theirs." } });
-  await button(page, "Checklist").click();
+  await reload(page);
   await page.getByText("Save or discard your review edits first.").waitFor();
+  Object.assign(scope.scope, { version: 2, doc: { ...doc, dateNote: "Theirs." } });
   await button(page, "Back to Board").click();
   await openScope(page);
   await button(page, "Upload / Review").click();

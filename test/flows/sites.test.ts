@@ -115,7 +115,7 @@ it("registers a design's site, and has two requests for it worked on at the same
 
   const page = await openSites(url);
   await page.getByText("Nothing registered yet.").waitFor();
-  await button(page, "Register a site").click();
+  await button(page, "Register a site").first().click();
   const register = button(page, "Write dna.json, push, register");
   await page.getByLabel("Client", { exact: true }).fill("joes");
   await page.getByLabel("Title").fill("Joe's Café");

@@ -50,13 +50,14 @@ describe("task --start without a server", () => {
     ["with a prompt that is too long for tmux", `until: go\nexit: 0\n${"x".repeat(16_000)}`, false],
   ])("keeps an agent company %s", async (_, prompt, isInTmux) => {
     const site = await openSite();
+    await runProgram(site.place, ["config", "set", "defaultAgent", "cursor"]);
     const running = startProgram(site.place, task(prompt));
     await running.waitForOutput(/started \(PID: \d+\)/);
     const { id = "" } = (await onlyCard(site)) ?? {};
     await agentEvent(site.place.agentDir, "turn");
     expect(startsOf(site.place)).toMatchObject([{ cwd: site.repo }]);
     expect(startsOf(site.place)[0]?.args).toEqual([prompt.startsWith("-") ? ` ${prompt}` : prompt]);
-    expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
+    expect(await site.card(id)).toMatchObject({ columnId: "in-progress", agent: "claude" });
     expect(await site.record(id)).toMatchObject({ state: "running", workspacePath: site.repo });
     expect(await tmuxHasSession(tmuxSocket(id))).toBe(isInTmux);
 

@@ -4,6 +4,7 @@ import { expect, it } from "vitest";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
 import {
   apiOf,
+  expectPageError,
   openClockify,
   openMarrowby,
   openTeamwork,
@@ -86,6 +87,12 @@ it("lets one click decide between two trackers, and logs there, once and also af
   await dialog.getByRole("button", { name: "Connections", exact: true }).click();
   await dialog.getByRole("button", { name: "Integrations", exact: true }).click();
   const key = dialog.getByLabel("API key");
+  // A refused key is stored as well, and put right where it was typed.
+  expectPageError(page, /400/);
+  await key.fill("clck-key");
+  await key.press("Enter");
+  await dialog.getByRole("button", { name: "Disconnect Clockify" }).waitFor();
+  expect(await key.inputValue()).toBe("clck-key");
   await key.fill("clock-key");
   await key.press("Enter");
   await page.getByText("Connected to Clockify as Ada").waitFor();

@@ -7,7 +7,7 @@ import { crashesRead, Drawer } from "../kit/forms/drawer.js";
 import { type Draft, useDraft } from "../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../kit/rpc.js";
 import { isServerRefusal } from "../kit/rpc-links.js";
-import { showToast } from "../kit/toast-store.js";
+import { showToast, takeBackToast } from "../kit/toast-store.js";
 import { refreshCards } from "../shell/cards/card-lists.js";
 import { type BuildTasksForm, END_UNKNOWN, newBuildTasksForm } from "./sources/build-tasks-form.js";
 
@@ -50,8 +50,12 @@ function isSentRun(left: unknown): left is SentRun {
   );
 }
 
+/** Of what a run has left to do. The form begins with it, so the next run is the next try. */
+const leftName = (slug: string) => `build tasks ${slug}`;
+
 /** Tells how it ends wherever the user is by then. */
 export async function buildTasks(slug: string, input: BuildTasksInput): Promise<void> {
+  takeBackToast(leftName(slug));
   showToast("Analyzing the transcript. Cards will appear in Backlog when it finishes.");
   const run = { id: crypto.randomUUID(), slug, input };
   await waitFor(run, async () => {
@@ -71,7 +75,8 @@ async function waitFor(run: SentRun, end: () => Promise<BuiltTasks | null>): Pro
     tellEnd(run, await end());
   } catch (error) {
     keepFailedRun(run);
-    showToast(errorSentence(error, "Build Tasks failed."), "error", { sticky: true });
+    const options = { sticky: true, key: leftName(run.slug) };
+    showToast(errorSentence(error, "Build Tasks failed."), "error", options);
   }
   sent.delete(run.id);
 }
@@ -81,7 +86,8 @@ type BuiltTasks = RpcOutputs["board"]["buildTasks"];
 function tellEnd(run: SentRun, built: BuiltTasks | null): void {
   if (!built) {
     keepFailedRun(run, { isEndUnknown: true });
-    showToast(`Build Tasks was cut off. ${END_UNKNOWN}`, "error", { sticky: true });
+    const options = { sticky: true, key: leftName(run.slug) };
+    showToast(`Build Tasks was cut off. ${END_UNKNOWN}`, "error", options);
     return;
   }
   const { createdCount, missing, failure } = built;
@@ -92,6 +98,7 @@ function tellEnd(run: SentRun, built: BuiltTasks | null): void {
     const text = `Build Tasks added ${count} ${noun} to Backlog; ${missing.length} could not be made: ${failure}`;
     showToast(`${withPeriod(text)} Open Build Tasks again to make the missing ones.`, "error", {
       sticky: true,
+      key: leftName(run.slug),
     });
   } else showToast(`Build Tasks finished — ${count} ${noun} added to Backlog.`, "success", { sticky: true });
   void refreshCards();

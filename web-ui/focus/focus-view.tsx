@@ -3,7 +3,7 @@ import { Button } from "../kit/button.js";
 import { Icon } from "../kit/icon.js";
 import { Modal } from "../kit/modal.js";
 import { rpc } from "../kit/rpc.js";
-import { ScreenHeader } from "../kit/screen-header.js";
+import { BeginButton, ScreenHeader } from "../kit/screen-header.js";
 import { useAction } from "../kit/use-action.js";
 import { onDemand } from "../shell/on-demand.js";
 import { pageCache } from "../shell/page-cache.js";
@@ -55,17 +55,6 @@ export function FocusView() {
               <div className="flex items-center gap-2">
                 <Button
                   type="button"
-                  variant="primary"
-                  size="sm"
-                  data-tour="new-session"
-                  data-help="focus#sessions"
-                  disabled={creation.isBusy}
-                  onClick={create}
-                >
-                  {creation.isBusy ? "Creating…" : "New session"}
-                </Button>
-                <Button
-                  type="button"
                   variant="ghost"
                   size="sm"
                   data-help="focus#sessions"
@@ -74,12 +63,20 @@ export function FocusView() {
                   <Icon name="sparkles" />
                   Take a tour
                 </Button>
+                <BeginButton
+                  data-tour="new-session"
+                  data-help="focus#sessions"
+                  disabled={creation.isBusy}
+                  onClick={create}
+                >
+                  {creation.isBusy ? "Creating…" : "New session"}
+                </BeginButton>
               </div>
             }
           />
           <div className="min-h-0 flex-1 overflow-y-auto px-4 pt-4 pb-12">
             <div data-tour="sessions-grid">
-              <SessionsGrid onOpen={open} />
+              <SessionsGrid onOpen={open} onNew={create} isCreating={creation.isBusy} />
             </div>
           </div>
         </div>

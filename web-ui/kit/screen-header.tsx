@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Button } from "./button.js";
+import { Button, type ButtonProps } from "./button.js";
 import { classNames } from "./class-names.js";
 import { Icon } from "./icon.js";
 
@@ -28,7 +28,7 @@ export function ScreenHeader(props: ScreenHeaderProps) {
           tabs ? "pt-3 pb-1" : "py-3",
         )}
       >
-        <div className="min-w-0 flex-1 basis-64">
+        <div className={classNames("min-w-0 flex-1", hint ? "basis-64" : "basis-auto")}>
           {onBack && (
             <Button
               type="button"
@@ -59,6 +59,11 @@ export function ScreenHeader(props: ScreenHeaderProps) {
   );
 }
 
+/** What begins something new: the last at the right of a screen's head or of its tab's first line. */
+export function BeginButton(props: Omit<ButtonProps, "type" | "variant" | "size" | "className">) {
+  return <Button {...props} type="button" variant="primary" size="sm" className="ml-auto" />;
+}
+
 /** The search at the right of a head. */
 export function HeaderSearch({ children }: { children: ReactNode }) {
   return <div className="max-w-104 min-w-0 flex-1 basis-56">{children}</div>;
@@ -67,7 +72,7 @@ export function HeaderSearch({ children }: { children: ReactNode }) {
 /** What a list is searched and filtered with, between its head and its rows. */
 export function FilterBar({ search, children }: { search: ReactNode; children: ReactNode }) {
   return (
-    <div className="flex shrink-0 flex-wrap items-center gap-x-6 gap-y-2.5 border-b border-hairline px-4 py-3">
+    <div className="flex shrink-0 flex-wrap items-baseline gap-x-6 gap-y-2.5 border-b border-hairline px-4 py-3">
       <div className="max-w-88 min-w-0 flex-1 basis-80">{search}</div>
       <div className="min-w-0 flex-[999_1_20rem]">{children}</div>
     </div>

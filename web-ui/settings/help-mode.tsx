@@ -3,9 +3,10 @@ import { Button } from "../kit/button.js";
 import { classNames } from "../kit/class-names.js";
 import { Icon } from "../kit/icon.js";
 import { fetchMarkdown } from "../kit/markdown-block.js";
+import { useOpenDocumentation } from "../shell/documentation.js";
 import { onDemand } from "../shell/on-demand.js";
 import { listenForHelpKeys } from "./help/help-keys.js";
-import { toggleHelpMode, useHelpMode } from "./help/help-mode-flag.js";
+import { setHelpMode, toggleHelpMode, useHelpMode } from "./help/help-mode-flag.js";
 
 const HelpLayer = onDemand(async () => {
   // The first explanation would show its Markdown as it was written.
@@ -34,5 +35,10 @@ export function HelpModeToggle({ className }: { className?: string }) {
 /** Mounted once for the page. The outlines and their texts are fetched when help is first asked for. */
 export function HelpModeOverlay() {
   useEffect(listenForHelpKeys, []);
+  const isReading = useOpenDocumentation() !== null;
+  // The whole manual lies over what the outlines explain.
+  useEffect(() => {
+    if (isReading) setHelpMode(false);
+  }, [isReading]);
   return useHelpMode() ? <HelpLayer /> : null;
 }

@@ -1,3 +1,4 @@
+import type { AgentId } from "../../../common/agent-ids.js";
 import type { Effort } from "../../../common/records/board.js";
 import type { TrustScope } from "../../store/trust/types.js";
 
@@ -11,7 +12,7 @@ export interface AgentStart {
 
 /** A coding agent that cards can run on. */
 export interface AgentDescriptor {
-  id: string;
+  id: AgentId;
   label: string;
   /** The name of its program. */
   bin: string;

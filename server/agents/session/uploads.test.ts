@@ -41,7 +41,7 @@ describe("storeUpload", () => {
   });
 
   it.each([
-    ["nothing", "a.png", Buffer.alloc(0), 400, "Empty upload body"],
+    ["nothing", "a.png", Buffer.alloc(0), 400, "a.png is empty."],
     ["too much", "a.png", Buffer.alloc(50 * 1024 * 1024 + 1), 413, "File too large (50.0 MB, max 50 MB)"],
     ["a script", "run.SH", bytes, 415, blocked(".SH")],
     ["a script in disguise", "run.sh ", bytes, 415, blocked(".sh")],

@@ -70,7 +70,7 @@ export async function storeWorktreeUpload(
 }
 
 function acceptedName(filename: string, bytes: Uint8Array): string {
-  if (bytes.length === 0) throw new UploadRefusedError(400, "Empty upload body");
+  if (bytes.length === 0) throw new UploadRefusedError(400, `${basename(filename)} is empty.`);
   if (bytes.length > MAX_UPLOAD_BYTES) {
     const size = (bytes.length / 1024 / 1024).toFixed(1);
     throw new UploadRefusedError(413, `File too large (${size} MB, max 50 MB)`);

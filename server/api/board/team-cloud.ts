@@ -78,8 +78,12 @@ export async function removeFromCloud(
   const cloud = ctx.getCloudConfig();
   if (!cloud) return { ...OK, removed: false, reason: "Voxbury sync is off — nothing to remove." };
   const tell = orElse((status) => `Voxbury returned HTTP ${status}`);
-  await nullIfMissing(askCloud(cloud, await cardPath(ctx, card), NOTHING, { method: "DELETE", tell }));
-  return { ...OK, removed: true };
+  const path = await cardPath(ctx, card);
+  const removal = askCloud(cloud, path, NOTHING, { method: "DELETE", tell }).then(() => true);
+  const isRemoved = await nullIfMissing(removal);
+  return isRemoved
+    ? { ...OK, removed: true }
+    : { ...OK, removed: false, reason: "This card is not in Voxbury." };
 }
 
 export async function allComments(

@@ -14,11 +14,15 @@ export async function mirrorCardByHand(
   const slug = await slugOf(ctx, key);
   const project = await ctx.registry.get(slug);
   if (!project) throw new RpcError("NOT_FOUND", "Project not found");
-  if (!project.teamworkProjectId || !project.teamworkTasklistId) {
+  if (!project.teamworkProjectId) {
     throw new RpcError(
       "PRECONDITION_FAILED",
       "Project is not linked to Teamwork. Link it in the project's settings, under Teamwork, first.",
     );
+  }
+  if (!project.teamworkTasklistId) {
+    const sentence = "Pick a default tasklist in the project's settings, under Teamwork, first.";
+    throw new RpcError("PRECONDITION_FAILED", sentence);
   }
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", "Card not found");

@@ -3,6 +3,7 @@ import type { BrainLoadProfile } from "../../../common/records/brain-load.js";
 import { openPlace } from "../../../test/bench/index.js";
 import { AgentOutputError, AgentUnavailableError } from "../../agents/agent/structured-call.js";
 import type { DriveFileMeta, GoogleServices } from "../../agents/google-services.js";
+import { GoogleAuthError } from "../../integrations/mail/google-auth-error.js";
 import { ServiceUnreachableError } from "../../lib/outside-fetch.js";
 import { refusedBy } from "../../store/cloud/cloud-error.js";
 import type { IngestPayload } from "./brain-load-client.js";
@@ -56,6 +57,7 @@ class World {
   agentIsUp = true;
   cloud = (_call: string) => {};
   googleIsUp = true;
+  hasAccount = true;
 
   add(id: string, minutes: number, more: Partial<Doc> = {}): void {
     this.docs.set(id, {
@@ -105,7 +107,10 @@ class World {
     };
     return {
       google: { ...stub, ...this.google() },
-      token: async () => "token",
+      token: async () => {
+        if (!this.hasAccount) throw new GoogleAuthError("not-connected", "Gmail is not connected.");
+        return "token";
+      },
       pacer: new Pacer(1e9, 1e8),
       checkRetryMs: 0,
       linkedProjects: async () => [],
@@ -270,6 +275,11 @@ describe("a failure", () => {
       failed: [{ item: "agent", reason: "agent-unavailable" }],
     });
     expect(await readRetries("acme")).toMatchObject({ "drive:bad": { attempts: 1 } });
+  });
+
+  it("of a whole source names what its user can put right", async () => {
+    world.hasAccount = false;
+    expect((await world.load()).counts.failed).toEqual([{ item: "drive", reason: "not-connected" }]);
   });
 
   it("of Google is nothing against the document", async () => {

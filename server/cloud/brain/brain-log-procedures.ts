@@ -3,7 +3,7 @@ import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
-import { CloudError, isRefusal, type TellRefusal } from "../../store/cloud/cloud-error.js";
+import { CloudError, isRefusal, mayHaveHappened, type TellRefusal } from "../../store/cloud/cloud-error.js";
 import { cloudConfigOf, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { StoreContext } from "../../store/context.js";
 import { brainRefusalToRpcError } from "../memory/memory-clients.js";
@@ -68,6 +68,8 @@ export async function changeBrainLog<T>(
 
 function refusalOf(error: unknown): unknown {
   if (error instanceof BrainTooOldError) return new RpcError("PRECONDITION_FAILED", error.message);
+  // Whoever asked for the change has more to say.
+  if (mayHaveHappened(error)) return error;
   const refusal = brainRefusalToRpcError(error);
   const isGone =
     refusal instanceof RpcError && refusal.code === "NOT_FOUND" && refusal.message === "Entry not found";

@@ -136,6 +136,7 @@ describe("removing a worktree", () => {
 
   it("is refused for the repository's own folder, before anything is touched", async () => {
     writeFileSync(join(repo, "CLAUDE.md"), "mine");
+    expect(await app.insights.worktreeDetail({ path: repo })).toMatchObject({ isOwnFolder: true });
     expect(await app.insights.removeWorktree({ path: repo })).toEqual({
       ok: false,
       message: "Refused: it is the repository's own folder.",
@@ -148,6 +149,7 @@ describe("removing a worktree", () => {
     writeFileSync(join(tree, ".skerrow/memory.md"), "x");
     expect(await app.insights.worktreeDetail({ path: tree })).toMatchObject({
       branch: "side",
+      isOwnFolder: false,
       cardId: "1a2b3",
       changedCount: 1,
       onlySkerrowNoise: true,

@@ -2,6 +2,7 @@ import { taskIdFromLabel } from "../../../common/worktree-label.js";
 import { contentOf, openFilesOf } from "../../agents/git/worktree-content.js";
 import { cardFolderOf } from "../../agents/git/worktree-place.js";
 import { entryExists } from "../../lib/file-there.js";
+import { findRepository } from "../../store/trust/git-scan/git-folders.js";
 import { inSentences, readGit } from "./read-git.js";
 
 export interface ChangedFile {
@@ -23,6 +24,8 @@ export interface WorktreeReport {
   changed: ChangedFile[];
   changedCount: number;
   recentCommits: { hash: string; subject: string }[];
+  /** It is no worktree that could go, but the folder that the repository itself lies in. */
+  isOwnFolder: boolean;
   /** Only what the memory tools and this program put there has changed. */
   onlySkerrowNoise: boolean;
 }
@@ -33,8 +36,10 @@ export async function worktreeDetail({ path }: { path: string }): Promise<Worktr
   const folder = await cardFolderOf(path);
   const cardId = folder && taskIdFromLabel(folder);
   const nothing = { branch: null, changed: [], changedCount: 0, recentCommits: [], onlySkerrowNoise: false };
-  if (!path || !(await entryExists(path))) return { path, exists: false, cardId, ...nothing };
-  const [content, counts, branch, log] = await Promise.all([
+  if (!path || !(await entryExists(path)))
+    return { path, exists: false, cardId, isOwnFolder: false, ...nothing };
+  const [{ folders }, content, counts, branch, log] = await Promise.all([
+    findRepository(path),
     inSentences(path, () => contentOf(path)),
     readGit(path, ["diff", "--numstat", "-z", "--no-renames", "--no-ext-diff", "--no-textconv", "HEAD"]),
     readGit(path, ["branch", "--show-current"]),
@@ -56,8 +61,9 @@ export async function worktreeDetail({ path }: { path: string }): Promise<Worktr
       return { hash, subject };
     });
   const onlySkerrowNoise = files.length > 0 && work.length === 0;
+  const isOwnFolder = folders !== null && folders.gitDir === folders.commonDir;
   const counted = { changed, changedCount: files.length, recentCommits, onlySkerrowNoise };
-  return { path, exists: true, cardId, branch: branch || null, ...counted };
+  return { path, exists: true, cardId, branch: branch || null, isOwnFolder, ...counted };
 }
 
 function toCounts(record: string): [string, Pick<ChangedFile, "added" | "removed">] {

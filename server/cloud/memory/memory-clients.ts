@@ -45,6 +45,8 @@ const CODES: Record<number, RpcErrorCode> = {
 /** A change that the cloud refused, in its own words. Any other failure stays as it is. */
 export function brainRefusalToRpcError(error: unknown): unknown {
   if (!isRefusal(error)) return error;
+  // Its words are those of its database.
+  if (error.mayHaveHappened) return new RpcError("BAD_GATEWAY", "Voxbury could not store this. Try again.");
   const code = CODES[error.status];
   if (!code) return error;
   return new RpcError(code, error.message || "The brain refused the change.");

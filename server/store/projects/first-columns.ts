@@ -2,12 +2,18 @@ import type { Column } from "../../../common/records/board.js";
 import { defaultColumns } from "../../../common/records/columns.js";
 import { readConfigForUpdate } from "../config.js";
 
-/** What a new project begins with: the columns of the settings, if those are among them that every card passes. */
+/** Every card passes them, so no board can begin without. */
+export const FIRST_COLUMN_IDS: readonly string[] = defaultColumns().map(({ id }) => id);
+
+/** What a new project begins with: the columns of the settings, if a board can begin with them. */
 export async function firstColumns(): Promise<Column[]> {
-  const usual = defaultColumns();
   const chosen: unknown = (await readConfigForUpdate()).defaultColumns;
-  const columns = Array.isArray(chosen) && chosen.every(isColumn) ? chosen : [];
-  return usual.every(({ id }) => columns.some((column) => column.id === id)) ? columns : usual;
+  return isBoardToBegin(chosen) ? chosen : defaultColumns();
+}
+
+export function isBoardToBegin(columns: unknown): columns is Column[] {
+  if (!Array.isArray(columns) || !columns.every(isColumn)) return false;
+  return FIRST_COLUMN_IDS.every((id) => columns.some((column) => column.id === id));
 }
 
 /** By hand, since the agents' hooks load this file, and a library of schemas would double their time. */

@@ -49,6 +49,16 @@ function ticketFields(choice: MarrowbyTicketChoice): Partial<CardCreateInput> {
   return { marrowbyNewIssue: true, ...(choice.projectKey && { marrowbyProjectKey: choice.projectKey }) };
 }
 
+/** Why the card could be made and not started; null when its agent knows where to work. */
+export function missingToStart(
+  { repos }: Pick<TaskForm, "repos">,
+  { options }: Pick<ResolvedForm, "options">,
+  isMultiRepo: boolean,
+): string | null {
+  const needsRepo = isMultiRepo && options.isolation !== "direct" && repos.length === 0;
+  return needsRepo ? "Pick at least one repository for the task to work in." : null;
+}
+
 /** Why the card can't be made yet; null when it can. */
 export function missingIn(
   form: TaskForm,

@@ -1,7 +1,9 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { tellKeptText } from "../../shell/rewriting.js";
+import type { TaskForm } from "./form-state.js";
 import type { TaskDraft } from "./task-draft.js";
+import { revertForm } from "./templates.js";
 
 /** Lets an agent write the prompt out. The text that it was asked for can be brought back. */
 export async function enhancePrompt(draft: TaskDraft, slug: string): Promise<void> {
@@ -13,9 +15,17 @@ export async function enhancePrompt(draft: TaskDraft, slug: string): Promise<voi
     const { enhancedPrompt } = await server.board.enhancePrompt.mutate(input, longCall);
     if (!isWanted()) return;
     draft.report({ isEnhancing: false });
-    if (draft.form.prompt === rawPrompt) draft.change({ previousPrompt: rawPrompt, prompt: enhancedPrompt });
+    if (draft.form.prompt === rawPrompt) draft.change({ ...wayBack(draft.form), prompt: enhancedPrompt });
     else tellKeptText();
   } catch (error) {
     if (isWanted()) draft.report({ isEnhancing: false, enhanceError: errorSentence(error) });
   }
+}
+
+/** A template's text can be chosen again: "Revert" brings back what the user had typed before it. */
+function wayBack(form: TaskForm): Partial<TaskForm> {
+  const { prompt, templatePrompt } = form;
+  const typed = prompt === templatePrompt ? revertForm(form)?.prompt : undefined;
+  if (typed !== undefined) return { previousPrompt: typed };
+  return { previousPrompt: prompt, templateChoices: null };
 }

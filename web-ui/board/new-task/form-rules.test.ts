@@ -248,6 +248,18 @@ describe("templates", () => {
     expect(revertForm(titled)).toMatchObject({ title: " Fix the login ", prompt: "" });
   });
 
+  it("give back how the card would have run, but for what was touched since", () => {
+    const own = fill({ options: { effort: "high" }, skills: ["mine"] });
+    const quick = template("QA", { skills: ["qa"], options: { effort: "low", autoCommit: false } });
+    const first = applyTemplate(own, quick, undefined, undefined);
+    const touched = { ...first, options: { ...first.options, planMode: true } };
+    const plan = template("B", { options: { planMode: false, autoReview: false } });
+    const second = applyTemplate(touched, plan, undefined, undefined);
+    expect(revertForm(first)).toMatchObject({ options: { effort: "high" }, skills: ["mine"] });
+    expect(revertForm(second)).toMatchObject({ skills: ["mine"] });
+    expect(revertForm(second)?.options).toEqual({ effort: "high", planMode: true });
+  });
+
   it.each([
     ["those that are there", ["a", "b"], [skill("b")], ["b"]],
     ["none, when none is there", ["a"], [skill("b")], ["old"]],

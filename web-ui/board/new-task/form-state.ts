@@ -19,6 +19,9 @@ export interface PromptAttachment {
 
 export type SectionName = "preCommands" | "mcps" | "skills";
 
+/** How a card runs, as far as templates say it. */
+export type TemplateChoices = Pick<TaskForm, "options" | "skills">;
+
 /** What was typed and chosen. What nobody chose is missing here: see `resolveForm`. */
 export interface TaskForm {
   title: string;
@@ -33,6 +36,8 @@ export interface TaskForm {
   given: { title: string; prompt: string };
   /** What a template has put into the prompt. */
   templatePrompt: string | null;
+  /** The user's own choices, and those that a template has made of them: what differs from these was touched since. */
+  templateChoices: { own: TemplateChoices; made: TemplateChoices } | null;
   attachments: readonly PromptAttachment[];
   /** Counts the prompts that this form has had: what was begun for one that is gone changes nothing. */
   promptCount: number;
@@ -84,6 +89,7 @@ function withoutPrompt(form: TaskForm): TaskForm {
     previousTitle: null,
     given: { title: "", prompt: "" },
     templatePrompt: null,
+    templateChoices: null,
     attachments: [],
     promptCount: form.promptCount + 1,
   };
@@ -102,6 +108,7 @@ export function newForm(initial: NewTaskInitialValues = {}): TaskForm {
     previousTitle: null,
     given: { title, prompt },
     templatePrompt: null,
+    templateChoices: null,
     attachments: [],
     promptCount: 0,
     isFromOutside,

@@ -1,3 +1,4 @@
+import type { Ref } from "react";
 import { effortChoices, isolationChoices } from "../../../common/card-defaults.js";
 import { classNames } from "../../kit/class-names.js";
 import { Field } from "../../kit/field.js";
@@ -18,10 +19,11 @@ interface RunFieldsProps {
   data: TaskData;
   resolved: ResolvedForm;
   isMultiRepo: boolean;
+  firstRepo: Ref<HTMLButtonElement>;
 }
 
 /** Which agent runs the card, and where. */
-export function RunFields({ draft, slug, data, resolved, isMultiRepo }: RunFieldsProps) {
+export function RunFields({ draft, slug, data, resolved, isMultiRepo, firstRepo }: RunFieldsProps) {
   const { form } = useDraftState(draft);
   const { agent, options, baseBranch } = resolved;
   const setOptions = (change: Partial<RunOptions>) =>
@@ -64,6 +66,7 @@ export function RunFields({ draft, slug, data, resolved, isMultiRepo }: RunField
         baseRefs={form.baseRefs}
         onChange={(repos) => draft.change({ repos })}
         onBaseRefsChange={(baseRefs) => draft.change({ baseRefs })}
+        first={firstRepo}
         className="col-span-full"
       />
       {!isMultiRepo && (

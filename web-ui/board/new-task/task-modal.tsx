@@ -10,7 +10,7 @@ import { useStrayDropGuard } from "../../shell/cards/use-file-drop.js";
 import { onSendKey } from "../../shell/send-text.js";
 import { isEditableTarget } from "../../shell/shortcuts.js";
 import { BehaviorSwitches } from "./behavior-switches.js";
-import { type CardPlace, missingIn } from "./card-input.js";
+import { type CardPlace, missingIn, missingToStart } from "./card-input.js";
 import { MarrowbyTicketPicker } from "./marrowby-ticket-picker.js";
 import { PromptField } from "./prompt-field.js";
 import { resolveForm } from "./resolve-form.js";
@@ -39,10 +39,14 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
   const resolved = resolveForm(form, data.answers);
   const missing = missingIn(form, resolved, data.models.list);
   const isCreating = progress.press !== null;
+  const missingRepo = missingToStart(form, resolved, isMultiRepo);
   const mayStart = !missing && !isCreating && !progress.isStarting;
+  const firstRepo = useRef<HTMLButtonElement>(null);
   const submit = (isStart: boolean) => void submitTask(draft, { place, isStart, onClose });
   const startWithKey = onSendKey((event) => {
-    if (mayStart && !event.repeat && isEditableTarget(event.target)) submit(true);
+    if (!mayStart || event.repeat || !isEditableTarget(event.target)) return;
+    if (missingRepo) firstRepo.current?.focus();
+    else submit(true);
   });
   useStrayDropGuard();
   const title = useRef<HTMLInputElement>(null);
@@ -74,7 +78,7 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
           <Button
             type="button"
             variant="primary"
-            obstacle={missing}
+            obstacle={missing ?? missingRepo}
             disabled={isCreating || progress.isStarting}
             onClick={() => submit(true)}
           >
@@ -108,7 +112,14 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
           />
         </Field>
         <PromptField draft={draft} slug={slug} />
-        <RunFields draft={draft} slug={slug} data={data} resolved={resolved} isMultiRepo={isMultiRepo} />
+        <RunFields
+          draft={draft}
+          slug={slug}
+          data={data}
+          resolved={resolved}
+          isMultiRepo={isMultiRepo}
+          firstRepo={firstRepo}
+        />
         <BehaviorSwitches
           value={resolved.options}
           onChange={(change) => draft.change({ options: { ...form.options, ...change } })}

@@ -1,7 +1,7 @@
 import type { CardDefaults } from "../../../common/records/project.js";
 import type { TaskTemplate } from "../../../common/task-template.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
-import type { RunOptions, TaskForm } from "./form-state.js";
+import type { RunOptions, TaskForm, TemplateChoices } from "./form-state.js";
 
 export type TemplateScope = "team" | "builtin" | "personal";
 
@@ -63,9 +63,10 @@ export function applyTemplate(
   const isTyped = form.prompt.trim() !== "" && form.prompt !== form.templatePrompt;
   const isTitleTyped =
     form.title.trim() !== "" && (form.templatePrompt === null || form.title !== form.given.title);
-  const skills = template.skills.filter((id) => availableSkills?.some((skill) => skill.id === id) ?? true);
+  const listed = template.skills.filter((id) => availableSkills?.some((skill) => skill.id === id) ?? true);
   const options = { ...form.options, ...runOptionsOf(template.options) };
   if (form.isFromOutside && options.skipPermissions) options.skipPermissions = form.options.skipPermissions;
+  const made = { options, skills: listed.length > 0 ? listed : form.skills };
   return {
     ...form,
     title: template.name,
@@ -74,8 +75,20 @@ export function applyTemplate(
     previousTitle: isTitleTyped ? form.title : form.previousTitle,
     given: { title: template.name, prompt },
     templatePrompt: prompt,
-    options,
-    skills: skills.length > 0 ? skills : form.skills,
+    templateChoices: { own: ownChoices(form), made },
+    ...made,
+  };
+}
+
+/** How the card would run without its templates. What the user has touched since is theirs. */
+function ownChoices({ options, skills, templateChoices }: TaskForm): TemplateChoices {
+  if (!templateChoices) return { options, skills };
+  const { own, made } = templateChoices;
+  const isTouched = ([name, value]: [string, unknown]) => value !== Reflect.get(made.options, name);
+  return {
+    options: { ...own.options, ...Object.fromEntries(Object.entries(options).filter(isTouched)) },
+    // A page that was loaded anew has another list of the same skills.
+    skills: String(skills) === String(made.skills) ? own.skills : skills,
   };
 }
 
@@ -89,6 +102,8 @@ export function revertForm(form: TaskForm): Partial<TaskForm> | null {
     prompt: previousPrompt ?? (prompt === templatePrompt ? "" : prompt),
     previousTitle: null,
     previousPrompt: null,
+    ...ownChoices(form),
+    templateChoices: null,
   };
 }
 

@@ -7,6 +7,7 @@ import { DataTable } from "../../kit/data-table.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
+import { BeginButton } from "../../kit/screen-header.js";
 import { showToast } from "../../kit/toast-store.js";
 import { formatDateOrNever } from "../../shell/card-texts.js";
 import { useKeptState } from "../../shell/kept-state.js";
@@ -83,9 +84,7 @@ export function AdminUsersPanel() {
   return (
     <>
       <TabHead title="Users">
-        <Button type="button" size="sm" variant="primary" onClick={() => setForm({ user: null })}>
-          Add user
-        </Button>
+        <BeginButton onClick={() => setForm({ user: null })}>Add user</BeginButton>
       </TabHead>
       <NewToken />
       <ReadState query={query} waiting="Loading users...">

@@ -95,9 +95,16 @@ function Figures({ settings }: { settings: UsageSettings }) {
   return (
     <form
       className="flex max-w-140 flex-col gap-4"
+      // The steps are for the arrows alone.
+      noValidate
       onSubmit={(event) => {
         event.preventDefault();
-        void save();
+        // The browser gives what is no number as an empty text, which would count.
+        const wrong = [...event.currentTarget.querySelectorAll("input")].find(
+          ({ validity }) => validity.badInput,
+        );
+        if (wrong) wrong.reportValidity();
+        else void save();
       }}
     >
       {fields.map(({ key, label, step, hint, ...more }) => (

@@ -31,13 +31,19 @@ export function isSpendRow(row: unknown): row is SpendRow {
   return isObject(row) && typeof row.provider === "string" && typeof row.amount_usd === "number";
 }
 
-/** What a service was really paid, as far as that is known. */
-export function spendTile(row: SpendRow | undefined, now: number, provider: string): SpendTile {
+/** What a service was really paid, as far as that is known. Without rows, whether they could be read at all counts. */
+export function spendTile(
+  row: SpendRow | undefined,
+  now: number,
+  provider: string,
+  isUnreadable = false,
+): SpendTile {
   const name = row?.provider ?? provider;
   const label = Object.hasOwn(labels, name) ? (labels[name] ?? name) : `${name} spend`;
   if (!row) {
-    const hint =
-      "Never fetched. The provider credential may not be configured, or the first run has not happened yet.";
+    const hint = isUnreadable
+      ? "Could not be read."
+      : "Never fetched. The provider credential may not be configured, or the first run has not happened yet.";
     return { label, value: null, stale: true, hint };
   }
   const tile = { label, value: formatUsd(row.amount_usd), stale: false };

@@ -1,7 +1,8 @@
 import { beforeEach, describe, expect, it } from "vitest";
-import type { ChipDraft, ChipFile } from "../../../common/cowork/chip-package.js";
+import type { ChipDraft, ChipFamily, ChipFile } from "../../../common/cowork/chip-package.js";
 import { answerCalls } from "../../shell/page-server.fixture.js";
 import { ChipEditing } from "./chip-editing.js";
+import { NO_FAMILY } from "./chip-text.js";
 import { isSampleReady, isUnsaved, SAMPLE_LOST, STALE_DRAFT } from "./editor-state.js";
 import { dropEditing, openEditing } from "./kept-editings.js";
 import type { ChipTarget } from "./read-chip.js";
@@ -21,7 +22,7 @@ let registry: {
 };
 
 const skill = (content: string): ChipFile[] => [{ path: "SKILL.md", content }];
-const target: ChipTarget = {
+const target: ChipTarget & { family: ChipFamily } = {
   ...{ id: "audit", label: "Audit", family: "marketing", groupId: "seo", description: null },
   ...{ tools: null, dependsOn: [], version: 1 },
 };
@@ -85,9 +86,9 @@ beforeEach(() => {
   });
 });
 
-async function open(): Promise<ChipEditing> {
+async function open(more: Partial<ChipTarget> = {}): Promise<ChipEditing> {
   const editing = new ChipEditing({ chipId: "audit" });
-  editing.target = target;
+  editing.target = { ...target, ...more };
   await editing.open();
   return editing;
 }
@@ -206,6 +207,20 @@ it("submits only the text that was saved here", async () => {
   editing.type({ summary: "" });
   await editing.submit();
   expect([registry.submitted, editing.get().isSubmitted]).toEqual([["theirs"], true]);
+});
+
+it("puts no guesses in place of what another browser has saved", async () => {
+  store({ record: { ...target, family: "security" }, files: skill("theirs"), sample: null });
+  const untouched = await open({ family: null });
+  await untouched.submit();
+  expect([registry.saves, registry.submitted]).toEqual([1, ["theirs"]]);
+  const edited = await open({ family: null });
+  write(edited, "mine");
+  await edited.saveDraft();
+  expect([registry.saves, edited.get().error]).toEqual([1, NO_FAMILY]);
+  edited.type({ family: "security" });
+  await edited.saveDraft();
+  expect(registry.draft).toMatchObject({ record: { family: "security" }, files: skill("mine") });
 });
 
 it("keeps an unsaved text for the next editor of that chip, and no other", async () => {

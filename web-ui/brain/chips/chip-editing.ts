@@ -24,6 +24,7 @@ import {
   sampleAfter,
   sampleOnOpening,
   savedOf,
+  untouchedFromElsewhere,
   withoutFile,
 } from "./editor-state.js";
 import { type ChipTarget, findLostSave, findOpenDraft, readChip, type Submission } from "./read-chip.js";
@@ -124,7 +125,7 @@ export class ChipEditing extends KeptState<EditorState> {
 
   makeSample(): Promise<void> {
     return this.perform("making", async () => {
-      const { id, version, text: of } = await this.store();
+      const { id, version, text: of } = await this.stored();
       await server.capabilities.makeReviewSample.mutate({ id, version }, longCall);
       makingSamples.add(id);
       this.change({ sample: { id, of, version, state: "making", error: null, file: null } });
@@ -139,7 +140,7 @@ export class ChipEditing extends KeptState<EditorState> {
       const base64 = await base64OfFile(file).catch((error: unknown) => {
         throw new Error(errorSentence(error, "The file could not be read."));
       });
-      const { id, version, text: of } = await this.store();
+      const { id, version, text: of } = await this.stored();
       await server.capabilities.uploadReviewSample.mutate({ id, contentType, base64 }, longCall);
       const sample = { id, of, version, error: null, file: { contentType, base64 } };
       this.change({ sample: { ...sample, state: "uploaded" } });
@@ -150,7 +151,7 @@ export class ChipEditing extends KeptState<EditorState> {
   submit(): Promise<void> {
     return this.perform("submitting", async () => {
       const hasSample = this.get().text?.summary.trim();
-      const saved = (hasSample && savedOf(this.get())) || (await this.store());
+      const saved = (hasSample && savedOf(this.get())) || (await this.stored());
       const isThisText = (draft: Submission | null) => draft?.reviewHash === (saved.reviewHash ?? "");
       // The call names no version: what another window has saved meanwhile would go out instead.
       if (!isThisText(await findOpenDraft(saved.id))) throw new Error(STALE_DRAFT);
@@ -212,6 +213,10 @@ export class ChipEditing extends KeptState<EditorState> {
       showToast(error, "error");
     }
     this.change({ work: null });
+  }
+
+  private async stored(): Promise<SavedChip> {
+    return untouchedFromElsewhere(this.get()) ?? this.store();
   }
 
   private async store(): Promise<SavedChip> {

@@ -8,7 +8,15 @@ import { useKeptState } from "../../shell/kept-state.js";
 import { chipProblem } from "./chip-check.js";
 import type { ChipEditing } from "./chip-editing.js";
 import { ChipFiles } from "./chip-files.js";
-import { type EditorState, idOf, isSampleReady, isUnsaved, wayOutOf } from "./editor-state.js";
+import {
+  type EditorState,
+  idOf,
+  isSampleReady,
+  isUnsaved,
+  savedOf,
+  untouchedFromElsewhere,
+  wayOutOf,
+} from "./editor-state.js";
 import { dropEditing, openEditing } from "./kept-editings.js";
 import type { ChipTarget } from "./read-chip.js";
 import { RecordFields } from "./record-fields.js";
@@ -67,6 +75,8 @@ function ChipForm({ editing, mayChooseScope, isScopeFixed }: ChipFormProps) {
         text={text}
         id={idOf(state)}
         isNew={state.chipId === null}
+        isFromElsewhere={savedOf(state)?.isFromElsewhere ?? false}
+        isFamilyOpen={savedOf(state)?.text.family === null}
         mayChooseScope={mayChooseScope}
         isScopeFixed={isScopeFixed || saved.length > 0}
         onType={editing.type}
@@ -77,7 +87,8 @@ function ChipForm({ editing, mayChooseScope, isScopeFixed }: ChipFormProps) {
   );
 }
 
-const problemOf = (state: EditorState) => state.text && chipProblem(idOf(state), state.text);
+const problemOf = (state: EditorState) =>
+  state.text && !untouchedFromElsewhere(state) ? chipProblem(idOf(state), state.text) : null;
 const isBlocked = (state: EditorState) =>
   !state.text || state.work !== null || state.obstacle !== null || problemOf(state) !== null;
 
@@ -97,7 +108,11 @@ function EditorFooter({ editing, onClose }: { editing: ChipEditing; onClose: () 
         <Button type="button" variant="ghost" disabled={work === "submitting"} onClick={() => void cancel()}>
           Cancel
         </Button>
-        <Button type="button" disabled={isBlocked(state)} onClick={() => void editing.saveDraft()}>
+        <Button
+          type="button"
+          disabled={isBlocked(state) || untouchedFromElsewhere(state) !== undefined}
+          onClick={() => void editing.saveDraft()}
+        >
           {work === "saving" ? "Saving..." : "Save draft"}
         </Button>
         <Button

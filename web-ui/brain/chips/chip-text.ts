@@ -9,7 +9,8 @@ import { isObject, parseJson } from "../../../common/json.js";
 /** A chip as it stands in the editor's fields. */
 export interface ChipText {
   label: string;
-  family: ChipFamily;
+  /** Null until its author has said which one it is. */
+  family: ChipFamily | null;
   groupId: string;
   description: string;
   /** Only a new chip can be meant for every organization. */
@@ -85,13 +86,17 @@ export function hasPackage(text: ChipText): boolean {
   return text.dependsOn !== null || effectiveFiles(text).length > 0;
 }
 
+export const NO_FAMILY = "Choose the chip's family.";
+
 /** What the registry gets; the caller adds what the chip began from. */
 export function draftOf(text: ChipText): ChipDraft {
+  const { family } = text;
+  if (!family) throw new Error(NO_FAMILY);
   const summary = text.summary.trim();
   const input = parseJson(text.input);
   return {
     record: {
-      family: text.family,
+      family,
       groupId: text.groupId.trim() || null,
       label: text.label.trim(),
       description: text.description.trim() || null,

@@ -1,9 +1,9 @@
 import { useState } from "react";
 import type { ChipFamily } from "../../../common/cowork/chip-package.js";
-import { Button } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
 import { Spinner } from "../../kit/loading.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
+import { BeginButton } from "../../kit/screen-header.js";
 import { Select } from "../../kit/select.js";
 import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useWhoami } from "../../shell/cloud-user.js";
@@ -43,13 +43,11 @@ export function ChipsTab() {
             {familyOptions}
           </Select>
         </div>
-        <Button type="button" variant="primary" onClick={() => openEditor({ target: null })}>
-          New chip
-        </Button>
-        <span className="ml-auto text-label text-muted">
+        <span className="text-label text-muted">
           {query.isPending && <Spinner />}
           {query.data && sumOf(rows)}
         </span>
+        <BeginButton onClick={() => openEditor({ target: null })}>New chip</BeginButton>
       </div>
       <ChipSubmissions
         isAdmin={isAdmin}

@@ -10,6 +10,8 @@ export interface SavedChip {
   version: number;
   reviewHash: string | null;
   text: ChipText;
+  /** A draft that another browser saved, which alone knows its group, its description and perhaps its family. */
+  isFromElsewhere?: boolean | undefined;
 }
 
 /** What shows the reviewer what the chip makes. */
@@ -73,6 +75,12 @@ export function savedOf(state: Pick<EditorState, "chipId" | "text" | "saved">): 
 export function isUnsaved(state: EditorState): boolean {
   if (!state.text) return false;
   return state.setAside.length > 0 || !isSameText(state.text, savedOf(state)?.text ?? EMPTY_CHIP);
+}
+
+/** A draft that can go on as the registry has it. Saving it again would put guesses in place of what isn't known here. */
+export function untouchedFromElsewhere(state: EditorState): SavedChip | undefined {
+  const saved = savedOf(state);
+  return saved?.isFromElsewhere && !isUnsaved(state) ? saved : undefined;
 }
 
 export function draftToSave(

@@ -13,7 +13,8 @@ export type LibraryChip = RpcOutputs["capabilities"]["library"]["capabilities"][
 export interface ChipTarget {
   id: string;
   label: string;
-  family: ChipFamily;
+  /** Null for a draft that was never published: the registry doesn't tell its family. */
+  family: ChipFamily | null;
   groupId: string | null;
   description: string | null;
   tools: readonly string[] | null;
@@ -46,27 +47,31 @@ export async function readChip(target: ChipTarget): Promise<{ saved: SavedChip; 
       : server.capabilities.preview.query({ id }, longCall).then((preview) => preview.sample),
   ]);
   const { tools, dependsOn } = draft ?? listed;
+  const details = draft && detailsOf(draft.reviewHash);
   const text = {
     ...EMPTY_CHIP,
     label: draft?.label || listed.label,
     family: listed.family,
     groupId: listed.groupId ?? "",
     description: listed.description ?? "",
-    ...(draft && detailsOf(draft.reviewHash)),
+    ...details,
     files: shownFiles(stored.files),
     summary: sample?.summary ?? "",
     input: inputText(sample?.input),
     tools: tools ?? null,
     dependsOn: dependsOn?.[0]?.id ?? null,
   };
-  return { saved: { id, version, reviewHash: stored.reviewHash ?? null, text }, draft };
+  const isFromElsewhere = draft !== null && details === null;
+  return { saved: { id, version, reviewHash: stored.reviewHash ?? null, text, isFromElsewhere }, draft };
 }
 
 /** The list on the screen may be older than the last publication. */
 async function readTarget(target: ChipTarget): Promise<ChipTarget> {
-  const { capabilities } = await server.capabilities.library.query({ family: target.family }, longCall);
-  const listed = capabilities.find(({ id }) => id === target.id);
-  return listed ? targetOf(listed, target.family) : target;
+  const { id, family } = target;
+  if (!family) return target;
+  const { capabilities } = await server.capabilities.library.query({ family }, longCall);
+  const listed = capabilities.find((chip) => chip.id === id);
+  return listed ? targetOf(listed, family) : target;
 }
 
 /** A chip as its author finds it among the drafts, which don't say to which family it belongs. */
@@ -77,9 +82,8 @@ export async function targetOfDraft(draft: Submission): Promise<ChipTarget> {
     const listed = capabilities.find((chip) => chip.id === id);
     if (listed) return targetOf(listed, family);
   }
-  const [{ id: family }] = CHIP_FAMILIES;
-  const parts = { groupId: null, description: null, tools, dependsOn: dependsOn ?? [] };
-  return { id, label: label || id, family, version, ...parts };
+  const parts = { family: null, groupId: null, description: null, tools, dependsOn: dependsOn ?? [] };
+  return { id, label: label || id, version, ...parts };
 }
 
 export function targetOf(chip: LibraryChip, family: ChipFamily): ChipTarget {

@@ -10,6 +10,10 @@ interface RecordFieldsProps {
   text: ChipText;
   id: string;
   isNew: boolean;
+  /** Saved in another browser. */
+  isFromElsewhere: boolean;
+  /** The author has to say it: nobody else knows. */
+  isFamilyOpen: boolean;
   mayChooseScope: boolean;
   isScopeFixed: boolean;
   onType: (part: Partial<ChipText>) => void;
@@ -17,7 +21,7 @@ interface RecordFieldsProps {
 
 /** What the chip is called, and where it is found. */
 export function RecordFields(props: RecordFieldsProps) {
-  const { text, id, isNew, mayChooseScope, isScopeFixed, onType } = props;
+  const { text, id, isNew, isFromElsewhere, isFamilyOpen, mayChooseScope, isScopeFixed, onType } = props;
   const idNote = (
     <>
       id: <MonoText>{id || "(from the label)"}</MonoText>
@@ -34,13 +38,20 @@ export function RecordFields(props: RecordFieldsProps) {
           onChange={({ target }) => onType({ label: target.value })}
         />
       </Field>
+      {isFromElsewhere && (
+        <p role="status" className="text-warn">
+          This draft was saved in another browser. Its group and description aren't known here: check them
+          before you save, or submit the draft as it is.
+        </p>
+      )}
       <div className="grid gap-4 sm:grid-cols-2">
         <Field label="Family">
           <Select
-            value={text.family}
-            disabled={!isNew}
+            value={text.family ?? ""}
+            disabled={!isNew && !isFamilyOpen}
             onChange={({ target }) => onType({ family: familyOf(target.value) })}
           >
+            {text.family === null && <option value="">Choose…</option>}
             {familyOptions}
           </Select>
         </Field>

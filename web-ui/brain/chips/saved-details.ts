@@ -1,3 +1,4 @@
+import { CHIP_FAMILIES } from "../../../common/cowork/chip-package.js";
 import { isObject, textOf } from "../../../common/json.js";
 import { readStoredJson, writeStored } from "../../shell/stored.js";
 import type { ChipText } from "./chip-text.js";
@@ -5,15 +6,15 @@ import type { ChipText } from "./chip-text.js";
 const KEY = "voxbury:chipDraftDetails";
 const MAX_KEPT = 100;
 
-type Details = Pick<ChipText, "description" | "groupId">;
+type Details = Pick<ChipText, "description" | "groupId"> & Partial<Pick<ChipText, "family">>;
 
 /**
- * The registry lists a chip's description and group as they were published, and not as its draft has them. So the last
- * save is kept here, by the hash that names exactly that draft.
+ * The registry lists a chip's family, description and group as they were published, and not as its draft has them. So
+ * the last save is kept here, by the hash that names exactly that draft.
  */
-export function keepDetails(reviewHash: string, { description, groupId }: Details): void {
+export function keepDetails(reviewHash: string, { family, description, groupId }: Details): void {
   const others = Object.entries(stored()).filter(([hash]) => hash !== reviewHash);
-  const kept = [...others, [reviewHash, { description, groupId }]].slice(-MAX_KEPT);
+  const kept = [...others, [reviewHash, { family, description, groupId }]].slice(-MAX_KEPT);
   writeStored(KEY, JSON.stringify(Object.fromEntries(kept)));
 }
 
@@ -21,7 +22,9 @@ export function keepDetails(reviewHash: string, { description, groupId }: Detail
 export function detailsOf(reviewHash: string): Details | null {
   const details = Object.hasOwn(stored(), reviewHash) ? stored()[reviewHash] : null;
   if (!isObject(details)) return null;
-  return { description: textOf(details.description), groupId: textOf(details.groupId) };
+  const family = CHIP_FAMILIES.find(({ id }) => id === details.family)?.id;
+  const texts = { description: textOf(details.description), groupId: textOf(details.groupId) };
+  return family ? { family, ...texts } : texts;
 }
 
 function stored(): Record<string, unknown> {

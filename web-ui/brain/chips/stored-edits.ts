@@ -23,7 +23,7 @@ function isChipText(value: unknown): value is ChipText {
     [label, groupId, description, summary, input].every(isText) &&
     isTextOrNull(dependsOn) &&
     typeof isForEveryone === "boolean" &&
-    CHIP_FAMILIES.some(({ id }) => id === value.family) &&
+    (value.family === null || CHIP_FAMILIES.some(({ id }) => id === value.family)) &&
     (tools === null || isListOf(tools, isText)) &&
     isListOf(value.files, (file) => isObject(file) && isText(file.path) && isText(file.content))
   );

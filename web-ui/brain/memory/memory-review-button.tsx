@@ -8,6 +8,8 @@ const MemoryReviewQueue = onDemand(() =>
   import("./memory-review-queue.js").then((file) => file.MemoryReviewQueue),
 );
 
+const WHAT = "Agents want the team to remember these facts.";
+
 /** Leads to the memories that wait for review. */
 export function MemoryReviewButton({ count }: { count: number }) {
   const [isOpen, setOpen] = useState(false);
@@ -15,11 +17,12 @@ export function MemoryReviewButton({ count }: { count: number }) {
   if (count === 0) return null;
   return (
     <>
-      <Button type="button" size="sm" onClick={() => setOpen(true)}>
+      <Button type="button" size="sm" title={WHAT} onClick={() => setOpen(true)}>
         Review
         <CountBadge tone="review">{count}</CountBadge>
       </Button>
       <Modal open={isOpen} size="lg" title="Waiting for review" onClose={() => setOpen(false)}>
+        <p className="mb-4 text-muted">{WHAT}</p>
         <MemoryReviewQueue hasTitle={false} />
       </Modal>
     </>

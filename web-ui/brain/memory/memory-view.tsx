@@ -2,6 +2,7 @@ import { keepPreviousData, skipToken } from "@tanstack/react-query";
 import { type ReactNode, useCallback, useState } from "react";
 import type { MemoryEntry } from "../../../common/records/memory.js";
 import { Button } from "../../kit/button.js";
+import { EmptyList } from "../../kit/empty-list.js";
 import { Failure } from "../../kit/failure.js";
 import { Pills } from "../../kit/pills.js";
 import { readFailureText } from "../../kit/read-failure.js";
@@ -125,9 +126,9 @@ export function MemoryView({ slug, onBack }: MemoryViewProps) {
         )}
         {active.error && <Failure>{`Couldn't load memory. ${readFailureText(active.error)}`}</Failure>}
         {kept.length === 0 && !isLoading && !active.error && (
-          <p className="py-8 text-center text-muted">
+          <EmptyList>
             <TextWithPlaces>{memoryEmptyText(syncState, backlog?.pending ?? 0, isSearching)}</TextWithPlaces>
-          </p>
+          </EmptyList>
         )}
       </ScreenColumn>
     </div>

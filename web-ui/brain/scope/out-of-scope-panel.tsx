@@ -2,6 +2,7 @@ import { useState } from "react";
 import type { ScopeDocument, ScopeFlag } from "../../../common/records/scope.js";
 import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
+import { EmptyList } from "../../kit/empty-list.js";
 import { Pills } from "../../kit/pills.js";
 import { server } from "../../kit/rpc.js";
 import { dayTimeText } from "../../shell/dates.js";
@@ -38,9 +39,9 @@ export function OutOfScopePanel({ slug, doc, flags }: OutOfScopePanelProps) {
         onChange={show}
       />
       {isEmpty && (
-        <p className="py-8 text-center text-muted">
+        <EmptyList>
           {shown === "open" ? "No work is flagged as out of scope." : "No flag has been resolved yet."}
-        </p>
+        </EmptyList>
       )}
       {shown === "open"
         ? groups.map(({ title, hint, tone, flags: members }) => (

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
+import { EmptyList } from "../../kit/empty-list.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { cloudRead, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { ScreenColumn } from "../../kit/screen-column.js";
@@ -90,12 +91,7 @@ function Findings({ data, showDismissed, dismissedToggle }: FindingsProps) {
   };
   return (
     <>
-      {groups.length === 0 && (
-        <div className="flex flex-col items-center gap-3 py-12 text-center text-muted">
-          <p>{emptyText(data)}</p>
-          {dismissedToggle}
-        </div>
-      )}
+      {groups.length === 0 && <EmptyList action={dismissedToggle}>{emptyText(data)}</EmptyList>}
       {groups.map(({ category, items }) => (
         <section key={category} aria-label={category} className="flex flex-col gap-2 pt-2">
           <div>

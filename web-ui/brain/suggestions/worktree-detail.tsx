@@ -29,7 +29,8 @@ export function WorktreeDetail({ path, onRemoved }: WorktreeDetailProps) {
   const [isRemoving, setRemoving] = useState(false);
   if (isPending) return <Spinner />;
   if (!data) return <Failure>{errorSentence(error, "Could not read that path.")}</Failure>;
-  const { exists, branch, cardId, changed, changedCount, recentCommits, onlySkerrowNoise } = data;
+  const { exists, branch, cardId, changed, changedCount, recentCommits, onlySkerrowNoise, isOwnFolder } =
+    data;
   const isRemovable = onlySkerrowNoise || changedCount === 0;
   const remove = async () => {
     const options = { title: "Remove worktree", confirmLabel: "Remove worktree", danger: true };
@@ -74,7 +75,8 @@ export function WorktreeDetail({ path, onRemoved }: WorktreeDetailProps) {
         {cardId && <Badge>card {cardId}</Badge>}
         <span className="text-muted">{counted(changedCount, "uncommitted file")}</span>
       </div>
-      {onlySkerrowNoise && (
+      {isOwnFolder && <p className="text-muted">This is the project's own folder, so it stays.</p>}
+      {onlySkerrowNoise && !isOwnFolder && (
         <p>
           Every change here is Skerrow bookkeeping. None of your work is in it, so removing this worktree
           loses nothing.
@@ -93,9 +95,8 @@ export function WorktreeDetail({ path, onRemoved }: WorktreeDetailProps) {
           )}
         </section>
       )}
-      {isRemovable ? (
-        removal
-      ) : (
+      {isRemovable && !isOwnFolder && removal}
+      {!isRemovable && !isOwnFolder && (
         <p className="text-muted">
           Not removable from here: some of these changes are real work and exist in no commit. Commit them to
           a branch first.

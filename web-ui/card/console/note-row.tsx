@@ -15,6 +15,7 @@ import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { topmostModal } from "../../kit/layer.js";
+import { LinkButton } from "../../kit/link-button.js";
 import { rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
@@ -51,6 +52,13 @@ export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
     if (await confirmDialog("Delete this note?", DELETE)) remove.run({ slug, id });
   };
   const draft = useDraft(drafts, `${slug}/${id}`, { text });
+  const askToDiscard = async () => {
+    const question = "What you changed in this note and have not saved will be gone.";
+    if (!(await confirmDialog(question, { title: "Discard changes", confirmLabel: "Discard", danger: true })))
+      return;
+    draft.discard();
+    reader.current?.focus({ preventScroll: true });
+  };
   const reader = useRef<HTMLDivElement>(null);
   const wasEdited = useRef(false);
   useLayoutEffect(() => {
@@ -64,7 +72,12 @@ export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
       <div className="flex h-6 items-center gap-1.5 text-label text-faint">
         <DayTime iso={createdAt} />
         {editedAt && <span>(edited)</span>}
-        {!edit && draft.isChanged && <span className="text-warn">not saved</span>}
+        {!edit && draft.isChanged && (
+          <>
+            <span className="text-warn">not saved</span>
+            <LinkButton onClick={() => void askToDiscard()}>Discard</LinkButton>
+          </>
+        )}
         <span className="ml-auto flex opacity-0 group-hover/note:opacity-100 focus-within:opacity-100">
           <IconButton label="Copy note" size="xs" onClick={() => void copyText(text)}>
             <Icon name="copy" className="size-3" />

@@ -2,6 +2,7 @@ import { useMemo, useState } from "react";
 import { appearLate } from "../../kit/appear-late.js";
 import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
+import { EmptyList } from "../../kit/empty-list.js";
 import { Input } from "../../kit/input.js";
 import { Spinner } from "../../kit/loading.js";
 import { ScreenColumn } from "../../kit/screen-column.js";
@@ -125,18 +126,21 @@ export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalI
               <Spinner /> Loading…
             </p>
           ) : hasNoProject || onlyProject ? (
-            <div className="m-auto flex flex-col items-center gap-4 pb-16">
-              <p className="text-muted">Nothing in this view.</p>
-              <Button
-                type="button"
-                variant="primary"
-                onClick={() => (onlyProject ? onOpenProject(onlyProject.id) : onAddProject())}
-              >
-                {onlyProject ? "Open its board" : "Add your first project"}
-              </Button>
-            </div>
+            <EmptyList
+              action={
+                <Button
+                  type="button"
+                  variant="primary"
+                  onClick={() => (onlyProject ? onOpenProject(onlyProject.id) : onAddProject())}
+                >
+                  {onlyProject ? "Open its board" : "Add your first project"}
+                </Button>
+              }
+            >
+              Nothing in this view.
+            </EmptyList>
           ) : (
-            <p className="py-20 text-center text-muted">Nothing in this view.</p>
+            <EmptyList>Nothing in this view.</EmptyList>
           ))}
       </ScreenColumn>
     </div>

@@ -100,7 +100,7 @@ export function ChangedFileRow({ sessionId, editors, row, locked, isHeld, onOpen
             title={title}
             obstacle={locked ? WORKING : null}
             onClick={() => void run({ sessionId, editors }, file)}
-            className={classNames("focus-inset min-h-6! px-1.5!", danger && "hover:text-blocked!")}
+            className={classNames("focus-inset min-h-6! px-1.5!", danger && "text-blocked! not-first:ml-2")}
           >
             {label}
           </Button>

@@ -200,6 +200,7 @@ export function DiffView(props: DiffViewProps) {
                 disabled={isBusy}
                 obstacle={locked ? "Claude is working" : null}
                 onClick={() => void runFile(kind, texts)}
+                className={kind === "discard" || kind === "delete" ? LOSES_WORK : undefined}
               >
                 {label}
               </Button>
@@ -257,6 +258,9 @@ export function DiffView(props: DiffViewProps) {
     </div>
   );
 }
+
+/** Apart from the buttons that keep the work. */
+const LOSES_WORK = "mr-3 not-first:ml-3 border-blocked/40! text-blocked!";
 
 function Note({ children, isAlone }: { children: string; isAlone?: boolean }) {
   return (

@@ -1,5 +1,7 @@
 import { useState } from "react";
 import { CountBadge } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
+import { EmptyList } from "../../kit/empty-list.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { useReadFailure } from "../../kit/read-failure.js";
@@ -32,10 +34,12 @@ const COLUMNS =
 
 interface SessionsGridProps {
   onOpen: (sessionId: string) => void;
+  onNew: () => void;
+  isCreating: boolean;
 }
 
 /** Everything that can be gone on with: sessions, own templates and the team's. */
-export function SessionsGrid({ onOpen }: SessionsGridProps) {
+export function SessionsGrid({ onOpen, onNew, isCreating }: SessionsGridProps) {
   const list = useSessionRows();
   const failure = useReadFailure(list);
   const damage = useDamagedSessions();
@@ -117,7 +121,15 @@ export function SessionsGrid({ onOpen }: SessionsGridProps) {
           )}
         </SectionHeading>
         {sessions.length === 0 && (
-          <p className="text-muted">Sessions you save show up here. Start one with New session.</p>
+          <EmptyList
+            action={
+              <Button type="button" size="sm" disabled={isCreating} onClick={onNew}>
+                New session
+              </Button>
+            }
+          >
+            Sessions you save show up here. Start one with New session.
+          </EmptyList>
         )}
         {isGrouped
           ? groupByProject(sessions, projects).map(({ label, rows }) => (
@@ -133,7 +145,7 @@ export function SessionsGrid({ onOpen }: SessionsGridProps) {
       <section>
         <SectionHeading title="Reusable Templates" count={templates.length} />
         {templates.length === 0 && (
-          <p className="text-muted">No templates yet. Open a saved session and choose Save as template.</p>
+          <EmptyList>No templates yet. Open a saved session and choose Save as template.</EmptyList>
         )}
         <ul className={COLUMNS}>
           {templates.map((row) => (

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { ConfirmDialog } from "../../kit/confirm-dialog.js";
 import { counted } from "../../kit/counted.js";
+import { EmptyList } from "../../kit/empty-list.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { Modal } from "../../kit/modal.js";
@@ -45,7 +46,7 @@ export function TeamTemplatesSection({ onOpen }: TeamTemplatesSectionProps) {
   return (
     <section>
       <SectionHeading title="Team Templates" count={data.templates.length} />
-      {data.templates.length === 0 && <p className="text-muted">{EMPTY}</p>}
+      {data.templates.length === 0 && <EmptyList>{EMPTY}</EmptyList>}
       <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(250px,100%),1fr))] gap-4">
         {data.templates.map((template) => (
           <li key={template.id} className="min-w-0">

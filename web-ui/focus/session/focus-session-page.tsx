@@ -66,9 +66,10 @@ interface OpenSessionProps {
   onExit: () => void;
 }
 
+const isUnstarted = ({ isTemplate, lastSpawnedAt }: FocusSession) => !isTemplate && lastSpawnedAt === null;
+
 /** Nobody has set it up yet. */
-const isNew = ({ isTemplate, lastSpawnedAt, workingProjectDir }: FocusSession) =>
-  !isTemplate && lastSpawnedAt === null && workingProjectDir === "";
+const isNew = (session: FocusSession) => isUnstarted(session) && session.workingProjectDir === "";
 
 function OpenSession({ session, state, onExit }: OpenSessionProps) {
   const { id: sessionId, workingProjectDir: folder, cardLink } = session;
@@ -78,6 +79,8 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
   const [target, setTarget] = useState<ConsoleTarget>("main");
   const [layout, setLayout] = useState(() => firstFocusLayout(window.innerWidth));
   const [isSetupOpen, setSetupOpen] = useState(() => isNew(session));
+  // The drawer asks for all that a first start needs; what asks the same beside it would lie half under it.
+  const isFirstSetup = isSetupOpen && isUnstarted(session) && state.startFailure === null;
   const [isPromptOpen, setPromptOpen] = useState(false);
   const [hasEnded, setEnded] = useState(false);
   const workspace = useRef<WorkspaceController>(null);
@@ -149,6 +152,7 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
           layout={layout}
           onLayout={changeLayout}
           slot={workspace}
+          isSetUpElsewhere={isFirstSetup}
           claudeRunning={running && session.runtime === "claude"}
           reviewTarget={reviewTargetOf(session, target)}
           console={
@@ -166,11 +170,13 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
               onSplitRatio={(consoleRatio) => changeLayout({ consoleRatio })}
               onMinimize={() => changeLayout({ minimized: "console" })}
               notRunning={
-                <NotRunningPanel
-                  {...start}
-                  startFailure={state.startFailure}
-                  onEditSetup={() => setSetupOpen(true)}
-                />
+                isFirstSetup ? null : (
+                  <NotRunningPanel
+                    {...start}
+                    startFailure={state.startFailure}
+                    onEditSetup={() => setSetupOpen(true)}
+                  />
+                )
               }
             />
           }

@@ -20,6 +20,7 @@ export function GeneralTab({ session }: { session: FocusSession }) {
   const isClaude = runtime === "claude";
   return (
     <div className="flex flex-col gap-4">
+      <WorkingFolder session={session} projects={projects} project={project} />
       <Field
         label="Runtime"
         help="Claude Code runs a full agentic terminal session with skills, MCP servers, and headless children. Local LLM points at any OpenAI-compatible endpoint for a lightweight chat and disables the Claude-only options below."
@@ -55,7 +56,6 @@ export function GeneralTab({ session }: { session: FocusSession }) {
           <ColorSwatches value={session.color} onChange={(color) => chooseSetup(id, { color })} />
         </Field>
       )}
-      <WorkingFolder session={session} projects={projects} project={project} />
       {isClaude && <ClaudeFolders session={session} />}
       {isClaude && (
         <div data-tour="frontload-field">

@@ -9,6 +9,7 @@ import { leaveTypedTexts } from "../session/setup-changes.js";
 import { startAction } from "./not-running.js";
 import { SessionSetupForm, type SetupTab } from "./session-setup-form.js";
 import { StartButtons, type StartButtonsProps } from "./start-buttons.js";
+import { ToldFirst } from "./told-first.js";
 import { savedTextOf } from "./typed-texts.js";
 
 interface SessionSetupDrawerProps extends StartButtonsProps {
@@ -75,6 +76,7 @@ export function SessionSetupDrawer({ running, onClose, ...start }: SessionSetupD
       {/* It may lie over the panel that has these buttons too. */}
       {!running && startAction(session, canResume) !== "hidden" && (
         <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-t border-hairline px-4 py-2.5">
+          {session.runtime === "claude" && <ToldFirst session={session} />}
           <StartButtons {...start} onChooseFolder={goToFolder} />
         </footer>
       )}

@@ -73,18 +73,12 @@ export function EditorPane(props: EditorPaneProps) {
           onClose={(key) => workspace.close([key])}
           onCloseMany={(keys, activate) => workspace.close(keys, activate)}
         />
-        <EditorSettings />
+        {tab !== null && <EditorSettings />}
         {claudeRunning && <FollowToggle mode={follow} onToggle={workspace.toggleFollow} />}
         <IconButton label="Minimize the editor" size="xs" onClick={props.onMinimize}>
           <Icon name="minimize" />
         </IconButton>
       </div>
-      {path !== null && lockedPaths.has(path) && (
-        <Banner>
-          <StatusDot tone="running" pulse />
-          Claude is working on this file. Editing it resumes when the turn ends.
-        </Banner>
-      )}
       {path !== null && text?.conflict && (
         <ConflictBanner
           isDeleted={text.conflict.currentHash === null}
@@ -122,6 +116,13 @@ export function EditorPane(props: EditorPaneProps) {
         />
       )}
       {path !== null && <NoText sessionId={sessionId} path={path} buffer={buffer} />}
+      {/* Below the text, which would jump at each turn's beginning and end. */}
+      {path !== null && lockedPaths.has(path) && (
+        <Banner isBelow>
+          <StatusDot tone="running" pulse />
+          Claude is working on this file. Editing it resumes when the turn ends.
+        </Banner>
+      )}
       <EditorStatusBar
         sessionId={sessionId}
         path={path}
@@ -134,12 +135,19 @@ export function EditorPane(props: EditorPaneProps) {
   );
 }
 
-function Banner({ children, isWarning }: { children: ReactNode; isWarning?: boolean }) {
+interface BannerProps {
+  children: ReactNode;
+  isWarning?: boolean;
+  isBelow?: boolean;
+}
+
+function Banner({ children, isWarning, isBelow }: BannerProps) {
   return (
     <div
       role="status"
       className={classNames(
-        "flex shrink-0 flex-wrap items-center gap-2 border-b border-hairline px-3 py-1 text-label",
+        "flex shrink-0 flex-wrap items-center gap-2 border-hairline px-3 py-1 text-label",
+        isBelow ? "border-t" : "border-b",
         isWarning ? "bg-warn/14 text-warn-badge" : "bg-surface-2 text-muted",
       )}
     >

@@ -3,14 +3,14 @@ import { classNames } from "../../kit/class-names.js";
 import { FloatingPanel } from "../../kit/floating-panel.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
+import { Select } from "../../kit/select.js";
 import { CustomEditorColorsDialog } from "../../theme/custom-editor-colors-dialog.js";
 import { editorKeymapLabels, isEditorKeymap } from "../../theme/editor-keymaps.js";
 import { EditorPaletteOptions } from "../../theme/editor-palette-options.js";
 import { useEditorKeymap, useEditorPalettePicker } from "../../theme/editor-settings-hooks.js";
 import type { FollowMode } from "../model/follow-mode.js";
 
-const selectClasses =
-  "h-6 rounded-control border border-hairline bg-surface-1 px-1 text-label text-ink disabled:opacity-50";
+const SMALL = "h-6! w-32! text-label";
 
 /** Beside the tabs, or in a menu where those need the room. */
 export function EditorSettings() {
@@ -57,47 +57,47 @@ export function EditorSettings() {
 function EditorKeysSelect() {
   const { keys, setKeys, ready } = useEditorKeymap();
   return (
-    <label
+    <span
       title="How keys work in the editor. JetBrains follows PhpStorm's default keymap."
       className="flex items-center gap-1.5 text-label text-muted"
     >
       Keys
-      <select
+      <Select
         aria-label="Editor keys"
         value={keys}
         disabled={!ready}
         onChange={({ target }) => isEditorKeymap(target.value) && setKeys(target.value)}
-        className={selectClasses}
+        className={SMALL}
       >
         {Object.entries(editorKeymapLabels).map(([value, label]) => (
           <option key={value} value={value}>
             {label}
           </option>
         ))}
-      </select>
-    </label>
+      </Select>
+    </span>
   );
 }
 
 function EditorColorsSelect() {
   const { palette, customizing, closeCustomize, pick } = useEditorPalettePicker();
   return (
-    <label
+    <span
       title="The editor's colors. App theme follows the app; Customize sets each color."
       className="flex items-center gap-1.5 text-label text-muted"
     >
       Colors
-      <select
+      <Select
         aria-label="Editor color scheme"
         value={palette.choice}
         disabled={!palette.ready}
         onChange={({ target }) => pick(target.value)}
-        className={selectClasses}
+        className={SMALL}
       >
         <EditorPaletteOptions hasCustom={palette.custom !== undefined} />
-      </select>
+      </Select>
       <CustomEditorColorsDialog open={customizing} onClose={closeCustomize} />
-    </label>
+    </span>
   );
 }
 

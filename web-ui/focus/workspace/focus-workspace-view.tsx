@@ -27,6 +27,8 @@ export interface FocusWorkspaceViewProps {
   sessionId: string;
   /** Empty when none was chosen. */
   folder: string;
+  /** The folder is asked for in another place. */
+  isSetUpElsewhere: boolean;
   layout: FocusLayout;
   onLayout: (change: Partial<FocusLayout>) => void;
   console: ReactNode;
@@ -113,7 +115,7 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
           onRatio={(ratio) => onLayout({ ratio })}
           first={
             folder === "" && workspace.dirtyPaths().length === 0 ? (
-              <WorkingFolderPicker sessionId={sessionId} />
+              !props.isSetUpElsewhere && <WorkingFolderPicker sessionId={sessionId} />
             ) : (
               <EditorPane
                 sessionId={sessionId}

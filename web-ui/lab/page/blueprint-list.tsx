@@ -1,9 +1,10 @@
 import { useEffect, useMemo, useState } from "react";
 import { Button } from "../../kit/button.js";
+import { EmptyList } from "../../kit/empty-list.js";
 import { Failure } from "../../kit/failure.js";
 import { isFocusFree } from "../../kit/focus-free.js";
 import { ScreenColumn } from "../../kit/screen-column.js";
-import { FilterBar, ScreenHeader } from "../../kit/screen-header.js";
+import { BeginButton, FilterBar, ScreenHeader } from "../../kit/screen-header.js";
 import { SearchInput } from "../../kit/search-input.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { Delayed, Waiting } from "../../shell/on-demand.js";
@@ -44,14 +45,13 @@ export function BlueprintList({ filter, onFilter, lastOpen, onOpen }: BlueprintL
       <ScreenHeader
         title="Lab"
         action={
-          <Button
-            type="button"
+          <BeginButton
             data-help="lab#new"
             aria-expanded={isCreating}
             onClick={() => setCreating(!isCreating)}
           >
             New blueprint
-          </Button>
+          </BeginButton>
         }
       />
       <FilterBar
@@ -94,13 +94,17 @@ export function BlueprintList({ filter, onFilter, lastOpen, onOpen }: BlueprintL
           </Delayed>
         )}
         {rows?.length === 0 && !isCreating && (
-          <p className="py-16 text-center text-muted">
+          <EmptyList
+            action={
+              <Button type="button" size="sm" onClick={() => setCreating(true)}>
+                New blueprint
+              </Button>
+            }
+          >
             No blueprints yet. New blueprint links one to a project folder.
-          </p>
+          </EmptyList>
         )}
-        {rows && rows.length > 0 && groups.length === 0 && (
-          <p className="py-16 text-center text-muted">No blueprints match.</p>
-        )}
+        {rows && rows.length > 0 && groups.length === 0 && <EmptyList>No blueprints match.</EmptyList>}
         {groups.map((group) => (
           <section key={group.folder} aria-label={group.folder}>
             <h3 title={group.folder} className="truncate pb-2 font-mono text-label text-muted">

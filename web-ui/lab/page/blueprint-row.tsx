@@ -26,8 +26,8 @@ export function BlueprintRow({ row, onOpen, onDelete }: BlueprintRowProps) {
       >
         <span className="min-w-0 truncate font-medium">{name}</span>
         {pendingProposals > 0 && <Badge tone="review">{counted(pendingProposals, "proposal")}</Badge>}
-        <span title="boards · components" className="digits ml-auto shrink-0 text-muted">
-          {`${boardCount} · ${nodeCount}`}
+        <span className="digits ml-auto shrink-0 text-muted">
+          {`${counted(boardCount, "board")} · ${counted(nodeCount, "component")}`}
         </span>
         <time dateTime={updatedAt} className="digits w-20 shrink-0 text-right text-label text-faint">
           {dayText(updatedAt)}

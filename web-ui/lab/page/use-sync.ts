@@ -39,7 +39,7 @@ export function useSync(lab: OpenBlueprint) {
       if (result.ok) showToast(syncedMessage(result.wrote), "success");
       if (isShown()) return;
       // The lines about it went with the page.
-      const about = { about: lab.get().record?.name, sticky: true };
+      const about = { about: lab.get().record?.name, sticky: true, key: name };
       if (!result.ok) showToast(result.reason, "error", about);
       else if (result.warnings?.length)
         showToast(`Synced with warnings: ${result.warnings.join("; ")}`, "warn", about);

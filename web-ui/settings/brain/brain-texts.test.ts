@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { failureTexts } from "./client-brains/failure-texts.js";
 import { groupSkipped, refusalReasonText, safeSourceUrl } from "./labels.js";
 import { eventDetailText, eventLinks, eventTitleLine, type LogFact } from "./log/event-texts.js";
 import { isEraseWord, removalLine, removalResultText, sourceSentence } from "./log/removal-texts.js";
@@ -40,6 +41,26 @@ describe("an event of the brain's log", () => {
     expect(eventLinks(fact("replaced"), "m")).toEqual([{ id: "o", label: "See the old entry" }]);
     expect(eventLinks(fact("erased", { matchId: null }), null)).toEqual([]);
   });
+});
+
+it("tells each reason once for which a run could not read everything", () => {
+  const failed = (item: string, reason: string) => ({ item, reason });
+  expect(
+    failureTexts({
+      failed: [
+        ...["gmail", "drive"].map((source) => failed(source, "not-connected")),
+        failed("gemini", "http-403"),
+        ...["drive:a", "drive:b"].map((item) => failed(item, "http-404")),
+        failed("gmail:c", "failed-permanent:http-404"),
+        failed("brain", "no-answer"),
+      ],
+    }),
+  ).toEqual([
+    "Gmail is not connected. Connect it in Settings → Connections → Integrations.",
+    "Gemini notes could not be searched: Google answered with 403.",
+    "The brain did not answer, so this run stopped. It runs again at its next time.",
+    "3 emails or documents could not be read: Google answered with 404.",
+  ]);
 });
 
 it("groups what a run skipped by its words", () => {

@@ -129,7 +129,7 @@ function TemplateEditor({ draft, isReadOnly, onChange }: TemplateEditorProps) {
           onChange={({ target }) => onChange({ prompt: target.value })}
         />
       </Field>
-      <EditorPart title="Options">
+      <EditorPart title="Options" hint="New Task takes these instead of your card defaults.">
         <CardDefaultsFields value={draft} disabled={isReadOnly} onChange={onChange} />
       </EditorPart>
       <EditorPart title="Skills">
@@ -143,13 +143,16 @@ function TemplateEditor({ draft, isReadOnly, onChange }: TemplateEditorProps) {
   );
 }
 
-function EditorPart({ title, children }: { title: string; children: ReactNode }) {
+function EditorPart({ title, hint, children }: { title: string; hint?: string; children: ReactNode }) {
   const id = useId();
   return (
     <section aria-labelledby={id}>
-      <h3 id={id} className="mb-3 font-semibold">
-        {title}
-      </h3>
+      <div className="mb-3">
+        <h3 id={id} className="font-semibold">
+          {title}
+        </h3>
+        {hint && <p className="text-label text-faint">{hint}</p>}
+      </div>
       {children}
     </section>
   );

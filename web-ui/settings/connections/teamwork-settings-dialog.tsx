@@ -2,7 +2,8 @@ import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Field } from "../../kit/field.js";
-import { DraftKind } from "../../kit/forms/drafts.js";
+import { DraftKind, type DraftScope } from "../../kit/forms/drafts.js";
+import { OwnDrafts } from "../../kit/forms/own-drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
@@ -16,6 +17,10 @@ const drafts = new DraftKind<typeof EMPTY>("teamwork-connection", { hasSecret: t
 
 /** Where the user's Teamwork is, and the key to it. */
 export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
+  return <OwnDrafts>{(scope) => <OpenDialog scope={scope} onClose={onClose} />}</OwnDrafts>;
+}
+
+function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void }) {
   const cache = rpc.useUtils();
   const { data: stored } = rpc.teamwork.isConfigured.useQuery();
   const draft = useDraft(drafts, "", { ...EMPTY, siteUrl: stored?.siteUrl ?? "" });
@@ -34,6 +39,9 @@ export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
     if (!canSave) return;
     save.run({ siteUrl: siteUrl.trim(), apiKey: apiKey.trim() }, () => setSaved(true));
   };
+  const leave = async () => {
+    if (await scope.confirmLeave()) onClose();
+  };
   const ask = async () => {
     const question = "Disconnect Teamwork? This removes your API key and site URL.";
     if (
@@ -47,7 +55,7 @@ export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
     disconnect.run(undefined, () => setSaved(false));
   };
   return (
-    <Modal open title="Teamwork settings" onClose={onClose}>
+    <Modal open title="Teamwork settings" onClose={() => void leave()}>
       <form
         className="flex flex-col gap-4"
         onSubmit={(event) => {

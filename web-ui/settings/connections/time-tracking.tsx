@@ -12,7 +12,7 @@ import { Notice } from "../../shell/cards/notice.js";
 import { ReadState } from "../../shell/read-state.js";
 import { MarrowbyConnection } from "./marrowby-connection.js";
 import { Tracker } from "./tracker.js";
-import { TrackerStatus, WATCHED } from "./tracker-status.js";
+import { TrackerStatus, useIsRefused, WATCHED } from "./tracker-status.js";
 
 type Destination = RpcOutputs["time"]["destination"];
 
@@ -50,9 +50,10 @@ export default function TimeTrackingSettings() {
 /** What becomes of the time of each kind of card. */
 function Routes({ routes, available }: Pick<Destination, "routes" | "available">) {
   const { marrowby, teamwork, others } = routes;
-  if (others && marrowby === others && teamwork === others) {
-    return <p>{`Your time goes to ${TIME_TRACKERS[others]}.`}</p>;
-  }
+  const only = marrowby === others && teamwork === others ? others : null;
+  const isRefused = useIsRefused(only);
+  // Why, the tracker itself says below.
+  if (only) return isRefused ? null : <p>{`Your time goes to ${TIME_TRACKERS[only]}.`}</p>;
   const nameOf = (tracker: typeof others) => (tracker ? TIME_TRACKERS[tracker] : "not logged");
   return (
     <ul aria-label="Where your time goes" className="flex flex-col gap-1">
@@ -104,6 +105,7 @@ const clockifyDrafts = new DraftKind<typeof NO_CLOCKIFY>("clockify-connection", 
 
 function Clockify({ isConnected }: { isConnected: boolean }) {
   const cache = rpc.useUtils();
+  const isRefused = useIsRefused(isConnected ? "clockify" : null);
   const draft = useDraft(clockifyDrafts, "", NO_CLOCKIFY);
   const { apiKey, workspaceId } = draft.value;
   // A key that is refused is stored as well.
@@ -122,11 +124,13 @@ function Clockify({ isConnected }: { isConnected: boolean }) {
       return refresh();
     },
   });
-  if (isConnected) {
-    return (
-      <Tracker
-        title="Clockify"
-        action={
+  // A mistyped key is put right where it was typed.
+  const hasForm = !isConnected || isRefused || draft.isChanged;
+  return (
+    <Tracker
+      title="Clockify"
+      action={
+        isConnected && (
           <Button
             type="button"
             size="sm"
@@ -136,56 +140,55 @@ function Clockify({ isConnected }: { isConnected: boolean }) {
           >
             Disconnect
           </Button>
-        }
-      >
-        <TrackerStatus tracker="clockify" />
+        )
+      }
+    >
+      {isConnected && <TrackerStatus tracker="clockify" />}
+      {hasForm ? (
+        <form
+          className="flex flex-col items-start gap-3"
+          onSubmit={(event) => {
+            event.preventDefault();
+            if (!apiKey.trim() || connect.isBusy) return;
+            connect.run({
+              apiKey: apiKey.trim(),
+              ...(workspaceId.trim() && { workspaceId: workspaceId.trim() }),
+            });
+          }}
+        >
+          <div className="grid w-full gap-4 sm:grid-cols-2">
+            <Field
+              label="API key"
+              hint="Clockify → Profile Settings → API. A workspace on a custom subdomain needs a key generated there."
+            >
+              <Input
+                type="password"
+                autoComplete="off"
+                value={apiKey}
+                placeholder="Paste your Clockify API key"
+                onChange={({ target }) => draft.change({ apiKey: target.value })}
+              />
+            </Field>
+            <Field
+              label="Workspace id (optional)"
+              hint="Only if you belong to several and do not want your active one."
+            >
+              <Input
+                value={workspaceId}
+                onChange={({ target }) => draft.change({ workspaceId: target.value })}
+              />
+            </Field>
+          </div>
+          <div className="flex flex-wrap items-center gap-2">
+            <Button size="sm" disabled={!apiKey.trim() || connect.isBusy}>
+              {connect.isBusy ? "Checking…" : "Connect Clockify"}
+            </Button>
+            <UnsavedMark draft={draft} />
+          </div>
+        </form>
+      ) : (
         <p className="text-muted">Your key is stored on this machine only.</p>
-      </Tracker>
-    );
-  }
-  return (
-    <Tracker title="Clockify">
-      <form
-        className="flex flex-col items-start gap-3"
-        onSubmit={(event) => {
-          event.preventDefault();
-          if (!apiKey.trim() || connect.isBusy) return;
-          connect.run({
-            apiKey: apiKey.trim(),
-            ...(workspaceId.trim() && { workspaceId: workspaceId.trim() }),
-          });
-        }}
-      >
-        <div className="grid w-full gap-4 sm:grid-cols-2">
-          <Field
-            label="API key"
-            hint="Clockify → Profile Settings → API. A workspace on a custom subdomain needs a key generated there."
-          >
-            <Input
-              type="password"
-              autoComplete="off"
-              value={apiKey}
-              placeholder="Paste your Clockify API key"
-              onChange={({ target }) => draft.change({ apiKey: target.value })}
-            />
-          </Field>
-          <Field
-            label="Workspace id (optional)"
-            hint="Only if you belong to several and do not want your active one."
-          >
-            <Input
-              value={workspaceId}
-              onChange={({ target }) => draft.change({ workspaceId: target.value })}
-            />
-          </Field>
-        </div>
-        <div className="flex flex-wrap items-center gap-2">
-          <Button size="sm" disabled={!apiKey.trim() || connect.isBusy}>
-            {connect.isBusy ? "Checking…" : "Connect Clockify"}
-          </Button>
-          <UnsavedMark draft={draft} />
-        </div>
-      </form>
+      )}
     </Tracker>
   );
 }

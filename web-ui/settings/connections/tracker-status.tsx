@@ -1,3 +1,4 @@
+import { skipToken } from "@tanstack/react-query";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { type RpcInputs, rpc } from "../../kit/rpc.js";
 
@@ -7,6 +8,14 @@ const FRESH_MS = 15_000;
 export const WATCHED = { staleTime: 0, refetchInterval: 5_000 };
 
 type Tracker = RpcInputs["time"]["trackerStatus"]["tracker"];
+
+/** Whether the service turns the saved key down, so that nothing reaches it. */
+export function useIsRefused(tracker: Tracker | null): boolean {
+  const { data } = rpc.time.trackerStatus.useQuery(tracker ? { tracker } : skipToken, {
+    staleTime: FRESH_MS,
+  });
+  return tracker !== null && data?.state === "refused";
+}
 
 /** Null as long as nothing speaks against the saved key. */
 export function useKeyTrouble(tracker: Tracker): string | null {

@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { wordpressSiteSchema } from "../../../common/records/wordpress-site.js";
 import { accessText, fieldsOf, isComplete, recordOf, type WordpressSite } from "./site-fields.js";
 
 const site: WordpressSite = {
@@ -26,17 +25,18 @@ it("saves for an alias no other way in", () => {
   });
 });
 
-it("leaves it to the server to refuse a port of letters", () => {
-  const record = sent(recordOf({ ...fieldsOf(site), port: "ssh" }, site));
-  expect(wordpressSiteSchema.safeParse(record).success).toBe(false);
-});
-
 it.each([
   ["a whole one", {}, true],
   ["one without a user", { username: " " }, false],
   ["one without an alias", { authMethod: "ssh-alias" as const }, false],
   ["one with an alias alone", { authMethod: "ssh-alias" as const, sshAlias: "prod", host: "" }, true],
   ["one without an address", { siteUrl: "" }, false],
+  ["one with a port of letters", { port: "22a" }, false],
+  [
+    "one with an alias and an old port",
+    { authMethod: "ssh-alias" as const, sshAlias: "prod", port: "x" },
+    true,
+  ],
 ])("knows whether %s can be saved", (_, change, expected) => {
   expect(isComplete({ ...fieldsOf(site), ...change })).toBe(expected);
 });

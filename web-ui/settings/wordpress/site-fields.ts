@@ -38,10 +38,20 @@ export function fieldsOf(site: WordpressSite | null): SiteFields {
   };
 }
 
+const HIGHEST_PORT = 65_535;
+
+/** Null for a port that agents can use, and for none. */
+export function portProblem({ authMethod, port }: Pick<SiteFields, "authMethod" | "port">): string | null {
+  const text = port.trim();
+  if (authMethod === "ssh-alias" || text === "") return null;
+  const isPort = /^\d+$/.test(text) && Number(text) > 0 && Number(text) <= HIGHEST_PORT;
+  return isPort ? null : "The port has to be a number, such as 22.";
+}
+
 export function isComplete(fields: SiteFields): boolean {
   const { name, siteUrl, authMethod, sshAlias, host, username } = fields;
   const needed = authMethod === "ssh-alias" ? [name, siteUrl, sshAlias] : [name, siteUrl, host, username];
-  return needed.every((text) => text.trim() !== "");
+  return needed.every((text) => text.trim() !== "") && portProblem(fields) === null;
 }
 
 /** What is saved. A blank text is left out, and with a password that means: keep the stored one. */
@@ -50,7 +60,6 @@ export function recordOf(fields: SiteFields, site: WordpressSite | null): SiteRe
   const port = filled("port");
   const login = {
     host: filled("host"),
-    // The server refuses what is no number.
     port: port === undefined ? undefined : Number(port),
     username: filled("username"),
     password: fields.password || undefined,

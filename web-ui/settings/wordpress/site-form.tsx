@@ -3,7 +3,7 @@ import { MAX_SITE_NAME } from "../../../common/field-limits.js";
 import { Field } from "../../kit/field.js";
 import { Input } from "../../kit/input.js";
 import { Select } from "../../kit/select.js";
-import type { SiteFields } from "./site-fields.js";
+import { portProblem, type SiteFields } from "./site-fields.js";
 
 interface SiteFormProps {
   fields: SiteFields;
@@ -63,7 +63,7 @@ export function SiteForm({ fields, isNew, disabled, onChange }: SiteFormProps) {
           <Field label="Host">
             <Input {...text("host")} placeholder="ssh.acme.example" />
           </Field>
-          <Field label="Port (optional)">
+          <Field label="Port (optional)" error={portProblem(fields)}>
             <Input {...text("port")} inputMode="numeric" placeholder="22" />
           </Field>
           <Field label="Username">

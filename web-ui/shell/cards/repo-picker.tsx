@@ -1,4 +1,4 @@
-import { useId, useRef, useState } from "react";
+import { type Ref, useId, useRef, useState } from "react";
 import { ownValue } from "../../../common/json.js";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
@@ -26,11 +26,13 @@ export interface RepoPickerProps {
   baseRefs?: BaseRefs;
   /** Without it, each repository's own branch holds and none is offered. */
   onBaseRefsChange?: (baseRefs: BaseRefs) => void;
+  /** The first repository, for whoever leads the user here. */
+  first?: Ref<HTMLButtonElement> | undefined;
 }
 
 /** In which repositories of a project's folder a card works. Nothing for a project that is one repository. */
 export function RepoPicker(props: RepoPickerProps) {
-  const { slug, value, onChange, prompt, className, baseRefs = {}, onBaseRefsChange } = props;
+  const { slug, value, onChange, prompt, className, baseRefs = {}, onBaseRefsChange, first } = props;
   const labelId = useId();
   const shape = rpc.project.repoShape.useQuery({ slug }, { staleTime: FRESH_MS }).data;
   const [reasoning, setReasoning] = useState<string | null>(null);
@@ -76,9 +78,10 @@ export function RepoPicker(props: RepoPickerProps) {
         )}
       </div>
       <div className="flex flex-wrap gap-1.5">
-        {shape.repos.map((repo) => (
+        {shape.repos.map((repo, index) => (
           <RepoChip
             key={repo}
+            ref={index === 0 ? first : undefined}
             name={repo}
             isChosen={value.includes(repo)}
             onClick={() => onChange(toggled(value, repo))}
@@ -99,9 +102,17 @@ export function RepoPicker(props: RepoPickerProps) {
   );
 }
 
-function RepoChip({ name, isChosen, onClick }: { name: string; isChosen: boolean; onClick: () => void }) {
+interface RepoChipProps {
+  ref?: Ref<HTMLButtonElement> | undefined;
+  name: string;
+  isChosen: boolean;
+  onClick: () => void;
+}
+
+function RepoChip({ ref, name, isChosen, onClick }: RepoChipProps) {
   return (
     <button
+      ref={ref}
       type="button"
       aria-pressed={isChosen}
       title={name}

@@ -3,6 +3,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../cards/about-card.js";
 import { askInDialog } from "../page-dialogs.js";
 import { CardPublishDialog } from "./card-publish-dialog.js";
+import { publishName } from "./publish-design.js";
 import { tellWhatIsMissing } from "./tell-published.js";
 import { usePublishDialog } from "./use-publish-dialog.js";
 
@@ -26,7 +27,12 @@ function PublishCard({ card: place, onClose }: { card: CardPlace; onClose: () =>
       tellWhatIsMissing(published);
       onClose();
     },
-    onFailed: (sentence) => showToast(`Publish failed: ${sentence}`, "error", { sticky: true, ...about }),
+    onFailed: (sentence) =>
+      showToast(`Publish failed: ${sentence}`, "error", {
+        sticky: true,
+        key: publishName(place.cardId),
+        ...about,
+      }),
   });
   const closeDialog = () => {
     publish.closeDialog();

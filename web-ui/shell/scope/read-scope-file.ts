@@ -6,11 +6,15 @@ export const SCOPE_FILE_ENDINGS = [".pdf", ".docx", ".md", ".markdown", ".txt"] 
 const PDF = "application/pdf";
 const WORD = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
 
-export interface ScopeFile {
-  upload: RpcInputs["sow"]["extract"]["upload"];
-  /** The file itself, which is kept with the scope. */
+/** The file itself, which is kept with the scope. */
+export interface StoredScopeFile {
   fileBase64: string;
   contentType: string;
+}
+
+export interface ScopeFile {
+  upload: RpcInputs["sow"]["extract"]["upload"];
+  stored: StoredScopeFile;
 }
 
 export function isScopeFile({ name }: { name: string }): boolean {
@@ -19,14 +23,21 @@ export function isScopeFile({ name }: { name: string }): boolean {
 
 export async function readScopeFile(file: File): Promise<ScopeFile> {
   const { name: fileName } = file;
-  const fileBase64 = await base64OfFile(file);
-  if (/\.pdf$/i.test(fileName))
-    return { upload: { kind: "pdf", fileName, base64: fileBase64 }, fileBase64, contentType: PDF };
-  if (/\.docx$/i.test(fileName)) {
+  const stored = await storedScopeFile(file);
+  if (stored.contentType === PDF)
+    return { upload: { kind: "pdf", fileName, base64: stored.fileBase64 }, stored };
+  if (stored.contentType === WORD) {
     const { readDocxText } = await import("../read-docx.js");
-    const text = await readDocxText(file);
-    return { upload: { kind: "text", fileName, text }, fileBase64, contentType: WORD };
+    return { upload: { kind: "text", fileName, text: await readDocxText(file) }, stored };
   }
-  const upload = { kind: "text" as const, fileName, text: await file.text() };
-  return { upload, fileBase64, contentType: file.type || "text/plain" };
+  return { upload: { kind: "text", fileName, text: await file.text() }, stored };
+}
+
+export async function storedScopeFile(file: File): Promise<StoredScopeFile> {
+  return { fileBase64: await base64OfFile(file), contentType: contentTypeOf(file) };
+}
+
+function contentTypeOf({ name, type }: File): string {
+  if (/\.pdf$/i.test(name)) return PDF;
+  return /\.docx$/i.test(name) ? WORD : type || "text/plain";
 }

@@ -1,4 +1,5 @@
 import { Button } from "../../kit/button.js";
+import { FileChoice } from "../../kit/file-choice.js";
 import { REPLACE_QUESTION, type ScopeSaveFailure } from "./save-errors.js";
 import { ScopeNotice } from "./scope-notice.js";
 
@@ -7,10 +8,12 @@ interface ReviewNoticesProps {
   onKeep: () => void;
   onReplace: () => void;
   onReload: () => void;
+  /** Saves with the document's file, or without it. */
+  onFile: (file: File | null) => void;
 }
 
 /** Why the scope was not saved, and what can be done about it. */
-export function ReviewNotices({ failure, onKeep, onReplace, onReload }: ReviewNoticesProps) {
+export function ReviewNotices({ failure, onKeep, onReplace, onReload, onFile }: ReviewNoticesProps) {
   if (!failure) return null;
   if (failure.kind === "replace") {
     return (
@@ -22,6 +25,26 @@ export function ReviewNotices({ failure, onKeep, onReplace, onReload }: ReviewNo
           </Button>
           <Button type="button" size="sm" variant="danger" onClick={onReplace}>
             Replace
+          </Button>
+        </div>
+      </ScopeNotice>
+    );
+  }
+  if (failure.kind === "file-gone") {
+    const { fileName } = failure;
+    return (
+      <ScopeNotice tone="warn" role="alert" title="Store the document, too?">
+        <p>
+          {`The page was loaded anew since Claude read ${fileName}. To store the file with the scope, choose it once more.`}
+        </p>
+        <div className="flex flex-wrap gap-2 pt-1.5">
+          <FileChoice
+            label={`Choose ${fileName}`}
+            accept={fileName.slice(fileName.lastIndexOf("."))}
+            onFiles={([file]) => file && onFile(file)}
+          />
+          <Button type="button" size="sm" onClick={() => onFile(null)}>
+            Save without the file
           </Button>
         </div>
       </ScopeNotice>

@@ -9,6 +9,8 @@ export const REPLACE_QUESTION =
 
 /** Why a scope was not saved, and what the person can do about it. */
 export type ScopeSaveFailure =
+  /** The page was loaded anew since the document was read, and its file is to be stored. */
+  | { kind: "file-gone"; fileName: string }
   /** A new document would replace the one that stands. */
   | { kind: "replace" }
   /** Somebody saved another version meanwhile. */
@@ -22,7 +24,7 @@ export function scopeErrorCauseType(error: unknown): string | null {
   return typeof type === "string" ? type : null;
 }
 
-export function classifyScopeSaveError(error: unknown): ScopeSaveFailure {
+export function classifyScopeSaveError(error: unknown): Exclude<ScopeSaveFailure, { kind: "file-gone" }> {
   const message = errorSentence(error, NOT_SAVED);
   switch (scopeErrorCauseType(error)) {
     case "REPLACE_NEEDS_CONFIRM":

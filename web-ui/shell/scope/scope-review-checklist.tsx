@@ -26,6 +26,8 @@ import {
   type ReviewState,
   reloadReview,
   saveReview,
+  saveWithFile,
+  saveWithoutFile,
 } from "./scope-work.js";
 
 export interface ScopeReviewChecklistProps {
@@ -65,9 +67,10 @@ export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
     editReview(review, () => edit(selection));
     select(NOTHING);
   };
-  const save = async (confirmReplace = false) => {
-    if (await saveReview(slug, review, confirmReplace)) onSaved?.();
+  const finish = async (saving: Promise<boolean>) => {
+    if (await saving) onSaved?.();
   };
+  const save = (confirmReplace = false) => finish(saveReview(slug, review, confirmReplace));
   const linksOf = new Map(blocked.map(({ item, links }) => [item.id, links]));
   const rowOf = (item: ScopeItem) => (
     <ScopeItemEditor
@@ -127,6 +130,9 @@ export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
           onKeep={() => review.change({ failure: null })}
           onReplace={() => void save(true)}
           onReload={() => void reloadReview(slug, review)}
+          onFile={(file) =>
+            void finish(file ? saveWithFile(slug, review, file) : saveWithoutFile(slug, review))
+          }
         />
         {problem && <ScopeNotice tone="warn">{problem}</ScopeNotice>}
         {text === null && (

@@ -7,12 +7,14 @@ import {
   type ScopeReview,
 } from "../../../common/scope/review.js";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { Drawer } from "../../kit/forms/drawer.js";
 import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import { KeptState } from "../kept-state.js";
 import { pageCache } from "../page-cache.js";
 import { onceAtATime } from "../under-way.js";
-import { readScopeFile } from "./read-scope-file.js";
+import { type LeftReview, type LeftScopeWork, readLeftScopeWork } from "./left-scope-work.js";
+import { readScopeFile, type StoredScopeFile, storedScopeFile } from "./read-scope-file.js";
 import { classifyScopeSaveError, type ScopeSaveFailure } from "./save-errors.js";
 
 /** What a review begins with. The version belongs to the document: a newer one never goes with an older text. */
@@ -21,8 +23,8 @@ export interface ReviewBase {
   fileName: string;
   /** Null for a document that was read just now. */
   baseVersion: number | null;
-  /** The document that was read, when it is to be stored. */
-  file?: { fileBase64: string; contentType: string };
+  /** The document that was read, when it is to be stored. It is "gone" once the page was loaded anew. */
+  file?: StoredScopeFile | "gone" | undefined;
 }
 
 export interface ReviewWork extends ScopeReview {
@@ -40,8 +42,8 @@ interface DocumentText {
 }
 
 /**
- * What a person does with a project's scope. It is kept for the life of the page: reading a contract takes minutes and
- * correcting it an hour, and meanwhile they look at other things.
+ * What a person does with a project's scope. Reading a contract takes minutes and correcting it an hour, and meanwhile
+ * they look at other things.
  */
 interface ScopeWork {
   file: File | null;
@@ -64,22 +66,55 @@ const EMPTY: ScopeWork = {
   text: null,
 };
 
-const works = new Map<string, KeptState<ScopeWork>>();
-/** Of the saved scope, by project. */
-const reviews = new Map<string, ReviewState>();
-
-export function scopeWorkOf(slug: string): KeptState<ScopeWork> {
-  const work = works.get(slug) ?? new KeptState(EMPTY);
-  works.set(slug, work);
-  return work;
+interface ProjectScope {
+  work: KeptState<ScopeWork>;
+  /** The saved scope, for a person to put right. */
+  saved: ReviewState | null;
 }
 
-/** None of this outlives the page. */
-watchPageEnd({
-  isAtRisk: () =>
-    [...works.values()].some((work) => work.get().draft || work.get().step) ||
-    [...reviews.values()].some((review) => isEdited(review.get())),
-});
+const scopes = new Map<string, ProjectScope>();
+
+/** The next page goes on with what was read and corrected. */
+const drawer = new Drawer("scopes", () =>
+  [...scopes].flatMap(([name, scope]) => {
+    const value = leftOf(scope);
+    return value ? [{ name, value }] : [];
+  }),
+);
+
+function leftOf({ work, saved }: ProjectScope): LeftScopeWork | null {
+  const { projectStart, draft, text } = work.get();
+  const edited = saved && isEdited(saved.get()) ? saved : null;
+  if (!projectStart && !draft && !edited) return null;
+  return { projectStart, draft: draft && leftReview(draft), edited: edited && leftReview(edited), text };
+}
+
+function leftReview(review: ReviewState): LeftReview {
+  const { base, doc, merges } = review.get();
+  const { file: _, ...rest } = base;
+  return { base: rest, doc, merges };
+}
+
+function resumedReview({ base, doc, merges }: LeftReview): ReviewState {
+  const file = base.baseVersion === null ? "gone" : undefined;
+  return new KeptState<ReviewWork>({ ...untouched({ ...base, file }), doc, merges });
+}
+
+function scopeOf(slug: string): ProjectScope {
+  const known = scopes.get(slug);
+  if (known) return known;
+  const left = readLeftScopeWork(drawer.take(slug));
+  const { projectStart = null, draft = null, edited = null, text = null } = left ?? {};
+  const work = { ...EMPTY, projectStart, draft: draft && resumedReview(draft), text };
+  const scope = { work: new KeptState<ScopeWork>(work), saved: edited && resumedReview(edited) };
+  scopes.set(slug, scope);
+  return scope;
+}
+
+export const scopeWorkOf = (slug: string): KeptState<ScopeWork> => scopeOf(slug).work;
+
+/** A document that Claude still reads ends with the page. */
+watchPageEnd({ isAtRisk: () => [...scopes.values()].some(({ work }) => work.get().step !== null) });
 
 /** Ends what is under way and forgets what it brought. */
 export function dropScopeWork(slug: string): void {
@@ -116,7 +151,7 @@ async function readByClaude(
   const read = await readScopeFile(file).catch(() => null);
   if (!read) return { failure: "The file could not be read. Try a different file." };
   onRead();
-  const { upload, ...stored } = read;
+  const { upload, stored } = read;
   try {
     const input = { slug, upload, projectStart };
     const { doc, fileName, text } = await server.sow.extract.mutate(input, { ...longCall, signal });
@@ -139,14 +174,15 @@ type SavedScope = NonNullable<RpcOutputs["sow"]["get"]["scope"]>;
 
 /** The review of the saved scope. A newer version takes its place while nothing is edited. */
 export function reviewOfSaved(slug: string, { doc, fileName, version }: SavedScope): ReviewState {
-  const kept = reviews.get(slug);
+  const scope = scopeOf(slug);
+  const kept = scope.saved;
   if (kept) {
     const { base, isSaving } = kept.get();
     if (isSaving || isEdited(kept.get()) || base.doc === doc || isSameVersion(base, { doc, version }))
       return kept;
   }
   const review = newReview({ doc, fileName, baseVersion: version });
-  reviews.set(slug, review);
+  scope.saved = review;
   return review;
 }
 
@@ -171,6 +207,21 @@ export function discardEdits(review: ReviewState): void {
 /** What the cloud has of the document under review. */
 const savedDocument = ({ base }: ReviewWork) => (base.baseVersion === null ? null : base.doc);
 
+/** Takes the document's file once more, only to store it, and saves. */
+export async function saveWithFile(slug: string, review: ReviewState, picked: File): Promise<boolean> {
+  const file = await storedScopeFile(picked).catch(() => null);
+  if (file) return saveWith(slug, review, file);
+  review.change({ failure: { kind: "other", message: "The file could not be read. Try a different file." } });
+  return false;
+}
+
+export const saveWithoutFile = (slug: string, review: ReviewState) => saveWith(slug, review, undefined);
+
+function saveWith(slug: string, review: ReviewState, file: StoredScopeFile | undefined): Promise<boolean> {
+  review.change({ base: { ...review.get().base, file } });
+  return saveReview(slug, review);
+}
+
 /** True when the cloud took it; the review then ends. */
 export async function saveReview(
   slug: string,
@@ -179,9 +230,13 @@ export async function saveReview(
 ): Promise<boolean> {
   const { base, doc, merges, isSaving } = review.get();
   if (isSaving) return false;
+  const { fileName, baseVersion, file } = base;
+  if (file === "gone") {
+    review.change({ failure: { kind: "file-gone", fileName } });
+    return false;
+  }
   review.change({ isSaving: true, failure: null });
   try {
-    const { fileName, baseVersion, file } = base;
     const input = { slug, doc, fileName, baseVersion, confirmReplace, ...file };
     await saveScope(merges.length > 0 ? { ...input, merges } : input);
   } catch (error) {
@@ -191,7 +246,7 @@ export async function saveReview(
     review.change({ ...restored, isSaving: false, failure });
     return false;
   }
-  if (isDraft(review)) scopeWorkOf(slug).change({ draft: null, isReplacing: false });
+  if (isDraft(review)) scopeWorkOf(slug).change({ draft: null, isReplacing: false, projectStart: null });
   else beginAnew(slug, review);
   return true;
 }

@@ -4,7 +4,7 @@ import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
-import { ScreenHeader } from "../../kit/screen-header.js";
+import { BeginButton, ScreenHeader } from "../../kit/screen-header.js";
 import { EmailWorkflow } from "../../shell/mail/email-workflow.js";
 import { AssignProjectDialog } from "./bulk/assign-project-dialog.js";
 import { BulkDraftDialog } from "./bulk/bulk-draft-dialog.js";
@@ -51,9 +51,7 @@ export function InboxManager({ onClose, onOpenCard, onCompose }: InboxManagerPro
           Draft run results
         </Button>
       )}
-      <Button
-        type="button"
-        size="sm"
+      <BeginButton
         data-help="inbox#actions"
         // As a page, the new mail took its place: the keyboard goes on from here.
         autoFocus={hasComposed}
@@ -61,7 +59,7 @@ export function InboxManager({ onClose, onOpenCard, onCompose }: InboxManagerPro
       >
         <Icon name="envelope" />
         Compose
-      </Button>
+      </BeginButton>
     </>
   );
   return (

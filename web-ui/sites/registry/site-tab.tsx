@@ -1,7 +1,9 @@
 import { useDeferredValue, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
+import { EmptyList } from "../../kit/empty-list.js";
 import { useKeptFocus } from "../../kit/kept-focus.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
+import { BeginButton } from "../../kit/screen-header.js";
 import { SearchInput } from "../../kit/search-input.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { ReadState } from "../../shell/read-state.js";
@@ -41,14 +43,21 @@ export function SiteTab() {
             {optionsOf(statusChoices(sites.data))}
           </Select>
         </div>
-        <Button
-          type="button"
-          aria-expanded={isRegistering}
-          className="ml-auto"
-          onClick={() => setRegistering(!isRegistering)}
-        >
-          {isRegistering ? "Cancel" : "Register a site"}
-        </Button>
+        {isRegistering ? (
+          <Button
+            type="button"
+            size="sm"
+            className="ml-auto"
+            aria-expanded
+            onClick={() => setRegistering(false)}
+          >
+            Cancel
+          </Button>
+        ) : (
+          <BeginButton aria-expanded={false} onClick={() => setRegistering(true)}>
+            Register a site
+          </BeginButton>
+        )}
       </div>
       {sites.data && (
         <div className="text-muted">
@@ -60,10 +69,18 @@ export function SiteTab() {
       <ReadState query={sites} waiting="Loading…">
         {(rows) =>
           rows.length === 0 ? (
-            <p className="py-16 text-center text-muted">
+            <EmptyList
+              action={
+                !isRegistering && (
+                  <Button type="button" size="sm" onClick={() => setRegistering(true)}>
+                    Register a site
+                  </Button>
+                )
+              }
+            >
               Nothing registered yet. Registering a site writes its dna.json, pushes it, and then records the
               row.
-            </p>
+            </EmptyList>
           ) : (
             <SitesTable sites={rows} filter={drawnFilter} />
           )

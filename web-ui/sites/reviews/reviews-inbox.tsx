@@ -2,6 +2,7 @@ import { memo, useDeferredValue, useEffect, useMemo, useState } from "react";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { liveSiteIdOf } from "../../../common/reviews/live-site.js";
 import { Button } from "../../kit/button.js";
+import { EmptyList } from "../../kit/empty-list.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { useKeptState } from "../../shell/kept-state.js";
@@ -59,11 +60,11 @@ export function ReviewsInbox({ onOpenCard, onOpenSite, siteNames }: ReviewsInbox
       >
         {() =>
           filtered.requests.length === 0 ? (
-            <p className="py-10 text-center text-muted">
+            <EmptyList>
               {all.length === 0 && filter.status === "active"
                 ? "No open requests right now."
                 : "No requests match these filters."}
-            </p>
+            </EmptyList>
           ) : (
             <RequestList
               requests={filtered.requests}

@@ -1,10 +1,15 @@
 import { isObject } from "../../../../common/json.js";
 
+/** What the user can put right by connecting Google. */
+const SIGN_IN_TROUBLES: readonly unknown[] = ["not-connected", "reauth-required"];
+
 /** The word for a failure in the records of a run. */
 export function failureReason(error: unknown): string {
   const { status, rateLimited } = factsOf(error);
   if (rateLimited) return "rate-limited";
-  return status > 0 ? `http-${status}` : "read-error";
+  if (status > 0) return `http-${status}`;
+  const { code } = Object(error);
+  return SIGN_IN_TROUBLES.includes(code) ? code : "read-error";
 }
 
 /**

@@ -45,8 +45,8 @@ export async function restoreTurn(
         : `Nothing to restore. ${staysSentence(files)}`;
       return showToast(rest, "info");
     }
-    const { title, message } = restoreQuestion(files, label);
-    if (!(await confirmDialog(message, { title, confirmLabel: "Restore", danger: true }))) return;
+    const { message, ...question } = restoreQuestion(files, label);
+    if (!(await confirmDialog(message, { ...question, danger: true }))) return;
     const answer = await onceAtATime(RESTORE + sessionId, () =>
       server.focus.turns.restore.mutate({ sessionId, ...to }, longCall),
     );

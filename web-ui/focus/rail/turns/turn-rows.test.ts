@@ -37,14 +37,14 @@ it.each([
 
 it("tells what a restore does to the first five files", () => {
   const files = Array.from({ length: 7 }, (_, at) => ({ path: `${at}`, status: "A" as const }));
-  const { title, message } = restoreQuestion(files, "before turn 4");
-  expect(title).toBe("Restore 7 files to before turn 4?");
+  const { title, confirmLabel, message } = restoreQuestion(files, "before turn 4");
+  expect([title, confirmLabel]).toEqual(["Restore 7 files to before turn 4?", "Restore"]);
   expect(message).toMatch(/^0 is deleted, .*4 is deleted, and 2 more\. Ignored/);
   const restore = turn(3, { kind: "restore", restoredTo: { turn: 1, at: "start" } });
   const label = snapshotLabel({ turn: 3, at: "start" }, [restore], new Date(2026, 2, 4, 12));
   const old = { path: "settings.env", status: "A", stays: true } as const;
   const undo = restoreQuestion([{ path: "a", status: "M" }, old], label);
-  expect(undo.title).toBe("Undo the restore of 09:05?");
+  expect([undo.title, undo.confirmLabel]).toEqual(["Undo the restore of 09:05?", "Undo the restore"]);
   expect(undo.message).toMatch(
     /^a is rewritten\. settings\.env was there before, though not recorded, and stays\./,
   );

@@ -92,7 +92,7 @@ export function staysSentence(paths: readonly ChangedPath[]): string {
 export function restoreQuestion(
   paths: readonly ChangedPath[],
   label: string,
-): { title: string; message: string } {
+): { title: string; confirmLabel: string; message: string } {
   const files = paths.filter(({ stays }) => !stays);
   const undone = /^before (the restore .*)/.exec(label)?.[1];
   const stays = staysSentence(paths);
@@ -100,6 +100,7 @@ export function restoreQuestion(
   const more = files.length - named.length;
   return {
     title: undone ? `Undo ${undone}?` : `Restore ${counted(files.length, "file")} to ${label}?`,
+    confirmLabel: undone ? "Undo the restore" : "Restore",
     message:
       `${named.join(", ")}${more > 0 ? `, and ${more} more` : ""}. ${stays && `${stays} `}Ignored files, node_modules and .git stay as they ` +
       "are. What the folder holds now stays on the timeline, so you can undo this.",

@@ -124,6 +124,18 @@ export function formFromProfile(profile: BrainLoadProfile, projects: readonly st
   };
 }
 
+/** What a field lacks, by the field. */
+export const loadProblems = {
+  name: "Enter a client name.",
+  projects: "Pick at least one project.",
+  sources: "Pick at least one source.",
+  drive: "A Drive link is not a folder or file link.",
+  gemini: "A Gemini folder link is not a folder link.",
+  domains: "Enter at least one client domain.",
+  department: "Pick a department to save to.",
+  itemCap: "The item cap must be from 1 to 1000.",
+};
+
 /** All that stands in the way of a save. */
 export function validateLoadProfile(
   form: LoadProfileForm,
@@ -138,28 +150,22 @@ export function validateLoadProfile(
     (form.saveTo === null && (departments ?? []).length > 0) ||
     (typeof form.saveTo === "string" && !departments?.some(({ id }) => id === form.saveTo));
   const problems: [boolean, string][] = [
-    [!form.clientName.trim(), "Enter a client name."],
-    [form.projects.length === 0, "Pick at least one project."],
-    [!form.geminiEnabled && pieces.length === 0 && !hasGmail, "Pick at least one source."],
-    [
-      pieces.some((piece) => !driveFolderId(piece) && !driveFileId(piece)),
-      "A Drive link is not a folder or file link.",
-    ],
+    [!form.clientName.trim(), loadProblems.name],
+    [form.projects.length === 0, loadProblems.projects],
+    [!form.geminiEnabled && pieces.length === 0 && !hasGmail, loadProblems.sources],
+    [pieces.some((piece) => !driveFolderId(piece) && !driveFileId(piece)), loadProblems.drive],
     [
       form.geminiEnabled && piecesOf(form.geminiFolders).some((piece) => !driveFolderId(piece)),
-      "A Gemini folder link is not a folder link.",
+      loadProblems.gemini,
     ],
-    [form.domains.length === 0 && (form.geminiEnabled || hasGmail), "Enter at least one client domain."],
+    [form.domains.length === 0 && (form.geminiEnabled || hasGmail), loadProblems.domains],
     [
       agent !== undefined && !agent.ready,
       `${agent?.label} cannot run here: ${agent?.reason || "not available"}`,
     ],
     [departments === null, "Could not read your departments from the brain. Try again."],
-    [departments !== null && isUnplaced, "Pick a department to save to."],
-    [
-      !Number.isInteger(form.itemCap) || form.itemCap < 1 || form.itemCap > 1000,
-      "The item cap must be from 1 to 1000.",
-    ],
+    [departments !== null && isUnplaced, loadProblems.department],
+    [!Number.isInteger(form.itemCap) || form.itemCap < 1 || form.itemCap > 1000, loadProblems.itemCap],
   ];
   return problems.flatMap(([isWrong, sentence]) => (isWrong ? [sentence] : []));
 }

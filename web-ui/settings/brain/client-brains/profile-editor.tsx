@@ -23,6 +23,7 @@ import {
   changedProjects,
   type EditorTarget,
   type LoadProfileForm,
+  loadProblems,
   type Overview,
   profileFromForm,
   storedLoadForm,
@@ -57,6 +58,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
   const [problems, setProblems] = useState<readonly string[]>([]);
   const [work, setWork] = useState<"save" | "estimate" | null>(null);
   const estimating = useRef<AbortController>(null);
+  const editor = useRef<HTMLDivElement>(null);
 
   const change = (part: Partial<LoadProfileForm>) => {
     draft.change(part);
@@ -112,7 +114,14 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
     setWork("save");
     try {
       const setup = await readAnew();
-      if (!setup) return setWork(null);
+      if (!setup) {
+        setWork(null);
+        // The fields can be used again with the next frame. The first that lacks something may be out of sight.
+        requestAnimationFrame(() =>
+          editor.current?.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus(),
+        );
+        return;
+      }
       const { config, ...more } = setup;
       let { clientSlug } = config;
       await draft.save(async () => {
@@ -135,8 +144,14 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
   const strangers = form.projects.filter((slug) => !local.some((project) => project.slug === slug));
   const isPlaced =
     form.saveTo === null ? departments?.length === 0 : departments?.some(({ id }) => id === form.saveTo);
+  const lacking = problems.length > 0 ? validateLoadProfile(form, agents, departments) : [];
+  const ofFields: readonly string[] = Object.values(loadProblems);
+  // What was put right since the save is no problem any more.
+  const left = problems.filter((problem) => !ofFields.includes(problem) || lacking.includes(problem));
+  const errorAt = (...fields: (keyof typeof loadProblems)[]) =>
+    fields.map((field) => loadProblems[field]).find((problem) => left.includes(problem));
   return (
-    <div>
+    <div ref={editor}>
       <fieldset disabled={work !== null} className="min-w-0">
         <SettingsSection
           title="Client"
@@ -150,7 +165,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
               </Select>
             </Field>
           )}
-          <Field label="Client name">
+          <Field label="Client name" error={errorAt("name")}>
             <Input
               value={form.clientName}
               disabled={profile !== null || form.clientSlug !== ""}
@@ -159,17 +174,19 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
           </Field>
         </SettingsSection>
         <SettingsSection title="Projects" hint="Projects whose knowledge seeds the relevance profile.">
-          <MultiSelect
-            aria-label="Projects"
-            placeholder="Filter projects"
-            emptyLabel="Pick projects"
-            values={form.projects}
-            options={[
-              ...local.map(({ slug, name }) => ({ value: slug, label: name })),
-              ...strangers.map((slug) => ({ value: slug, label: slug })),
-            ]}
-            onChange={(projects) => chooseProjects(projects)}
-          />
+          <Field label="Projects" isLabelHidden error={errorAt("projects")}>
+            <MultiSelect
+              aria-label="Projects"
+              placeholder="Filter projects"
+              emptyLabel="Pick projects"
+              values={form.projects}
+              options={[
+                ...local.map(({ slug, name }) => ({ value: slug, label: name })),
+                ...strangers.map((slug) => ({ value: slug, label: slug })),
+              ]}
+              onChange={(projects) => chooseProjects(projects)}
+            />
+          </Field>
         </SettingsSection>
         <SettingsSection title="Sources">
           <Switch
@@ -181,6 +198,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
             <Field
               label="Limit to Drive folders"
               hint="Paste folder links, one per line. Empty means all notes."
+              error={errorAt("gemini")}
             >
               <Textarea
                 rows={2}
@@ -189,7 +207,11 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
               />
             </Field>
           )}
-          <Field label="Drive folders and files" hint="Paste links, one per line.">
+          <Field
+            label="Drive folders and files"
+            hint="Paste links, one per line."
+            error={errorAt("sources", "drive")}
+          >
             <Textarea
               rows={2}
               value={form.driveUrls}
@@ -224,16 +246,17 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
           title="Client domains"
           hint="Only items with a participant at one of these domains are read. Filled from the projects."
         >
-          <Input
-            aria-label="Client domains"
-            placeholder="client.example, client-group.example"
-            value={domainText ?? form.domains.join(", ")}
-            onChange={({ target }) => {
-              setDomainText(target.value);
-              change({ domains: parseDomainList(target.value) });
-            }}
-            onBlur={() => setDomainText(null)}
-          />
+          <Field label="Client domains" isLabelHidden error={errorAt("domains")}>
+            <Input
+              placeholder="client.example, client-group.example"
+              value={domainText ?? form.domains.join(", ")}
+              onChange={({ target }) => {
+                setDomainText(target.value);
+                change({ domains: parseDomainList(target.value) });
+              }}
+              onBlur={() => setDomainText(null)}
+            />
+          </Field>
         </SettingsSection>
         <SettingsSection title="Model">
           <Field label="Agent" error={agent && !agent.ready ? agent.reason : undefined}>
@@ -272,7 +295,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
           {departments === null ? (
             <p className="text-blocked">Could not read your departments from the brain. Try again.</p>
           ) : (
-            <Field label="Department">
+            <Field label="Department" error={errorAt("department")}>
               <Select
                 value={isPlaced ? (form.saveTo ?? ORGANIZATION) : ""}
                 onChange={({ target }) =>
@@ -314,7 +337,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
                 <option value="weekly">Weekly</option>
               </Select>
             </Field>
-            <Field label="Items per run" hint="From 1 to 1000.">
+            <Field label="Items per run" hint="From 1 to 1000." error={errorAt("itemCap")}>
               <Input
                 type="number"
                 min={1}
@@ -335,9 +358,9 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
           {estimate && <EstimateLine estimate={estimate} />}
         </SettingsSection>
       </fieldset>
-      {problems.length > 0 && (
+      {left.length > 0 && (
         <ul role="alert" className="mt-5 flex flex-col gap-1 text-blocked">
-          {problems.map((problem) => (
+          {left.map((problem) => (
             <li key={problem}>{problem}</li>
           ))}
         </ul>

@@ -19,6 +19,7 @@ import { eventTitleLine } from "../log/event-texts.js";
 import { SourceLabel } from "../log/source-label.js";
 import { useFactAllows } from "../log/use-fact-allows.js";
 import { scopeName } from "../scopes.js";
+import { RunFailures } from "./run-failures.js";
 import { runFactCounts } from "./run-texts.js";
 
 const POLL_MS = 5_000;
@@ -111,11 +112,7 @@ function LoadRunDetail({ run, isAdmin }: { run: BrainRun; isAdmin: boolean }) {
                 <span className="text-muted">{[`by ${runnerName}`, ...words].join(" · ")}</span>
               </p>
               {isRunning && <p className="text-muted">Still running. This log fills as it goes.</p>}
-              {counts?.failed.some(({ item }) => item === "brain") && (
-                <p className="text-warn">
-                  The brain did not answer, so this run stopped. It runs again at its next time.
-                </p>
-              )}
+              <RunFailures run={run} />
               {items.length === 0 && !isRunning && (
                 <p className="text-muted">
                   {tooOld && skipped.length === 0

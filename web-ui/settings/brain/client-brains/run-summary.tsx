@@ -10,6 +10,7 @@ import { longCall, rpc, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import { refusalCode } from "../../../shell/refusal.js";
+import { RunFailures } from "./run-failures.js";
 import { newestFirst, runLine } from "./run-texts.js";
 
 /** The last run that this page knows of. */
@@ -132,6 +133,7 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
           ? `Could not read the runs: ${runError}`
           : `My last run: ${last ? runLine(last) : "none yet"}`}
       </p>
+      {!runError && last && <RunFailures run={last} />}
       {others.map((run) => (
         <p key={run.id} className="digits text-muted">
           {`${run.runnerName} (${run.groupName ?? "no department"}): ${runLine(run)}`}
@@ -159,7 +161,9 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
             ? `Running${progress ? `: ${progress}` : ""}`
             : job?.status === "failed"
               ? job.error
-              : "Run finished."}
+              : last?.counts?.failed.length
+                ? "Run ended. Not everything could be read."
+                : "Run finished."}
         </p>
       )}
       <Failure>{startError}</Failure>

@@ -90,6 +90,12 @@ export function BrainLogPager({ page, shown, total, next, onNext, onBack }: Brai
     if (lastPage.current !== page) pager.current?.parentElement?.scrollIntoView({ block: "start" });
     lastPage.current = page;
   }, [page]);
+  const leaveEmpty = useEffectEvent(onBack);
+  // All that was there has been removed.
+  const isEmptied = page > 0 && shown === 0;
+  useEffect(() => {
+    if (isEmptied) leaveEmpty();
+  }, [isEmptied]);
   if (page === 0 && !next) return null;
   const first = page * PAGE_SIZE + 1;
   const of = total === undefined ? "" : ` of ${total.toLocaleString()}`;

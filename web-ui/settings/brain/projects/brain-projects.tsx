@@ -18,6 +18,14 @@ import {
 import { MemorySync } from "./memory-sync.js";
 import { BrainProjectPanel } from "./project-panel.js";
 
+/** The list alone scrolls: its project begins at the top of the screen. */
+function showOpened(list: HTMLElement | null): void {
+  const opened = list?.querySelector<HTMLElement>('[aria-current="true"]');
+  if (!list || !opened) return;
+  const distance = opened.getBoundingClientRect().top - list.getBoundingClientRect().top;
+  list.scrollTop += distance - list.clientHeight / 3;
+}
+
 /** What the organization's brain knows of each project. */
 export default function BrainProjectsBody() {
   const query = rpc.brain.projects.useQuery(undefined, cloudRead);
@@ -67,7 +75,10 @@ function BrainProjectsTable({ data }: { data: RpcOutputs["brain"]["projects"] })
         detail={
           opened ? (
             <div className="flex flex-col gap-6 @container lg:flex-row">
-              <ul className="flex max-h-60 shrink-0 flex-col overflow-y-auto lg:max-h-none lg:w-40">
+              <ul
+                ref={showOpened}
+                className="flex max-h-60 shrink-0 flex-col overflow-y-auto lg:sticky lg:top-4 lg:max-h-[60vh] lg:w-40 lg:self-start"
+              >
                 {shown.map(({ slug, name }) => (
                   <li key={slug}>
                     <button

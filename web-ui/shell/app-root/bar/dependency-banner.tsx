@@ -37,13 +37,13 @@ export function DependencyBanner() {
 
   const banner = dependencyBannerState(status, dismissed);
   const { isShown, more } = useStacked(banner?.tone === "blocked" ? "blocked" : "later", banner !== null);
-  if (!banner || !isShown) return null;
+  if (!banner) return null;
   const dismiss = () => {
     setDismissed(banner.dismissKey);
     writeStored(DISMISSED_KEY, banner.dismissKey);
   };
   const isBlocked = banner.tone === "blocked";
-  return (
+  const strip = isShown && (
     <section
       aria-label="Missing tools"
       className={classNames(
@@ -80,6 +80,12 @@ export function DependencyBanner() {
         </Button>
         {more}
       </div>
+    </section>
+  );
+  return (
+    <>
+      {strip}
+      {/* Whoever reads it goes on when another notice takes the strip's place. */}
       {isDetailed && (
         <DependencyDetails
           banner={banner}
@@ -93,7 +99,7 @@ export function DependencyBanner() {
           onClose={() => setDetailed(false)}
         />
       )}
-    </section>
+    </>
   );
 }
 

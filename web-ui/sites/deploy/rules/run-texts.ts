@@ -13,7 +13,12 @@ import { firstOpenStep, isLiveHostingRun } from "./run-rules.js";
 export const NO_DEPLOY_PERMISSION_TITLE = "Needs the sitesDeploy permission (Quellan → Members)";
 const HOSTING_CHARGE_TEXT = "Adds $50/month to your organization's hosting when it goes live.";
 
-const RUN_OUTCOME_LABELS = { succeeded: "Succeeded", failed: "Failed", cancelled: "Cancelled" };
+export const RUN_STATUS_LABELS = {
+  active: "Running",
+  succeeded: "Succeeded",
+  failed: "Failed",
+  cancelled: "Cancelled",
+};
 
 export function hostingChargeNotice(hosting: HostingStatus | undefined): string | null {
   return !hosting || hosting.comped || hosting.siteBilled ? null : HOSTING_CHARGE_TEXT;
@@ -52,7 +57,7 @@ export function runState({ status, steps }: DeployRun, now: number): string {
 /** A run in a line. */
 export function runSummary(run: DeployRun): string {
   const { steps, status, startedByName } = run;
-  if (status !== "active") return joined([RUN_OUTCOME_LABELS[status], startedByName]);
+  if (status !== "active") return joined([RUN_STATUS_LABELS[status], startedByName]);
   const open = firstOpenStep(run);
   if (isLiveHostingRun(run) && (open?.key === "form-test" || open?.key === "confirm-inbox"))
     return "Live; waiting for inbox confirmation";

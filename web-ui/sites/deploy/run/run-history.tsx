@@ -2,11 +2,16 @@ import type { DeployRun } from "../../../../common/deploy/records.js";
 import { type Column, DataTable } from "../../../kit/data-table.js";
 import { ExternalLink } from "../../../kit/external-link.js";
 import { liveUrlOfRun } from "../rules/run-rules.js";
-import { localTime } from "../rules/run-texts.js";
+import { localTime, RUN_STATUS_LABELS } from "../rules/run-texts.js";
 
 const columns: readonly Column<DeployRun>[] = [
   { key: "who", label: "Who", cell: ({ startedByName }) => startedByName },
-  { key: "when", label: "When", cell: ({ startedAt }) => localTime(startedAt) },
+  {
+    key: "when",
+    label: "When",
+    className: "whitespace-nowrap",
+    cell: ({ startedAt }) => localTime(startedAt),
+  },
   { key: "target", label: "Target", cell: ({ targetLabel }) => targetLabel },
   { key: "environment", label: "Environment", cell: ({ environment }) => environment },
   {
@@ -33,7 +38,7 @@ function Result({ run }: { run: DeployRun }) {
   const url = liveUrlOfRun(run);
   return (
     <>
-      {run.status}
+      {RUN_STATUS_LABELS[run.status]}
       {url && (
         <>
           {" · "}

@@ -1,0 +1,4 @@
+/** The coding agents that cards can run on, the usual one first. */
+export const AGENT_IDS = ["claude", "cursor"] as const;
+
+export type AgentId = (typeof AGENT_IDS)[number];
