@@ -7,7 +7,6 @@ import {
   type SeedReport,
   seedCapabilities,
 } from "../../server/cowork/chips/seed/seed-capabilities.js";
-import { errorMessage } from "../../server/lib/log.js";
 import { fail, print } from "../output.js";
 
 export async function seedRegistry(
@@ -25,7 +24,7 @@ export async function seedRegistry(
   try {
     await client.list("marketing");
   } catch (error) {
-    return fail(explainRegistryFailure(errorMessage(error)));
+    return fail(explainRegistryFailure(error));
   }
   const staged = [await stageVendoredMarketingPlan()];
   try {
@@ -35,7 +34,7 @@ export async function seedRegistry(
       .filter((catalog) => !family || catalog.family === family);
     report(await seedCapabilities({ apply, client, catalogs }), apply);
   } catch (error) {
-    fail(explainRegistryFailure(errorMessage(error)));
+    fail(explainRegistryFailure(error));
   } finally {
     await Promise.all(staged.map(({ dispose }) => dispose()));
   }

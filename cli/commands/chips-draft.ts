@@ -1,7 +1,6 @@
 import type { AppConfig } from "../../common/records/config.js";
 import { getCapabilityClient } from "../../server/cowork/chips/registry/clients.js";
 import { explainDraftFailure, runChipsDraft } from "../../server/cowork/chips/seed/save-packages.js";
-import { errorMessage } from "../../server/lib/log.js";
 import { getChipPackagesDir } from "../../server/store/paths.js";
 import { fail, oneLine, print } from "../output.js";
 
@@ -20,6 +19,6 @@ export async function saveChipDrafts(
     const { ok } = await runChipsDraft({ client, root: getChipPackagesDir(), ids, apply, log });
     if (!ok) process.exitCode = 1;
   } catch (error) {
-    fail(explainDraftFailure(errorMessage(error)));
+    fail(explainDraftFailure(error));
   }
 }

@@ -182,7 +182,15 @@ export const coworkerRouter = router({
   sendEmail: procedure.input(id).mutation(({ ctx, input }) => sendEmail(ctx, input)),
 
   runGscReview: procedure
-    .input(z.object({ url: name, exportsDir: z.string().optional(), focus: z.string().optional() }))
+    .input(
+      z.object({
+        url: name,
+        exportsDir: z.string().optional(),
+        focus: z.string().optional(),
+        performance: z.object({ file: name, text: z.string(), tables: z.string() }).optional(),
+        brandTerms: z.string().optional(),
+      }),
+    )
     .mutation(({ ctx, input }) => runGscReview(ctx, input)),
 
   runDna: procedure

@@ -46,6 +46,16 @@ it("fills an empty registry with the skills that ship with the app, and only whe
   const undeployed = cloud.replace("GET /api/capabilities", { status: 404 });
   expect(await run("capabilities-seed")).toEqual([1, "", expect.stringContaining("endpoint was not found")]);
   undeployed();
+  const rejecting = cloud.replace("GET /api/capabilities", {
+    status: 403,
+    json: { error: "Invalid API token" },
+  });
+  expect(await run("capabilities-seed", "--apply")).toEqual([
+    1,
+    "",
+    expect.stringContaining("token was rejected"),
+  ]);
+  rejecting();
   expect(await run("chips-draft")).toEqual([0, expect.stringMatching(/^No chip packages in /), ""]);
   expect(existsSync(join(place.dataDir, "marketing-plan-skills"))).toBe(false);
 });

@@ -77,9 +77,11 @@ it("follows a conversation through questions, pauses and a restart of the server
   await reply(page).fill("");
   await question.getByRole("button", { name: /Blue/ }).click();
   expect(await agentEvent(place.agentDir, "answer", undefined, AGENT_LIMIT)).toMatchObject({ label: "Blue" });
-  const third = ["ask: Which one? | Red | Blue\nreply: Third answer", "Question: Which one?", "Third answer"];
+  const third = ["ask: Which one? | Red | Blue\nreply: Third answer", "Which one? → Blue", "Third answer"];
   const all = [...first, ...second, ...third];
   await expect.poll(() => words(page), LIMIT).toEqual(all);
+  // Whoever has answered goes on typing.
+  expect(await reply(page).evaluate((field) => field === document.activeElement)).toBe(true);
 
   await server.stop();
   const { url } = await startServer(place, { port: server.port });

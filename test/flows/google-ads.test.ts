@@ -190,7 +190,7 @@ it("makes a card for each prospect, and needs no Chrome for that", async () => {
   await page.keyboard.press("Escape");
 
   await openChip(page, /^Outbound/);
-  await page.getByText("6 still to answer").waitFor();
+  await page.getByText("7 still to answer").waitFor();
   const answers = {
     Prospects: Array.from({ length: 9 }, (_, at) => `https://shop${at + 1}.example`).join("\n"),
     "Credibility hook": "Two miles away",
@@ -208,8 +208,16 @@ it("makes a card for each prospect, and needs no Chrome for that", async () => {
   }
   await page.getByText("Search projects…").click();
   await page.getByRole("option", { name: "Prospects" }).click();
-  await button(page, "Start batch · 9").click();
-  await page.getByText("9 workspace(s) created").waitFor();
+  await button(page, "Create 9 cards").click();
+  await page.getByText("9 cards are in the Backlog of Prospects.").waitFor();
+  // The next batch goes to others, and is the same in all else.
+  await openChip(page, /^Outbound/);
+  await page.getByText("1 still to answer").waitFor();
+  for (const [label, text] of Object.entries({ ...answers, Prospects: "" }))
+    expect(await page.getByLabel(label, { exact: true }).inputValue()).toBe(text);
+  await page.keyboard.press("Escape");
+  await button(page, "Open the board").click();
+  await page.getByText("shop9.example · outreach").first().waitFor();
   const [project] = await api.project.list.query();
   const slug = project?.slug ?? "";
   const cards = await api.board.getCards.query({ slug });

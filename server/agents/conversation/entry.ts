@@ -4,6 +4,12 @@ import { isObject, type JsonObject, numberOf, parseJson, textOf } from "../../..
 export type EntryPart =
   { kind: "text"; text: string } | { kind: "tool"; name: string; input: JsonObject } | { kind: "answer" };
 
+/** What the user has answered to a question of the agent. */
+export interface UserChoice {
+  question: string;
+  answer: string;
+}
+
 /** What the model used for one answer. */
 export interface AnswerUse {
   /** An answer of several parts stands in as many entries, each with the use of the whole. */
@@ -28,6 +34,7 @@ export interface ConversationEntry {
   speaker: "user" | "assistant" | null;
   /** Null when nothing was said in a form that we know. */
   parts: readonly EntryPart[] | null;
+  choices: readonly UserChoice[];
   /** An ISO time; empty when the entry doesn't say. */
   at: string;
   /** Where the agent was then. */
@@ -55,6 +62,7 @@ export function parseEntry(line: string): ConversationEntry | null {
     id: textOf(entry.uuid),
     speaker: type === "user" || type === "assistant" ? type : null,
     parts: partsOf(message.content),
+    choices: choicesOf(entry.toolUseResult),
     at: textOf(entry.timestamp),
     folder: textOf(cwd) || null,
     isMeta: entry.isMeta === true,
@@ -114,6 +122,11 @@ function partsOf(content: unknown): EntryPart[] | null {
       return [{ kind: "tool", name: textOf(name), input: isObject(input) ? input : {} }];
     return type === "tool_result" ? [{ kind: "answer" }] : [];
   });
+}
+
+function choicesOf(result: unknown): UserChoice[] {
+  if (!isObject(result) || !isObject(result.answers)) return [];
+  return Object.entries(result.answers).map(([question, answer]) => ({ question, answer: textOf(answer) }));
 }
 
 function answerUse({ id, model, usage }: JsonObject): AnswerUse | null {

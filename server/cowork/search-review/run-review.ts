@@ -9,9 +9,11 @@ const NO_REVIEW = "Couldn't complete the review. Check the site URL, and the exp
 /** Begins a review and gives its item, to which the report comes later. */
 export async function runGscReview(ctx: Context, input: GscReviewInput, review = runSearchConsoleReview) {
   const items = await ctx.getCoworkerStore();
-  const [host] = input.url.replace(/^[a-z]+:\/\//i, "").split("/", 1);
-  const title = `Search Console · ${host || input.url}`;
-  const item = await items.create({ type: "marketing", title, input });
+  const { url, exportsDir, focus } = input;
+  const [host] = url.replace(/^[a-z]+:\/\//i, "").split("/", 1);
+  const title = `Search Console · ${host || url}`;
+  const item = await items.create({ type: "marketing", title, input: { url, exportsDir, focus } });
+  await items.keepRequest(item.id, input);
   const finish = async () => {
     const result = await review(input).catch((error: unknown) => ({
       failure: errorMessage(error) || "Search Console review failed",
@@ -31,6 +33,7 @@ export async function runGscReview(ctx: Context, input: GscReviewInput, review =
       output: { title, body, source },
       links: { ...links, exports: [{ kind: "docx", ref: localPath }] },
     }));
+    await items.forgetRequest(item.id);
   };
   void finish().catch((error) => logFailure("gsc-review", "could not keep the result", error));
   return item;

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
@@ -38,6 +38,27 @@ it("reviews the user's exports, and can read nothing else", async () => {
   expect(args).toContain('"--tools","Read,Glob,Grep,WebFetch,WebSearch"');
   expect(args).not.toContain(exportsDir);
   expect(readdirSync(join(place.dataDir, "chip-runs"))).toEqual([]);
+});
+
+it("hands the export that its form has read to the review, and keeps it for another try", async () => {
+  const read: string[] = [];
+  const run = async (_: string, prompt: string) => {
+    const [, folder = "", file = ""] = /folder `(.+)`[^`]+`(.+)` there is "May.xlsx"/.exec(prompt) ?? [];
+    if (file) read.push(readFileSync(join(folder, file), "utf8"));
+    const answer = file ? { body: "All is well" } : { available: false };
+    return { exitCode: 0, stdout: JSON.stringify(answer), stderr: "" };
+  };
+  const performance = { file: "May.xlsx", text: "Clicks: 210", tables: "lamp,60" };
+  const input = { url: "shop.example", performance };
+  expect(await runSearchConsoleReview(input, run)).toMatchObject({ source: "files" });
+  expect(read).toEqual(["Clicks: 210\n\nlamp,60"]);
+
+  const ctx = createServerContext(defaultConfig());
+  const items = await ctx.getCoworkerStore();
+  const { id } = await runGscReview(ctx, input, async () => null);
+  await expect.poll(async () => (await items.get(id))?.status).toBe("failed");
+  expect(await items.requestOf(id)).toEqual(input);
+  expect(JSON.stringify(await items.get(id))).not.toContain("lamp,60");
 });
 
 it("asks Search Console itself where the account has the tools", async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { domainToUnicode } from "node:url";
 import { chipPrintArgs } from "../../agents/agent/chip-run.js";
@@ -14,12 +14,22 @@ import { getDataDir } from "../../store/paths.js";
 import { removeChipRunFiles } from "../chip-files.js";
 import { chipRunDir } from "../chips/run/run-folder.js";
 import { copyExports } from "./exports-copy.js";
-import { type ReviewSource, reviewPrompt, reviewSystemPrompt } from "./review-prompt.js";
+import { PERFORMANCE_FILE, type ReviewSource, reviewPrompt, reviewSystemPrompt } from "./review-prompt.js";
+
+/** A spreadsheet of the Performance report, as the form has read it. */
+export interface PerformanceExport {
+  file: string;
+  text: string;
+  tables: string;
+}
 
 export interface GscReviewInput {
   url: string;
   exportsDir?: string | undefined;
   focus?: string | undefined;
+  performance?: PerformanceExport | undefined;
+  /** What the export was read with, for another try. */
+  brandTerms?: string | undefined;
 }
 
 export interface GscReview {
@@ -62,7 +72,7 @@ export async function probeSearchConsoleMcp(run = runHeadlessClaude): Promise<bo
  * can't answer.
  */
 export async function runSearchConsoleReview(
-  { url, exportsDir = "", focus }: GscReviewInput,
+  { url, exportsDir = "", focus, performance }: GscReviewInput,
   run = runHeadlessClaude,
 ): Promise<GscReview | null> {
   const runId = `review-${randomUUID()}`;
@@ -70,9 +80,19 @@ export async function runSearchConsoleReview(
   const exports = join(runDir, "exports");
   try {
     const hasTools = await probeSearchConsoleMcp(run);
-    const source: ReviewSource = hasTools ? "mcp" : exportsDir.trim() ? "files" : "none";
-    if (source === "files" && (await copyExports(exportsDir, exports)) === 0) return null;
-    const prompt = reviewPrompt({ siteUrl: url, focus, source, exportsDir: exports });
+    const hasFiles = exportsDir.trim() !== "" || performance !== undefined;
+    const source: ReviewSource = hasTools ? "mcp" : hasFiles ? "files" : "none";
+    if (source === "files") {
+      if (exportsDir.trim() && (await copyExports(exportsDir, exports)) === 0) return null;
+      if (performance) await saveExport(performance, exports);
+    }
+    const prompt = reviewPrompt({
+      siteUrl: url,
+      focus,
+      source,
+      exportsDir: exports,
+      performanceFile: performance?.file,
+    });
     const options = await confinement(source, runId, runDir);
     const answer = await run(reviewSystemPrompt(currentBrand()), prompt, REVIEW_LIMIT_MS, options);
     const body = extractJson(answerOf(answer))?.body;
@@ -83,6 +103,11 @@ export async function runSearchConsoleReview(
   } finally {
     await removeChipRunFiles({ id: runId, addDirs: [runDir] }, []);
   }
+}
+
+async function saveExport({ text, tables }: PerformanceExport, folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, PERFORMANCE_FILE), `${text}\n\n${tables}`);
 }
 
 /** The review reads strangers' pages, so its agent can reach nothing else of the user's. */

@@ -53,12 +53,12 @@ export const seoRouter = router({
   readPerformance: procedure
     .input(z.object({ xlsxBase64: name, brandTerms: text.default("") }))
     .mutation(async ({ input }) => {
-      const { text: report, error } = await runGscParse(
+      const { error, ...report } = await runGscParse(
         Buffer.from(input.xlsxBase64, "base64"),
         input.brandTerms,
       );
       if (error !== undefined) throw new RpcError("BAD_REQUEST", error);
-      return { text: report };
+      return report;
     }),
   classifyPages: procedure
     .input(z.object({ urls: z.array(name).min(1).max(300) }))

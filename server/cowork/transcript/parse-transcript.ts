@@ -1,7 +1,10 @@
 import { isObject, type JsonObject, textOf } from "../../../common/json.js";
-import type { ConversationEntry, EntryPart } from "../../agents/conversation/entry.js";
+import type { ConversationEntry, EntryPart, UserChoice } from "../../agents/conversation/entry.js";
 
-export type TurnBlock = { kind: "text"; text: string } | { kind: "tool"; label: string };
+export type TurnBlock =
+  | { kind: "text"; text: string }
+  /** With `answers`, it takes the place of the one with that label. */
+  | { kind: "tool"; label: string; answers?: string };
 
 /** What one side of a conversation said at a time, as people read it. */
 export interface Turn {
@@ -28,11 +31,22 @@ const MAX_COMMAND_CHARACTERS = 40;
 
 /** Entries that hold something else than a turn are left out. `base` makes the ids of those without one. */
 export function turnsOf(entries: readonly ConversationEntry[], base: number): Turn[] {
-  return entries.flatMap(({ id, speaker, parts, isMeta, isSummary, isSidechain }, index) => {
+  return entries.flatMap(({ id: own, speaker, parts, choices, isMeta, isSummary, isSidechain }, index) => {
     if (!speaker || isMeta || isSummary || isSidechain) return [];
+    const id = own || `${base}:${index}`;
+    // It belongs to the agent's question, and is no new request.
+    if (choices.length > 0) return [{ id, role: "assistant", blocks: [answeredQuestion(choices)] }];
     const blocks = (parts ?? []).flatMap((part) => blocksOf(part, speaker));
-    return blocks.length === 0 ? [] : [{ id: id || `${base}:${index}`, role: speaker, blocks }];
+    return blocks.length === 0 ? [] : [{ id, role: speaker, blocks }];
   });
+}
+
+function answeredQuestion(choices: readonly UserChoice[]): TurnBlock {
+  return {
+    kind: "tool",
+    label: choices.map(({ question, answer }) => `${question} → ${answer}`).join("\n"),
+    answers: questionLabel(choices.map(({ question }) => question)),
+  };
 }
 
 function blocksOf(part: EntryPart, role: Turn["role"]): TurnBlock[] {
@@ -60,14 +74,16 @@ function withoutReminders(text: string): string {
 }
 
 /** What the agent asked of its user by a tool, which says nothing by its name. */
-function questionsIn({ questions }: JsonObject): string {
-  if (!Array.isArray(questions)) return "";
-  return questions.flatMap((each) => (isObject(each) && textOf(each.question)) || []).join(" ");
+function questionsIn({ questions }: JsonObject): string[] {
+  if (!Array.isArray(questions)) return [];
+  return questions.flatMap((each) => (isObject(each) && textOf(each.question)) || []);
 }
 
+const questionLabel = (questions: readonly string[]) => `Question: ${questions.join(" ")}`;
+
 function toolLabel(name: string, given: JsonObject): string {
-  const question = questionsIn(given);
-  if (question) return `Question: ${question}`;
+  const questions = questionsIn(given);
+  if (questions.length > 0) return questionLabel(questions);
   const tool = name || "tool";
   const detail =
     textOf(given.command).split("\n")[0]?.slice(0, MAX_COMMAND_CHARACTERS) ||

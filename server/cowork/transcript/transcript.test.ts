@@ -71,6 +71,11 @@ describe("a conversation", () => {
       line([{ type: "tool_use", name: "Bash", input: { command: `${"x".repeat(50)}\ny` } }], "assistant"),
       [{ kind: "tool", label: `Bash: ${"x".repeat(40)}` }],
     ],
+    [
+      "an answered question",
+      line([{ type: "tool_result" }], "user", { toolUseResult: { answers: { "Which tone?": "Easy" } } }),
+      [{ kind: "tool", label: "Which tone? → Easy", answers: "Question: Which tone?" }],
+    ],
   ])("shows %s as people read it", (_, text, blocks) => {
     expect(turnsOf(parseEntries(text), 0)[0]?.blocks).toEqual(blocks);
   });

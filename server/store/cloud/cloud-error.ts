@@ -114,12 +114,15 @@ export function mayHaveHappened(error: unknown): error is CloudError {
   return error instanceof CloudError && error.mayHaveHappened;
 }
 
+/** Whether it is the token that the cloud does not take. */
+export function isTokenRefusal(error: unknown): boolean {
+  return isRefusal(error, 401) || (isRefusal(error, 403) && error.reason === "Invalid API token");
+}
+
 /** Whether the same request will be refused for ever. A refused token is renewed by itself. */
 export function isPermanentRefusal(error: unknown): error is CloudError {
-  if (!isRefusal(error)) return false;
-  const { status, reason } = error;
-  if (status === 403 && reason === "Invalid API token") return false;
-  return status >= 400 && status <= 499 && ![401, 408, 429].includes(status);
+  if (!isRefusal(error) || isTokenRefusal(error)) return false;
+  return error.status >= 400 && error.status <= 499 && ![408, 429].includes(error.status);
 }
 
 /** Whether the cloud kept silent for the whole limit. It will do so with the next request, too. */

@@ -100,9 +100,12 @@ export class Conversation {
     appendFileSync(this.file, `${JSON.stringify(line)}\n`, { mode: 0o600 });
   }
 
-  /** @param {string | object[]} content */
-  user(content) {
-    this.append({ type: "user", message: { role: "user", content } });
+  /**
+   * @param {string | object[]} content
+   * @param {object} [toolUseResult] what a tool gave besides its text
+   */
+  user(content, toolUseResult) {
+    this.append({ type: "user", message: { role: "user", content }, toolUseResult });
   }
 
   /**

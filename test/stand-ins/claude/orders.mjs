@@ -202,11 +202,15 @@ async function askUser(turn, tool, words, numbered) {
   });
   const footer = numbered ? undefined : "Enter to confirm · Esc to cancel";
   const menu = new Menu({ question, options, numbered, footer });
-  await callTool(turn, tool, { questions: [{ question, options }] }, async () => {
+  /** @type {Record<string, string>} */
+  const chosen = {};
+  const ask = async () => {
     const choice = await answerTo(turn, menu, "Claude needs your attention");
     if (!choice) throw new Interrupted();
+    chosen[question] = choice.label;
     return `The user chose: ${choice.label}`;
-  });
+  };
+  await callTool(turn, tool, { questions: [{ question, options }] }, ask, () => ({ answers: chosen }));
 }
 
 /**

@@ -34,8 +34,9 @@ export class Interrupted extends Error {}
  * @param {string} name
  * @param {Record<string, unknown>} input
  * @param {() => Promise<string>} work gives what the tool answers
+ * @param {() => object | undefined} [resultOf] what the conversation keeps of it besides
  */
-export async function callTool(turn, name, input, work) {
+export async function callTool(turn, name, input, work, resultOf = () => undefined) {
   const { conversation, hooks } = turn.agent;
   const id = `toolu_${randomUUID().replaceAll("-", "").slice(0, 24)}`;
   const facts = { tool_name: name, tool_input: input, tool_use_id: id };
@@ -44,7 +45,7 @@ export async function callTool(turn, name, input, work) {
   const verdict = await hooks.run("PreToolUse", facts, name);
   stopIfInterrupted(turn.signal);
   const answer = verdict.blocked ? `Blocked by a hook: ${verdict.reason}` : await work();
-  conversation.user([{ type: "tool_result", tool_use_id: id, content: answer }]);
+  conversation.user([{ type: "tool_result", tool_use_id: id, content: answer }], resultOf());
   turn.stage.showTool(title, answer.split("\n").filter(Boolean).slice(0, SHOWN_LINES));
   stopIfInterrupted(turn.signal);
   if (!verdict.blocked) await hooks.run("PostToolUse", { ...facts, tool_response: { stdout: answer } }, name);

@@ -23,11 +23,13 @@ interface ChipPreviewLayoutProps {
   chipId: string;
   /** The form fills a wide dialog by itself. */
   isWide?: boolean;
+  /** Stands beside the form as well, above the preview. */
+  beside?: ReactNode;
   children: ReactNode;
 }
 
 /** A chip's form beside what the chip makes, where there is something to see. */
-export function ChipPreviewLayout({ chipId, isWide, children }: ChipPreviewLayoutProps) {
+export function ChipPreviewLayout({ chipId, isWide, beside, children }: ChipPreviewLayoutProps) {
   const preview = rpc.capabilities.preview.useQuery(
     { id: chipId },
     {
@@ -38,14 +40,21 @@ export function ChipPreviewLayout({ chipId, isWide, children }: ChipPreviewLayou
   ).data;
   const state = chipPreviewState(preview);
   const shown = preview && state !== "empty" ? { preview, state } : null;
+  const hasColumn = shown !== null || beside !== undefined;
   return (
     // The same elements with and without a preview: a form that is drawn anew loses the cursor and a chosen file.
     <div
-      data-one-column={shown || isWide ? undefined : ""}
-      className={shown ? "flex flex-wrap items-start gap-6" : "min-w-0"}
+      data-one-column={hasColumn || isWide ? undefined : ""}
+      className={hasColumn ? "flex flex-wrap items-start gap-6" : "min-w-0"}
     >
-      <div className={shown ? "min-w-0 flex-1 basis-96" : "min-w-0"}>{children}</div>
-      {shown && <ChipPreviewPanel chipId={chipId} {...shown} />}
+      <div className={hasColumn ? "min-w-0 flex-1 basis-96" : "min-w-0"}>{children}</div>
+      {hasColumn && (
+        // In sight whatever field somebody is at.
+        <div className="sticky top-0 flex w-full max-w-104 flex-col gap-6">
+          {beside}
+          {shown && <ChipPreviewPanel chipId={chipId} {...shown} />}
+        </div>
+      )}
     </div>
   );
 }
@@ -65,7 +74,7 @@ function ChipPreviewPanel({ chipId, preview, state }: PanelProps) {
   return (
     <aside
       aria-labelledby="chip-preview"
-      className="flex w-full max-w-104 flex-col gap-3 rounded-card border border-hairline p-4"
+      className="flex flex-col gap-3 rounded-card border border-hairline p-4"
     >
       <h3 id="chip-preview" className="flex items-center gap-2 font-semibold">
         {state === "making" && <Spinner />}

@@ -1,5 +1,6 @@
 import type { JsonObject } from "../../../common/json.js";
 import { numberOf, textOf } from "../../../common/json.js";
+import { classNames } from "../../kit/class-names.js";
 import { Section } from "../section.js";
 import { Lines } from "./content-parts.js";
 import { formatDollars, formatShare, recordOf, recordsOf, textsOf } from "./output-fields.js";
@@ -12,7 +13,7 @@ interface RowsProps {
   rows: readonly (readonly string[])[];
 }
 
-/** The last cell holds a figure. */
+/** The last cell holds a figure. Only the first may break within a word, else the narrow ones give way to it. */
 function Rows({ label, rows }: RowsProps) {
   return (
     <div className="overflow-x-auto">
@@ -25,7 +26,11 @@ function Rows({ label, rows }: RowsProps) {
                 <td
                   // biome-ignore lint/suspicious/noArrayIndexKey: as above.
                   key={place}
-                  className={`py-1.5 pe-3 align-top ${place === cells.length - 1 ? "digits text-right" : ""}`}
+                  className={classNames(
+                    "py-1.5 pe-3 align-top",
+                    place === 0 ? "min-w-32" : "wrap-normal",
+                    place === cells.length - 1 && "digits text-right",
+                  )}
                 >
                   {cell}
                 </td>

@@ -1,4 +1,5 @@
 import { type ReactNode, useRef } from "react";
+import { counted } from "../../../common/counted.js";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
@@ -6,33 +7,40 @@ import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { emptyListText } from "../../kit/read-failure.js";
-import { rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { BatchPlanPanel } from "./batch-plan-panel.js";
-import { type BatchAnswers, createBatch, useBatch, useBatchPlan, useFirstColumn } from "./batch-state.js";
+import {
+  type BatchAnswers,
+  type BatchBoard,
+  createBatch,
+  useBatch,
+  useBatchBoard,
+  useBatchPlan,
+  useProjects,
+} from "./batch-state.js";
 
 const START = "outbound batch";
+const BOARD_QUESTION = "Which board do the cards go to?";
 
 /** Makes a card for each prospect of a list, with all that its agent has to know. */
 export function BatchOutboundForm({ onBack, onClose }: ChipScreenProps) {
   const batch = useBatch();
   const { projectId, ...answers } = batch.value;
   const { plan, isForPresentText } = useBatchPlan(answers);
-  const columnId = useFirstColumn(projectId);
+  const board = useBatchBoard(projectId);
   const isCreating = useIsUnderWay(START);
   const element = useRef<HTMLDivElement>(null);
-  const isReady = isForPresentText && plan?.ready === true;
-  const create = (slug: string, column: string) =>
+  const create = (on: BatchBoard) =>
     onceAtATime(START, async () => {
-      if ((await createBatch(answers, { slug, columnId: column })) && element.current?.isConnected) onClose();
+      if ((await createBatch(batch.value, on)) && element.current?.isConnected) onClose();
     });
   const label = isCreating
     ? "Creating…"
-    : plan?.ready
-      ? `Start batch · ${plan.prospects.length}`
+    : plan?.ready && board
+      ? `Create ${counted(plan.prospects.length, "card")}`
       : "Answer everything first";
   const footer = (
     <DialogFooter onBack={onBack}>
@@ -40,8 +48,8 @@ export function BatchOutboundForm({ onBack, onClose }: ChipScreenProps) {
       <Button
         type="button"
         variant="primary"
-        disabled={!isReady || !projectId || !columnId || isCreating}
-        onClick={() => projectId && columnId && void create(projectId, columnId)}
+        disabled={!isForPresentText || !plan?.ready || !board || isCreating}
+        onClick={() => board && void create(board)}
       >
         {label}
       </Button>
@@ -49,16 +57,16 @@ export function BatchOutboundForm({ onBack, onClose }: ChipScreenProps) {
   );
   return (
     <Modal open title="Batch outbound" size="xl" onClose={onClose} footer={footer}>
-      <ChipPreviewLayout chipId="outreach" isWide>
-        <div ref={element} className="flex flex-wrap items-start gap-6">
-          <div className="flex min-w-0 flex-1 basis-96 flex-col gap-4">
-            <AnswerFields
-              answers={answers}
-              onAnswer={batch.change}
-              board={<BoardField projectId={projectId} onChoose={(id) => batch.change({ projectId: id })} />}
-            />
-          </div>
-          <div className="min-w-0 flex-1 basis-72">{plan && <BatchPlanPanel plan={plan} />}</div>
+      <ChipPreviewLayout
+        chipId="outreach"
+        beside={plan ? <BatchPlanPanel plan={plan} asks={board ? [] : [BOARD_QUESTION]} /> : null}
+      >
+        <div ref={element} className="flex flex-col gap-4">
+          <AnswerFields
+            answers={answers}
+            onAnswer={batch.change}
+            board={<BoardField projectId={projectId} onChoose={(id) => batch.change({ projectId: id })} />}
+          />
         </div>
       </ChipPreviewLayout>
     </Modal>
@@ -71,7 +79,7 @@ interface BoardFieldProps {
 }
 
 function BoardField({ projectId, onChoose }: BoardFieldProps) {
-  const projects = rpc.project.list.useQuery(undefined, { staleTime: 60_000 });
+  const projects = useProjects();
   return (
     <Field label="Board" hint="Where the cards land. One card, one worktree, one opportunity.">
       <SearchableSelect

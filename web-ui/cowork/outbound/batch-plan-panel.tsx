@@ -2,17 +2,24 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 
 const BOX = "flex flex-col gap-1 rounded-card border p-4 wrap-anywhere";
 
+interface BatchPlanPanelProps {
+  plan: RpcOutputs["outreach"]["plan"];
+  /** What the form itself still asks for. */
+  asks: readonly string[];
+}
+
 /** What would come of the answers so far. */
-export function BatchPlanPanel({ plan }: { plan: RpcOutputs["outreach"]["plan"] }) {
-  const { missing, sizeWarning, prospects, rejected, duplicates } = plan;
+export function BatchPlanPanel({ plan, asks }: BatchPlanPanelProps) {
+  const { sizeWarning, prospects, rejected, duplicates } = plan;
+  const missing = [...plan.missing.map(({ ask }) => ask), ...asks];
   return (
     <div role="status" className="flex flex-col gap-3">
       {missing.length > 0 && (
         <section className={`${BOX} border-warn/40`}>
           <h3 className="font-semibold">{missing.length} still to answer</h3>
           <ul className="list-disc ps-5">
-            {missing.map(({ key, ask }) => (
-              <li key={key}>{ask}</li>
+            {missing.map((ask) => (
+              <li key={ask}>{ask}</li>
             ))}
           </ul>
         </section>

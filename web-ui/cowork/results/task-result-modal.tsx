@@ -1,7 +1,6 @@
 import { useState } from "react";
 import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { writtenText } from "../../../common/cowork/written-text.js";
-import { isObject } from "../../../common/json.js";
 import { Button } from "../../kit/button.js";
 import { CopyButton } from "../../kit/copy-button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
@@ -13,6 +12,7 @@ import { useCardStatuses } from "../../shell/cowork/cowork-cards.js";
 import { COWORK_POLL_MS } from "../../shell/cowork/cowork-items.js";
 import { openCoworkItem } from "../../shell/window-events.js";
 import type { ItemViewProps } from "../item-views.js";
+import { type Asked, readAsked } from "../jobs/asked.js";
 import { GscReviewForm } from "../search/gsc-review-form.js";
 import { useFormStart } from "../start-work.js";
 import { GoogleDocButton, useGoogleDocExport, WordButton } from "./export-buttons.js";
@@ -22,17 +22,19 @@ type Props = Pick<ItemViewProps, "item" | "onClose">;
 
 /** The result of an item that has no screen of its own. */
 export function TaskResultModal({ item, onClose }: Props) {
-  const [isAgain, setAgain] = useState(false);
+  const [asked, setAsked] = useState<Asked | null>(null);
   if (isFinished(item)) return <FinishedResult item={item} onClose={onClose} />;
-  if (isAgain && isObject(item.input)) {
-    const asked = { itemId: item.id, request: item.input };
-    return <GscReviewForm asked={asked} onBack={() => setAgain(false)} onClose={onClose} />;
-  }
+  if (asked) return <GscReviewForm asked={asked} onBack={() => setAsked(null)} onClose={onClose} />;
+  const tryAgain = async () => {
+    const kept = await readAsked(item);
+    // Reviews of earlier versions have their request on the item alone.
+    setAsked(kept && { ...kept, request: { ...Object(item.input), ...kept.request } });
+  };
   const submitted = submittedText(item);
   const footer = (
     <DialogFooter onCancel={onClose} cancelLabel="Close">
       {item.kind === "search-review" && item.status === "failed" && (
-        <Button type="button" variant="primary" onClick={() => setAgain(true)}>
+        <Button type="button" variant="primary" onClick={() => void tryAgain()}>
           Try again
         </Button>
       )}

@@ -1,52 +1,41 @@
-import { textOf } from "../../../common/json.js";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Field } from "../../kit/field.js";
-import { DraftKind } from "../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
-import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { server } from "../../kit/rpc.js";
 import type { AskedFormProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
-import type { Asked } from "../jobs/asked.js";
 import { useFormStart } from "../start-work.js";
-import { forgetReport, PerformanceExportReader } from "./performance-export-reader.js";
+import { PerformanceExportReader } from "./performance-export-reader.js";
+import { requestOf, useIsReadingExport, useReviewDraft } from "./review-draft.js";
 
 const START = "search review";
-const EMPTY = { url: "", exportsDir: "", focus: "", brandTerms: "" };
-const drafts = new DraftKind<typeof EMPTY>("search-review");
-
-const fieldsOf = ({ request }: Asked) => ({
-  ...EMPTY,
-  url: textOf(request.url),
-  exportsDir: textOf(request.exportsDir),
-  focus: textOf(request.focus),
-});
 
 /** Asks for a review of how a site does in search. */
 export function GscReviewForm({ onBack, onClose, asked }: AskedFormProps) {
-  const draft = useDraft(drafts, asked?.itemId ?? "", asked ? fieldsOf(asked) : EMPTY);
+  const draft = useReviewDraft(asked);
   const form = draft.value;
   const { element, isStarting, start } = useFormStart(START, onClose);
-  const url = form.url.trim();
-  const begin = () => {
-    const [exportsDir, focus] = [form.exportsDir.trim(), form.focus.trim()];
-    const input = { url, ...(exportsDir && { exportsDir }), ...(focus && { focus }) };
-    return start({
+  const isReading = useIsReadingExport();
+  const begin = () =>
+    start({
       form: draft,
-      // The next one is about another site.
-      onEmptied: forgetReport,
-      begin: () => server.coworker.runGscReview.mutate(input),
+      begin: () => server.coworker.runGscReview.mutate(requestOf(form)),
       startedText: "Review started. It is running in the background and will appear in Recent Work.",
       failureText: "Couldn't start the review",
     });
-  };
   const footer = (
     <DialogFooter onBack={onBack}>
       <UnsavedMark draft={draft} />
-      <Button type="button" variant="primary" disabled={!url || isStarting} onClick={() => void begin()}>
+      <Button
+        type="button"
+        variant="primary"
+        // An export that is still being read belongs to the review as well.
+        disabled={!form.url.trim() || isReading || isStarting}
+        onClick={() => void begin()}
+      >
         {isStarting ? "Starting..." : "Run review"}
       </Button>
     </DialogFooter>
@@ -84,10 +73,7 @@ export function GscReviewForm({ onBack, onClose, asked }: AskedFormProps) {
             a prioritized plan with page-specific fixes. Uses a Search Console connection if one is set up,
             otherwise your exports. Runs in the background and appears in Recent Work.
           </p>
-          <PerformanceExportReader
-            brandTerms={form.brandTerms}
-            onBrandTerms={(brandTerms) => draft.change({ brandTerms })}
-          />
+          <PerformanceExportReader draft={draft} />
         </div>
       </ChipPreviewLayout>
     </Modal>

@@ -1,41 +1,13 @@
-import { base64OfFile } from "../../kit/base64.js";
-import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
 import { FileChoice } from "../../kit/file-choice.js";
 import { Input } from "../../kit/input.js";
 import { LinkButton } from "../../kit/link-button.js";
-import { longCall, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
-import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { type ReviewDraft, readPerformanceExport, useIsReadingExport } from "./review-draft.js";
 
-const READING = "performance export";
-const NO_REPORT = { file: "", text: "" };
-const kept = new KeptState({ report: NO_REPORT });
-
-export const forgetReport = () => kept.change({ report: { ...NO_REPORT } });
-
-async function read(file: File, brandTerms: string): Promise<void> {
-  const { report: before } = kept.get();
-  try {
-    const input = { xlsxBase64: await base64OfFile(file), brandTerms: brandTerms.trim() };
-    const { text } = await server.seo.readPerformance.mutate(input, longCall);
-    // Else somebody is at another site by now.
-    if (kept.get().report === before) kept.change({ report: { file: file.name, text } });
-  } catch (error) {
-    showToast(errorSentence(error, "Couldn't read that export"), "error");
-  }
-}
-
-interface PerformanceExportReaderProps {
-  brandTerms: string;
-  onBrandTerms: (text: string) => void;
-}
-
-/** Sums up a spreadsheet of Search Console at once. */
-export function PerformanceExportReader({ brandTerms, onBrandTerms }: PerformanceExportReaderProps) {
-  const report = useKeptState(kept, (state) => state.report);
-  const isReading = useIsUnderWay(READING);
+/** Sums up a spreadsheet of Search Console at once. The review gets all of it. */
+export function PerformanceExportReader({ draft }: { draft: ReviewDraft }) {
+  const { brandTerms, performance } = draft.value;
+  const isReading = useIsReadingExport();
   return (
     <section
       aria-labelledby="performance-export"
@@ -60,7 +32,7 @@ export function PerformanceExportReader({ brandTerms, onBrandTerms }: Performanc
           <Input
             placeholder="acme, acme medical"
             value={brandTerms}
-            onChange={({ target }) => onBrandTerms(target.value)}
+            onChange={({ target }) => draft.change({ brandTerms: target.value })}
           />
         </Field>
       </div>
@@ -68,16 +40,17 @@ export function PerformanceExportReader({ brandTerms, onBrandTerms }: Performanc
         label={isReading ? "Reading…" : "Choose the .xlsx"}
         accept=".xlsx"
         disabled={isReading}
-        onFiles={([file]) => void (file && onceAtATime(READING, () => read(file, brandTerms)))}
+        onFiles={([file]) => void (file && readPerformanceExport(draft, file))}
       />
-      {report.text && (
+      {performance && (
         <>
           <p className="wrap-anywhere">
-            From {report.file} <LinkButton onClick={forgetReport}>Clear</LinkButton>
+            From {performance.file}, which the review gets as well.{" "}
+            <LinkButton onClick={() => draft.change({ performance: null })}>Clear</LinkButton>
           </p>
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also by keyboard. */}
           <pre tabIndex={0} className="max-h-80 w-full overflow-auto font-mono text-label">
-            {report.text}
+            {performance.text}
           </pre>
         </>
       )}

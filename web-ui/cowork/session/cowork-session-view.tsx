@@ -84,7 +84,12 @@ function LinkedSession({
               reader={reader}
               isWorking={isWorking(status)}
             />
-            <ReplyBox card={session.card} model={model} reader={reader} />
+            <ReplyBox
+              card={session.card}
+              model={model}
+              reader={reader}
+              isAsked={status?.needsInput === true}
+            />
           </>
         )}
       </div>

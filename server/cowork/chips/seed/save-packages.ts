@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { ChipPackage } from "../../../../common/cowork/chip-package.js";
 import { isMissing } from "../../../lib/file-error.js";
 import { errorMessage } from "../../../lib/log.js";
+import { isRefusal, isTokenRefusal } from "../../../store/cloud/cloud-error.js";
 import { checkChipDependency } from "../build/check-package.js";
 import { chipDraftBody } from "../package/package-content.js";
 import { readChipPackageAt } from "../package/read-package.js";
@@ -23,10 +24,10 @@ interface DraftRequest {
 
 export const DRAFT_REFUSED = "The registry refused the draft. Check that your account can edit this chip.";
 
-const isRefusal = (message: string) => /returned 403(?![\p{L}\p{N}])/u.test(message);
+const isDraftRefusal = (error: unknown) => isRefusal(error, 403) && !isTokenRefusal(error);
 
-export function explainDraftFailure(message: string): string {
-  return isRefusal(message) ? DRAFT_REFUSED : explainRegistryFailure(message);
+export function explainDraftFailure(error: unknown): string {
+  return isDraftRefusal(error) ? DRAFT_REFUSED : explainRegistryFailure(error);
 }
 
 export async function listPackageIds(root: string): Promise<string[]> {
@@ -72,8 +73,8 @@ export async function runChipsDraft(request: DraftRequest): Promise<{ ok: boolea
       log(`${pkg.id}: saved as draft version ${version}.`);
     } catch (error) {
       ok = false;
-      const message = errorMessage(error);
-      log(`${pkg.id}: could not be saved. ${isRefusal(message) ? DRAFT_REFUSED : message}`);
+      const reason = isDraftRefusal(error) ? DRAFT_REFUSED : errorMessage(error);
+      log(`${pkg.id}: could not be saved. ${reason}`);
     }
   }
   log("Drafts are not submitted. Send them for review from the app.");

@@ -1,3 +1,5 @@
+import { errorMessage } from "../../../lib/log.js";
+import { isRefusal, isTokenRefusal } from "../../../store/cloud/cloud-error.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 import { collectSeedSkills, EmptySkillsDirError, type SeedCatalog } from "./collect-skills.js";
 
@@ -46,16 +48,15 @@ function duplicatesIn(rows: readonly { id: string; family: string }[]): SeedRepo
   return [...families].flatMap(([id, names]) => (names.length > 1 ? [{ id, families: names }] : []));
 }
 
-/** What somebody can do about a registry that refuses, by the status in its message. */
-export function explainRegistryFailure(message: string): string {
-  const has = (status: number) => new RegExp(`\\b${status}\\b`).test(message);
-  if (has(404)) {
+/** What somebody can do about a registry that refuses. */
+export function explainRegistryFailure(error: unknown): string {
+  if (isRefusal(error, 404)) {
     return "The capability registry endpoint was not found at the configured Workers URL. The Worker is most likely deployed without it. Deploy the cloud Worker, then retry.";
   }
-  if (has(403)) {
+  if (isTokenRefusal(error))
+    return "The configured cloud API token was rejected. Check it in Settings → Connections → Voxbury.";
+  if (isRefusal(error, 403)) {
     return "Publishing to the capability registry requires an admin token. Reading is open to any team member, but publishing is not.";
   }
-  if (has(401))
-    return "The configured cloud API token was rejected. Check it in Settings → Connections → Voxbury.";
-  return `Could not reach the capability registry: ${message}`;
+  return `Could not reach the capability registry: ${errorMessage(error)}`;
 }

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { filePlace } from "../../../../test/bench/index.js";
+import { refusedBy } from "../../../store/cloud/cloud-error.js";
 import type { SeedCatalog } from "./collect-skills.js";
 import { runChipsDraft } from "./save-packages.js";
 import { explainRegistryFailure, seedCapabilities } from "./seed-capabilities.js";
@@ -73,12 +74,13 @@ describe("the first skills of a registry", () => {
   });
 
   it.each([
-    ["Capability registry returned 404 for /api/403", "was not found"],
-    ["returned 403", "requires an admin token"],
-    ["returned 401", "token was rejected"],
-    ["took 4040 ms", "Could not reach the capability registry: took 4040 ms"],
-  ])("explain %s", (message, sentence) => {
-    expect(explainRegistryFailure(message)).toContain(sentence);
+    [404, {}, "was not found"],
+    [403, { error: "Admins only" }, "requires an admin token"],
+    [403, { error: "Invalid API token" }, "token was rejected"],
+    [401, {}, "token was rejected"],
+    [500, {}, "Could not reach the capability registry: "],
+  ])("explain a registry that refuses with %d %j", (status, body, sentence) => {
+    expect(explainRegistryFailure(refusedBy(status, body, false))).toContain(sentence);
   });
 });
 
@@ -95,7 +97,7 @@ describe("packages that ship with the app", () => {
         { id: "c", label: "C" },
       ],
       async saveDraft(id: string) {
-        if (id === "b") throw new Error("Capability registry returned 403");
+        if (id === "b") throw refusedBy(403, {}, true);
         saved.push(id);
         return { version: 4, reviewHash: "x" };
       },

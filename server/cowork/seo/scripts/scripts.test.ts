@@ -167,11 +167,12 @@ it("sums up a Performance export, whatever its sheets are called", async () => {
     ],
     [["Datum", "Klicks"], ...days],
   ];
-  const { text, error } = await runGscParse(makeXlsx(sheets), "acme, acme medical");
+  const { text, tables, error } = await runGscParse(makeXlsx(sheets), "acme, acme medical");
   expect(error).toBeUndefined();
   expect(text).toMatch(/Clicks: 210\nImpressions: 14,000\nCTR: 1.5%\nAverage position: 4.0/);
   expect(text).toMatch(/Fell by 70 in the week of /);
   expect(text).toContain("Branded: 60 of 100 clicks (60%)");
+  expect(tables).toContain("\ndesk lamp,40,900,0.04,8\n\nDatum,Klicks\n2026-01-05,20,");
   expect((await runGscParse(Buffer.from("text"))).error).toBe("That file is no .xlsx export.");
 });
 

@@ -10,6 +10,7 @@ export type CsvRow = Record<string, string>;
 
 const MINUTE_MS = 60_000;
 const SKIPPED_FILE = "updated-SKIPPED-multisource.csv";
+const TABLES_FILE = "tables.csv";
 const CLASSIFY_LIMIT_MS = 60 * MINUTE_MS;
 const CLASSIFY_START_MS = MINUTE_MS;
 const CLASSIFY_PAGE_MS = 15_000;
@@ -79,19 +80,25 @@ function stoppedSentence(name: string, timeoutMs: number, checked: number, broke
   return `${start}${done}${found}. ${next}`;
 }
 
+/** `text` sums the export up, `tables` has all that is in it. */
 export async function runGscParse(
   spreadsheet: Uint8Array,
   brandTerms = "",
   options: ScriptOptions = {},
-): Promise<{ text: string } & Failure> {
+): Promise<{ text: string; tables: string } & Failure> {
   const terms = brandTerms.trim();
-  const { summary, error } = await runSeoScript("gsc_parse", [], {
+  const { summary, files, error } = await runSeoScript("gsc_parse", [TABLES_FILE], {
     ...options,
     inputs: { "performance.xlsx": spreadsheet },
     // As one word: the terms may begin with a dash.
-    args: (at) => [at("performance.xlsx"), ...(terms ? [`--brand=${terms}`] : [])],
+    args: (at) => [
+      ...[at("performance.xlsx"), "--tables", at(TABLES_FILE)],
+      ...(terms ? [`--brand=${terms}`] : []),
+    ],
   });
-  return error === undefined ? { text: summary } : { text: "", error };
+  return error === undefined
+    ? { text: summary, tables: files[TABLES_FILE] ?? "" }
+    : { text: "", tables: "", error };
 }
 
 /** The old names of pages whose addresses are only numbers by now. */

@@ -46,7 +46,7 @@ const AnswerBlock = memo(function AnswerBlock({ block }: { block: Block }) {
   return (
     <p aria-live="off" className="flex min-w-0 items-baseline gap-2 text-label text-muted">
       <Icon name="wrench" className="size-3 shrink-0 translate-y-0.5 text-faint" />
-      <span className="min-w-0 font-mono wrap-anywhere">{block.label}</span>
+      <span className="min-w-0 font-mono whitespace-pre-line wrap-anywhere">{block.label}</span>
     </p>
   );
 });

@@ -10,18 +10,20 @@ interface ReplyBoxProps {
   card: CardOf;
   model: string;
   reader: TranscriptReader;
+  /** Whether the agent asks something, which is answered elsewhere. */
+  isAsked: boolean;
 }
 
-export function ReplyBox({ card, model, reader }: ReplyBoxProps) {
+export function ReplyBox({ card, model, reader, isAsked }: ReplyBoxProps) {
   const { cardId } = card;
   const field = useRef<HTMLTextAreaElement>(null);
   const place = replyPlace(cardId);
   const { text, inFlight, type } = useDraft(place);
   const isSending = inFlight !== null;
   useEffect(() => {
-    // The field or form that a chat was started from is gone, and the focus with it.
-    if (isFocusFree()) field.current?.focus();
-  }, []);
+    // The form that a chat was started from is gone, or the question with its answers, and the focus with it.
+    if (!isAsked && isFocusFree()) field.current?.focus();
+  }, [isAsked]);
   useEffect(() => {
     const cutOff = takeCutOff(place);
     if (cutOff) putBack(place, cutOff);

@@ -54,6 +54,20 @@ describe("exchanges", () => {
     expect(lastToolLabel([...work, turn("c", "assistant", "Done.")])).toBeNull();
   });
 
+  it("show an answered question where it was asked, and no more as what the agent does", () => {
+    const asked = [turn("a", "assistant", "#Which?", "Choose.")];
+    const answer = { kind: "tool", label: "Which? → Blue", answers: "#Which?" } as const;
+    const turns = [...asked, { id: "b", role: "assistant", blocks: [answer] } as const].map((each) => ({
+      ...each,
+      blocks: [...each.blocks],
+    }));
+    expect(groupTranscriptTurns(turns)[0]?.assistantBlocks).toEqual([
+      answer,
+      { kind: "text", text: "Choose." },
+    ]);
+    expect(lastToolLabel(turns)).toBeNull();
+  });
+
   it("of hours of work stay small, and only the last of them changes", () => {
     const turns = [
       turn("u", "user", "Go"),

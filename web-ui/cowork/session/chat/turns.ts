@@ -33,10 +33,20 @@ export function groupTranscriptTurns(turns: readonly Turn[]): Exchange[] {
   for (const { id, role, blocks } of turns) {
     const last = exchanges.at(-1);
     if (role === "user") exchanges.push({ id, userBlocks: blocks, assistantBlocks: [] });
+    else if (last && answerQuestion(last.assistantBlocks, blocks)) continue;
     else if (last && last.assistantBlocks.length < MAX_BLOCKS) last.assistantBlocks.push(...blocks);
     else exchanges.push({ id: last ? id : "lead", userBlocks: [], assistantBlocks: [...blocks] });
   }
   return exchanges;
+}
+
+/** Puts an answered question in the place of the open one. False when these blocks are something else. */
+function answerQuestion(shown: Block[], [block]: readonly Block[]): boolean {
+  const question = block?.kind === "tool" ? block.answers : undefined;
+  const at = shown.findLastIndex((other) => other.kind === "tool" && other.label === question);
+  if (!block || question === undefined || at < 0) return false;
+  shown[at] = block;
+  return true;
 }
 
 /** Pieces of a conversation that are each quickly drawn. */
@@ -55,8 +65,8 @@ export function portionsOf(exchanges: readonly Exchange[]): Exchange[][] {
   return portions;
 }
 
-/** What the agent does now. What it did before its last words is over: it may have been resumed since. */
+/** What the agent does now. What it did before its last words, or before an answer, is over. */
 export function lastToolLabel(turns: readonly Turn[]): string | null {
   const last = turns.at(-1)?.blocks.at(-1);
-  return last?.kind === "tool" ? last.label : null;
+  return last?.kind === "tool" && !last.answers ? last.label : null;
 }

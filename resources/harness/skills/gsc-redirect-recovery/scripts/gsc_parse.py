@@ -1,6 +1,7 @@
 """Sums up a Performance export of Search Console. Its sheets are known by what they hold: their names are translated."""
 
 import argparse
+import csv
 import datetime
 import re
 import zipfile
@@ -13,6 +14,8 @@ SPACE = "{http://schemas.openxmlformats.org/spreadsheetml/2006/main}"
 FIRST_DAY = datetime.date(1899, 12, 30)
 LATEST_SERIAL = 80000
 SHOWN_FALLS = 3
+# Search Console gives no more of a table.
+MOST_ROWS = 1000
 
 
 def column_of(reference):
@@ -90,6 +93,17 @@ def find(sheets, belongs):
     return []
 
 
+def write_tables(path, sheets):
+    """All that the export holds, for who has to look a page or a query up."""
+    with open(path, "w", encoding="utf-8", newline="") as file:
+        writer = csv.writer(file, lineterminator="\n")
+        for rows in sheets:
+            if find([rows], lambda cell: date_of(cell) is not None):
+                rows = [[str(date_of(row[0]) or row[0]), *row[1:]] for row in rows]
+            writer.writerows(rows[: MOST_ROWS + 1])
+            file.write("\n")
+
+
 def by_week(days):
     weeks = {}
     for row in days:
@@ -104,12 +118,15 @@ def main():
     parser = argparse.ArgumentParser()
     parser.add_argument("file")
     parser.add_argument("--brand", default="")
+    parser.add_argument("--tables", help="a file for all tables of the export")
     options = parser.parse_args()
     sheets = read_sheets(options.file)
     days = find(sheets, lambda cell: date_of(cell) is not None)
     queries = find(sheets, lambda cell: date_of(cell) is None and not cell.lower().startswith(("http://", "https://")))
     if not days:
         raise shared.Problem("That file has no sheet by date, so it is no Performance export.")
+    if options.tables:
+        write_tables(options.tables, sheets)
 
     clicks = sum(number_of(row[1]) for row in days)
     shown = sum(number_of(row[2]) for row in days)
