@@ -38,6 +38,11 @@ export function isWordpressSite(value: unknown): value is WordpressSiteEntry {
 /** What the page gets to see. */
 export type ListedWordpressSite = Omit<WordpressSiteEntry, "password" | "wpAppPassword">;
 
+/** Whether agents that sign in to a site's WordPress may change nothing there. Each new site is like that. */
+export function isReadOnlySite({ wpUsername, wpMode }: ListedWordpressSite): boolean {
+  return Boolean(wpUsername) && wpMode !== "full";
+}
+
 /** Whether agents of this machine can work on an install right now. */
 export interface WordpressConnection {
   state: "not-registered" | "no-credentials" | "not-synced" | "unreachable" | "connected";

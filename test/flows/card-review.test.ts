@@ -146,6 +146,24 @@ it("publishes a design, by keyboard, and without the shared repository when it m
   expect(await dialog.getByLabel("Review password").inputValue()).toBe("");
 });
 
+it("leads from a client's comment to the card that has the design, unless that is gone", async () => {
+  const notes = (designCardId: string) => JSON.stringify({ designLink: { designCardId, version: 1 } });
+  const cards = new Map([
+    ["c1", { ...servedCard, notes: notes("c2") }],
+    ["c2", { ...servedCard, id: "c2", title: "Write the manual", notes: notes("gone") }],
+  ]);
+  const { page } = await openServedCard({
+    "project.get": (input) => ({ ...Object(cardAnswers["project.get"]?.(input)), name: "Vediza DAV" }),
+    "board.getCard": (input) => cards.get(Object(input).cardId) ?? null,
+  });
+  await button(page, "Open the design's card").click();
+  await page.getByRole("heading", { name: "Write the manual", exact: true, level: 2 }).waitFor();
+  await page.getByText("Client feedback:").waitFor();
+  await button(page, "More ▾").waitFor();
+  for (const name of ["Open the design's card", "Publish Preview"])
+    expect(await button(page, name).count()).toBe(0);
+});
+
 it("leaves the card its room in a narrow window", async () => {
   const { page } = await openServedCard({}, { viewport: { width: 700, height: 900 } });
   const title = (name: string) => page.getByRole("heading", { name, exact: true, level: 2 });

@@ -148,6 +148,24 @@ it("keeps a redirect map through a refusal and a reload, and says who was faster
   await page.getByText("Mia has done this step meanwhile.").waitFor();
 });
 
+it("leads from the cloud's last step to what a person has to do", async () => {
+  const { deploys, openSites } = await openDeployTeam();
+  const run = deploys.start({ siteId: "7", environment: "production", domain: "www.acme.example" });
+  deploys.skipTo(run.id, "form-test");
+  deploys.looksToPass = Number.POSITIVE_INFINITY;
+  const page = await openSites();
+  await button(page, "Live; waiting for inbox confirmation").click();
+  const next = button(page, /^Run next/);
+  await next.click();
+  await row(page, "Send a test through each form").getByText("Waiting").waitFor();
+  const place = await next.boundingBox();
+  deploys.looksToPass = 1;
+  await lookAgain(page);
+  await eventually(() => focused(page)).toBe("Who confirmed receipt");
+  expect(await next.isDisabled()).toBe(true);
+  expect(await next.boundingBox()).toEqual(place);
+});
+
 it("says what stands in the way of a deploy, and begins none twice", async () => {
   const { cloud, deploys, openSites } = await openDeployTeam();
   cloud.documents.set("/api/whoami", { name: "Pat", canDeploySites: false });

@@ -208,6 +208,7 @@ it("protects a project's reviews with a password that stays here", async () => {
   await reviews.getByText("Review access enabled.").waitFor();
   expect(await password.inputValue()).toBe("");
   await reviews.getByRole("button", { name: "Clear" }).click();
+  await page.getByRole("button", { name: "Remove password" }).click();
   await reviews.getByText("Review access disabled.").waitFor();
   const sent = cloud.requestsTo(route).map(({ body }) => body);
   expect(sent).toEqual([...Array(2).fill({ hash: expect.stringMatching(/^pbkdf2\$/) }), { hash: null }]);

@@ -79,7 +79,8 @@ it("edits the list of sites while a colleague does, and loses nobody's words", a
   await page.getByLabel("Search sites").fill("");
   expect(await urlOf(page, "Acme").inputValue()).toBe("no address");
   await urlOf(page, "Acme").focus();
-  await page.keyboard.press("Tab");
+  // The link to the site comes between.
+  for (let stop = 0; stop < 2; stop += 1) await page.keyboard.press("Tab");
   expect(await focusedText(page)).toBe("edit");
   await urlOf(page, "Acme").fill(" https://acme.test ");
   await page.keyboard.press("Enter");
@@ -94,8 +95,7 @@ it("edits the list of sites while a colleague does, and loses nobody's words", a
   expect(host.sites[0]).toMatchObject({ status: "retired" });
   await eventually(() => status.evaluate((element) => element === document.activeElement)).toBe(true);
   await page.getByText("1 retired, 1 deployed, 1 candidate.").waitFor();
-  await page.keyboard.press("Tab");
-  await page.keyboard.press("Tab");
+  for (let stop = 0; stop < 3; stop += 1) await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   await page.keyboard.type("acme/joes");
   await page.keyboard.press("Enter");

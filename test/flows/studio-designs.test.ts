@@ -71,6 +71,13 @@ it("keeps an edit, exports and publishes from the studio", async () => {
   await shown.getByRole("button", { name: "Publish preview" }).click();
   await shown.getByRole("link", { name: "/studio-acme-site-1a2b3c/v1/" }).waitFor();
   expect(await host.read("studio-acme-site-1a2b3c/v1/")).toBe("exported");
+  await shown.reload();
+  const bar = shown.getByRole("region", { name: "Export" });
+  await bar.getByText("Published v1").waitFor();
+  await bar.getByRole("link", { name: "/studio-acme-site-1a2b3c/v1/" }).waitFor();
+  await bar.getByLabel("WordPress site").waitFor();
+  await bar.getByRole("button", { name: "Dismiss" }).click();
+  await bar.waitFor({ state: "detached" });
 
   await editor.say("republish", { designId });
   await expect.poll(() => host.read("acme/v2/"), { timeout: 30_000 }).toBe("<h1>Cake</h1>\n");

@@ -25,6 +25,7 @@ async function openStudio(answers: Record<string, ProcedureAnswer> = {}) {
     "studio.reviewIdentity": () => null,
     "brand.org": () => ({ primaryColor: "#AABBCC" }),
     "studio.deploys": () => [],
+    "studio.latestPublish": () => null,
     "sites.list": () => [],
     ...answers,
   });

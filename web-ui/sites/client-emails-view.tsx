@@ -11,6 +11,7 @@ import { rpc } from "../kit/rpc.js";
 import { ScreenColumn } from "../kit/screen-column.js";
 import { dayText } from "../shell/dates.js";
 import { type FeatureGate, useFeatureGate } from "../shell/feature-gate.js";
+import { useClientNames } from "../shell/publish/use-client-options.js";
 import { ReadState } from "../shell/read-state.js";
 import { useIsUnderWay } from "../shell/under-way.js";
 import { useTypedText } from "../shell/unsent-text.js";
@@ -20,6 +21,7 @@ import { dismissEmail, recipientsOf, sendEmail, subjectPlace, workName } from ".
 export function ClientEmailsView() {
   const queue = rpc.notify.queue.useQuery({ status: "queued" });
   const gate = useFeatureGate("email");
+  const clients = useClientNames();
   const [openId, setOpenId] = useState<string | null>(null);
   return (
     <ScreenColumn width="reading">
@@ -44,6 +46,7 @@ export function ClientEmailsView() {
               <QueuedEmail
                 key={email.id}
                 email={email}
+                client={clients.get(email.client_slug) ?? email.client_slug}
                 gate={gate}
                 isOpen={email.id === openId}
                 onToggle={() => setOpenId(email.id === openId ? null : email.id)}
@@ -59,6 +62,8 @@ export function ClientEmailsView() {
 
 interface QueuedEmailProps {
   email: ClientEmail;
+  /** Its name. */
+  client: string;
   gate: FeatureGate;
   isOpen: boolean;
   onToggle: () => void;
@@ -66,8 +71,8 @@ interface QueuedEmailProps {
   onDone: () => void;
 }
 
-function QueuedEmail({ email, gate, isOpen, onToggle, onDone }: QueuedEmailProps) {
-  const { subject, client_slug: client, from_version: from, to_version: to, error, created_at: at } = email;
+function QueuedEmail({ email, client, gate, isOpen, onToggle, onDone }: QueuedEmailProps) {
+  const { subject, from_version: from, to_version: to, error, created_at: at } = email;
   const count = recipientsOf(email).length;
   return (
     <section aria-label={subject} className="rounded-card border border-hairline bg-surface-1">

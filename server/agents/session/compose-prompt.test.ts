@@ -3,6 +3,7 @@ import type { Card } from "../../../common/records/board.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { openPlace } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
+import { getDesignDnaRepoDir } from "../../store/paths.js";
 import type { AgentsContext } from "../context.js";
 import { type CardSession, sessionPlace } from "./card-session.js";
 import { composeBatchPrompt, composePrompts, prepareAccessLines } from "./compose-prompt.js";
@@ -28,7 +29,7 @@ beforeEach(async () => {
         skills.includes("dna") ? `DESIGN ${isRevision}\n\n` : "",
     },
   };
-  await ctx.registry.add("", "Site");
+  await ctx.registry.add(getDesignDnaRepoDir(), "Site");
   await ctx.registry.updateMeta("site", {
     context7Keywords: ["react 19", "vite"],
     chromeDevtoolsUrl: "http://localhost:3000",
@@ -112,6 +113,11 @@ it.each<[string, Partial<Card>, string[]]>([
   [
     "that revises a design says so",
     { skills: ["dna"], notes: JSON.stringify({ designLink: { designCardId: "x" } }) },
+    ["Marrowby time", "DESIGN true", "Use these", "BOARDS", "Do it."],
+  ],
+  [
+    "that changes a live site says that its pages are finished",
+    { skills: ["dna"], siteId: "s1" },
     ["Marrowby time", "DESIGN true", "Use these", "BOARDS", "Do it."],
   ],
 ])("a card %s", async (_, changes, expected) => {

@@ -6,6 +6,7 @@ import { getAgentDescriptor } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
 import { resolveSkillAliases } from "../git/skills.js";
 import type { CardSession } from "./card-session.js";
+import { changesLiveSite } from "./design-source.js";
 import type { TeamKnowledge } from "./project-cloud.js";
 import {
   commitBlock,
@@ -109,17 +110,19 @@ export async function composeBatchPrompt(
 
 async function taskBlocks(
   ctx: AgentsContext,
-  { project, card }: CardSession,
-  { workspace, isRevision = cardDesignLink(card) !== null }: Pick<PromptParts, "workspace" | "isRevision">,
+  session: CardSession,
+  { workspace, isRevision }: Pick<PromptParts, "workspace" | "isRevision">,
   commits: { isBrief: boolean },
 ): Promise<string[]> {
+  const { project, card } = session;
+  const isFinished = isRevision || cardDesignLink(card) !== null || changesLiveSite(session);
   const skills = resolveSkillAliases(card.skills ?? []);
   return [
     // The boards lie in a repository, and here are several.
     card.repos?.length ? "" : await ctx.lab.labBlock(workspace, project.repoPath),
     card.autoCommit ? commitBlock(commits) : "",
     skillsBlock(skills),
-    ctx.designs.designSkillInstruction(skills, isRevision),
+    ctx.designs.designSkillInstruction(skills, isFinished),
   ];
 }
 

@@ -3,6 +3,7 @@ import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import type { ServerContext } from "../../api/context.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { bringPublishedDesign } from "../../sites/publish/bring-published.js";
+import { followVersions } from "../../sites/publish/follow-versions.js";
 import { takeBackCutOffUploads } from "../../sites/repo/uploads-under-way.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 
@@ -10,7 +11,10 @@ type DesignSync = Pick<ProjectBoard, "getCards" | "updateCard"> & {
   bring(cardId: string): Promise<{ pushed: boolean; reason?: string; code?: string }>;
 };
 
-/** Brings published designs into the shared repository that did not get there when they were published. */
+/**
+ * Brings published designs into the shared repository that did not get there when they were published, and tells cards what
+ * colleagues have published there.
+ */
 export async function retryAllDesignSyncs(ctx: ServerContext, signal?: AbortSignal): Promise<void> {
   try {
     await takeBackCutOffUploads();
@@ -28,6 +32,7 @@ export async function retryAllDesignSyncs(ctx: ServerContext, signal?: AbortSign
       signal,
     );
     if (fixed > 0) log("dna-retry", `synced ${fixed} design(s) to the repo`);
+    if (!signal?.aborted) await followVersions(board);
   } catch (error) {
     logWarning("dna-retry", `pass failed: ${errorMessage(error)}`);
   }

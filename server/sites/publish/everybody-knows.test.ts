@@ -198,6 +198,23 @@ it("what was published without the repository gets there later as it was, unless
   expect(await design.look()).toEqual(all("four", 4));
 });
 
+it("a card learns of the version that a colleague has published from the studio, once that is there", async () => {
+  const { ctx, board, id, shared, host, repoPath } = await openDesign();
+  const record = JSON.parse((await shared.published(`${repoPath}/dna.json`)) ?? "");
+  const publish = async (version: number, minutesAgo: number) => {
+    const updatedAt = new Date(Date.now() - minutesAgo * 60_000).toISOString();
+    const previewUrl = `${host.url}/bolt/v${version}/`;
+    const text = JSON.stringify({ ...record, version, previewUrl, updatedAt });
+    await shared.colleague.push({ [`${repoPath}/dna.json`]: text });
+    await retryAllDesignSyncs(ctx);
+    return board.getCard(id);
+  };
+  expect(await publish(2, 1)).toMatchObject({ previewVersion: 1 });
+  expect(await publish(2, 11)).toMatchObject({ previewVersion: 2, previewUrl: `${host.url}/bolt/v2/` });
+  // The card's own newest version may still be on its way into the repository.
+  expect(await publish(1, 11)).toMatchObject({ previewVersion: 2 });
+});
+
 it("Resync from Pages brings what the client sees, and its card learns of the place", async () => {
   const design = await openDesign();
   const { app, board, id, shared, repoPath, write } = design;

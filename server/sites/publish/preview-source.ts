@@ -58,8 +58,10 @@ async function workspaceOf(
       // It goes some time after its card was completed.
       const again = await bringWorktreeBack(ctx, { ...place, card });
       if (again) return again;
+      // What Cowork has designed lies nowhere else.
+      const other = card.dnaOutputSlug ? "" : `, or choose "Main repo" as the source to publish ${repoPath}`;
       throw refusal(
-        `Card ${card.id} runs in a worktree, but there is no worktree at ${worktree}, so nothing was published. Start the card's session to recreate it, or choose "Main repo" as the source to publish ${repoPath}.`,
+        `Card ${card.id} runs in a worktree, but there is no worktree at ${worktree}, so nothing was published. Start the card's session to recreate it${other}.`,
       );
     }
   }

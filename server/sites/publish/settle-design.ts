@@ -90,7 +90,12 @@ function repoFields(
 }
 
 /** The card's fields of a version that is live. */
-export function versionFields({ url, version, publishedAt, clientSlug }: LiveVersion): CardChanges {
+export function versionFields({
+  url,
+  version,
+  publishedAt,
+  clientSlug,
+}: Omit<LiveVersion, "brain">): CardChanges {
   return {
     previewUrl: url,
     previewVersion: version,

@@ -7,7 +7,7 @@ import { requirePublishBrain } from "../publish/publish-brain.js";
 import { publishDesignToR2 } from "../publish/publish-design.js";
 import { takeVersion } from "../publish/take-version.js";
 import { checkStudioExport, type StudioExport, studioExportsRoot } from "./studio-exports.js";
-import { addStudioPublish, readStudioPublishes } from "./studio-records.js";
+import { addStudioPublish, readStudioPublishes, type StudioPublish } from "./studio-records.js";
 
 /** Puts an export of the studio under a public address of its own. */
 export async function publishExport(
@@ -42,6 +42,16 @@ export async function publishExport(
   } finally {
     taken.release();
   }
+}
+
+/** What others can look at of a design's exports; null before the first was published. */
+export async function latestPublish({
+  designId,
+}: {
+  designId: string;
+}): Promise<Pick<StudioPublish, "version" | "url"> | null> {
+  const [latest] = await readStudioPublishes(designId);
+  return latest ? { version: latest.version, url: latest.url } : null;
 }
 
 export async function checkedExport(

@@ -5,7 +5,7 @@ import { cardForDesign, designIdForCard, reviewIdentity } from "./card-design.js
 import { deployToWordpress } from "./deploy-to-wordpress.js";
 import { studioDeploys } from "./follow-deploys.js";
 import { commitPageEdit } from "./page-edit.js";
-import { publishExport } from "./publish-export.js";
+import { latestPublish, publishExport } from "./publish-export.js";
 import { republishDesign } from "./republish-design.js";
 import { agentRequestSchema, askStudioAgent } from "./studio-agent.js";
 import { derivePrompt, requireStudio } from "./studio-client.js";
@@ -45,6 +45,7 @@ export const studioRouter = router({
   publishExport: procedure
     .input(design.extend({ dir: text }))
     .mutation(({ ctx, input }) => publishExport(ctx, input)),
+  latestPublish: procedure.input(design).query(({ input }) => latestPublish(input)),
   deployToWordpress: procedure
     .input(
       design.extend({

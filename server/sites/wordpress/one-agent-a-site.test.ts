@@ -50,7 +50,7 @@ it.each([1, 2, 3])(
     let { ctx, app } = openServer();
     const slug = await ensureWordpressDeploysProject(ctx.registry);
     const wordpress = { wpUsername: "ann", wpAppPassword: "s3cret" };
-    await app.sites.upsert({
+    const { id: wpSiteId } = await app.sites.upsert({
       name: "Acme",
       siteUrl: SITE,
       authMethod: "ssh-alias",
@@ -89,6 +89,13 @@ it.each([1, 2, 3])(
       () => app.session.startAll({ slug }),
       (taskId) => app.session.stop({ slug, taskId }),
       (cardId) => app.board.moveCard({ slug, cardId, toColumnId: "backlog" }),
+      (cardId) => app.board.trashCard({ slug, cardId }),
+      (taskId) => app.session.approve({ slug, taskId }),
+      async () => {
+        const design = { dnaSlug: "acme", dnaName: "Acme", dnaUrl: "https://designs.example/acme/v1/" };
+        const { cardId } = await app.coworker.runWpDeploy({ ...design, wpSiteId, mode: "deploy" });
+        if (cardId) cards.push(cardId);
+      },
       (cardId) => app.board.updateCard({ slug, cardId, updates: { prompt: "Make it blue." } }),
       async (id) => void (living.has(id) && (await (await sessions()).beginTurn(id))),
       rest,
@@ -115,8 +122,8 @@ it.each([1, 2, 3])(
     const roll = dice(seed);
     const done: string[] = [];
     for (let step = 0; step < STEPS; step++) {
-      const [which, at] = [roll(steps.length), roll(2)];
-      const [id = "", other = ""] = at === 0 ? cards : [...cards].reverse();
+      const [which, at] = [roll(steps.length), roll(cards.length)];
+      const [id = "", other = ""] = [...cards.slice(at), ...cards];
       done.push(`${which}:${at}`);
       await steps[which]?.(id, other).catch(() => undefined);
       expect([living.size > 1, done.slice(-6)]).toEqual([false, done.slice(-6)]);

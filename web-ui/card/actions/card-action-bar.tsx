@@ -10,7 +10,7 @@ import { showChanges } from "../show-changes.js";
 import type { OpenCard } from "../use-open-card.js";
 import { type BarControls, barControls, leadingButton, startObstacle } from "./bar-controls.js";
 import { CompletionProgressToast } from "./completion-progress-toast.js";
-import { DesignButtons } from "./design-buttons.js";
+import { DesignButtons, revisedDesign } from "./design-buttons.js";
 import { TimeButtons } from "./time-buttons.js";
 import { useMoreItems } from "./use-more-items.js";
 import type { Publishing } from "./use-publish.js";
@@ -41,7 +41,7 @@ export function CardActionBar(props: CardActionBarProps) {
     pushesOnComplete: open.project?.pushOnComplete === true,
   };
   const controls = barControls(situation);
-  const design = useOpenDesignForCard(cardId);
+  const design = useOpenDesignForCard(revisedDesign(open) ?? cardId);
   const items = useMoreItems(open, { onBack, onSelectTask, design: controls.design ? design : null });
   const hasChanges = showChanges.use();
   const { outcome } = actions;
@@ -76,7 +76,9 @@ export function CardActionBar(props: CardActionBarProps) {
         <TimeButtons open={open} />
         {/* Keeps the others at the right, and takes no room. */}
         <span className="mr-auto -ml-2" />
-        {controls.design && <DesignButtons open={open} design={design} publish={publish} />}
+        {controls.design && (
+          <DesignButtons open={open} design={design} publish={publish} onSelectTask={onSelectTask} />
+        )}
         <Button
           type="button"
           variant="ghost"

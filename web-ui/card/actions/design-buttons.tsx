@@ -1,5 +1,9 @@
+import { cardDesignLink } from "../../../common/design-link.js";
+import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
+import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { Button } from "../../kit/button.js";
 import { Icon } from "../../kit/icon.js";
+import { rpc } from "../../kit/rpc.js";
 import { useFeatureGate } from "../../shell/feature-gate.js";
 import { CardPublishDialog } from "../../shell/publish/card-publish-dialog.js";
 import { openStudioDesign } from "../../shell/window-events.js";
@@ -11,11 +15,11 @@ interface DesignButtonsProps {
   open: OpenCard;
   design: OpenDesign;
   publish: Publishing;
+  onSelectTask: (cardId: string) => void;
 }
 
-export function DesignButtons({ open: { card }, design, publish }: DesignButtonsProps) {
-  const gate = useFeatureGate("designPublishing");
-  const { previewUrl, previewVersion } = card ?? {};
+export function DesignButtons({ open, design, publish, onSelectTask }: DesignButtonsProps) {
+  const revised = revisedDesign(open);
   return (
     <>
       {design.choices.map(({ designId, label }) => (
@@ -31,6 +35,52 @@ export function DesignButtons({ open: { card }, design, publish }: DesignButtons
           {`Open ${label || designId} in Studio`}
         </Button>
       ))}
+      {revised ? (
+        <DesignCardButton slug={open.slug} cardId={revised} onOpen={onSelectTask} />
+      ) : (
+        <PublishButton card={open.card} publish={publish} />
+      )}
+    </>
+  );
+}
+
+/**
+ * The card of the design that a client's comment is about. An agent works on it there, so the comment's own card never has
+ * pages. Null for any other card.
+ */
+export function revisedDesign({ card, project }: Pick<OpenCard, "card" | "project">): string | null {
+  const link = project?.name === DESIGN_DNA_PROJECT_NAME && card ? cardDesignLink(card) : null;
+  return link && !isLiveSiteRequest(link.designCardId) ? link.designCardId : null;
+}
+
+interface DesignCardButtonProps {
+  slug: string;
+  cardId: string;
+  onOpen: (cardId: string) => void;
+}
+
+function DesignCardButton({ slug, cardId, onOpen }: DesignCardButtonProps) {
+  const card = rpc.board.getCard.useQuery({ slug, cardId }).data;
+  return (
+    card && (
+      <Button
+        type="button"
+        variant="ghost"
+        size="sm"
+        title="The design is changed and published there"
+        onClick={() => onOpen(cardId)}
+      >
+        Open the design's card
+      </Button>
+    )
+  );
+}
+
+function PublishButton({ card, publish }: { card: OpenCard["card"]; publish: Publishing }) {
+  const gate = useFeatureGate("designPublishing");
+  const { previewUrl, previewVersion } = card ?? {};
+  return (
+    <>
       <Button
         type="button"
         variant="ghost"

@@ -11,6 +11,7 @@ import { cloudRead, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
+import { ReadOnlySiteNote } from "../../shell/read-only-site.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
 import type { ItemViewProps } from "../item-views.js";
 import { useStartFailure } from "../start-work.js";
@@ -88,6 +89,7 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
               )}
             </Select>
           </Field>
+          <ReadOnlySiteNote site={site} />
           <Failure>
             {sites.isError && !sites.data
               ? `Couldn't load sites — check Settings → Connections → WordPress. ${readFailureText(sites.error)}`

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { isReadOnlySite } from "../../../common/records/wordpress-site.js";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
@@ -135,6 +136,9 @@ function SiteRow({ site, isOutOfSync, onEdit, onRemove }: SiteRowProps) {
           <span className="font-medium wrap-anywhere">{name}</span>
           <span className="text-muted wrap-anywhere">{siteUrl}</span>
           {isOutOfSync && <Badge tone="warn">out of sync</Badge>}
+          {isReadOnlySite(site) && (
+            <Badge title='Agents may only read here. Choose "Full" under "Edit".'>read-only</Badge>
+          )}
         </p>
         <p className="text-label text-muted wrap-anywhere">{accessText(site)}</p>
       </div>

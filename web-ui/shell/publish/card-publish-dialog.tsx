@@ -17,6 +17,7 @@ export function CardPublishDialog({ card, publish, title = "" }: CardPublishDial
       <PublishPreviewDialog
         cardId={card.id}
         showClientFields
+        hasMainSource={!card.dnaOutputSlug}
         defaultTitle={cardDesign(card).title || title}
         currentVersion={card.previewVersion}
         publishedClientSlug={card.previewClientSlug || card.dnaSyncClientSlug}

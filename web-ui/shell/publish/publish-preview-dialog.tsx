@@ -25,6 +25,8 @@ export interface PublishPreviewDialogProps {
   publishedClientSlug: string | undefined;
   isPending: boolean;
   showClientFields: boolean;
+  /** False for a design that lies in its card's worktree alone. */
+  hasMainSource: boolean;
   /** Why the last attempt was refused by the shared repository; empty when it was not. */
   repoBlockedReason: string;
   canOverride: boolean;
@@ -42,7 +44,8 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
     clientSlug: props.publishedClientSlug ?? "",
     author: "",
   });
-  const { title, source, clientSlug, author } = draft.value;
+  const { title, clientSlug, author } = draft.value;
+  const source = props.hasMainSource ? draft.value.source : "worktree";
   const [reviewPassword, setReviewPassword] = useState("");
   // Chosen anew each time: by then, another version may be the one that is replaced.
   const [mode, setMode] = useState<PublishRequest["mode"]>("new");
@@ -118,19 +121,21 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
               : `Bumps to v${nextVersion}. Previous version stays live at its own URL.`}
           </ChoiceTiles>
         )}
-        <ChoiceTiles
-          legend="Publish source"
-          value={source}
-          onChange={(choice) => draft.change({ source: choice })}
-          choices={[
-            { value: "worktree", label: "Worktree", note: "Claude's session branch" },
-            { value: "repo", label: "Main repo", note: "Your direct edits" },
-          ]}
-        >
-          {source === "worktree"
-            ? "Uploads from the card's session workspace — whatever Claude has been editing on its branch."
-            : "Uploads from the project's main repo path — your local edits outside the Claude session."}
-        </ChoiceTiles>
+        {props.hasMainSource && (
+          <ChoiceTiles
+            legend="Publish source"
+            value={source}
+            onChange={(choice) => draft.change({ source: choice })}
+            choices={[
+              { value: "worktree", label: "Worktree", note: "Claude's session branch" },
+              { value: "repo", label: "Main repo", note: "Your direct edits" },
+            ]}
+          >
+            {source === "worktree"
+              ? "Uploads from the card's session workspace — whatever Claude has been editing on its branch."
+              : "Uploads from the project's main repo path — your local edits outside the Claude session."}
+          </ChoiceTiles>
+        )}
         <TitleField
           value={title}
           onChange={(text) => draft.change({ title: text })}

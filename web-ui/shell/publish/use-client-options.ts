@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { refusalCode } from "../refusal.js";
-import { type ClientOption, clientOptions } from "./client-options.js";
+import { type ClientOption, clientLabel, clientOptions } from "./client-options.js";
 
 interface ClientOptions {
   /** The clients that are known; null while they are being asked for. */
@@ -26,4 +26,13 @@ export function useClientOptions(): ClientOptions {
     options: brands.isPending || showcase.isPending ? null : options,
     failure: (hasNoBrands ? null : brandsFailure) ?? (showcase.data ? null : showcaseFailure),
   };
+}
+
+/** What people call the clients, by how those stand in addresses. */
+export function useClientNames(): ReadonlyMap<string, string> {
+  const { options } = useClientOptions();
+  return useMemo(
+    () => new Map(options?.map((option): [string, string] => [option.client_slug, clientLabel(option)])),
+    [options],
+  );
 }

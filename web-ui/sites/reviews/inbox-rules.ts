@@ -2,8 +2,13 @@ import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { isLiveSiteRequest, liveSiteIdOf } from "../../../common/reviews/live-site.js";
 import { counted } from "../../kit/counted.js";
 
-/** The names of the live sites, by their ids. */
-export type SiteNames = ReadonlyMap<string, string>;
+/** What people call that which a request is about. */
+export interface RequestNames {
+  /** The live sites, by their ids. */
+  sites: ReadonlyMap<string, string>;
+  /** By their keys. */
+  clients: ReadonlyMap<string, string>;
+}
 
 export interface InboxFilter {
   status: "active" | "resolved" | "all";
@@ -33,9 +38,11 @@ const LIVE_SITE = "Live site";
 export const clientKeyOf = ({ client_slug, project_slug }: ReviewComment) => client_slug || project_slug;
 
 /** The site or the client that a request is about. */
-export function displayNameOf(comment: ReviewComment, siteNames: SiteNames): string {
+export function displayNameOf(comment: ReviewComment, { sites, clients }: RequestNames): string {
   const siteId = liveSiteIdOf(comment.design_card_id);
-  return siteId === null ? clientKeyOf(comment) : siteNames.get(siteId) || LIVE_SITE;
+  if (siteId !== null) return sites.get(siteId) || LIVE_SITE;
+  const client = clientKeyOf(comment);
+  return clients.get(client) || client;
 }
 
 /** Where a request comes from, and how much was answered. */
@@ -66,9 +73,9 @@ export interface FilteredRequests {
 export function filterRequests(
   all: readonly ReviewComment[],
   { source, client, page, search }: InboxFilter,
-  siteNames: SiteNames,
+  names: RequestNames,
 ): FilteredRequests {
-  const nameOf = (comment: ReviewComment) => displayNameOf(comment, siteNames);
+  const nameOf = (comment: ReviewComment) => displayNameOf(comment, names);
   const ofSource = all.filter(
     ({ design_card_id }) => source === "all" || isLiveSiteRequest(design_card_id) === (source === "site"),
   );
@@ -77,7 +84,8 @@ export function filterRequests(
   const words = search.trim().toLowerCase();
   return {
     requests: ofPage.filter((comment) => {
-      const texts = [comment.body, comment.author_name, comment.page_url ?? "", nameOf(comment)];
+      const { body, author_name, page_url = "" } = comment;
+      const texts = [body, author_name, page_url, nameOf(comment), clientKeyOf(comment)];
       return words === "" || texts.some((text) => text.toLowerCase().includes(words));
     }),
     clients: choicesOf(ofSource, clientKeyOf, nameOf),
@@ -115,14 +123,14 @@ export interface RequestGroup {
 export function groupRequests(
   requests: readonly ReviewComment[],
   { client }: Pick<InboxFilter, "client">,
-  siteNames: SiteNames,
+  names: RequestNames,
 ): RequestGroup[] {
   const groups = new Map<string, RequestGroup>();
   for (const request of requests) {
     const { page_url: pageUrl } = request;
     const key = `${clientKeyOf(request)} ${pageUrl ?? ""}`;
     const pageLabel = pageLabelOf(pageUrl);
-    const title = client ? pageLabel : `${displayNameOf(request, siteNames)} · ${pageLabel}`;
+    const title = client ? pageLabel : `${displayNameOf(request, names)} · ${pageLabel}`;
     const group = groups.get(key) ?? { key, title, pageLabel, pageUrl, requests: [] };
     group.requests.push(request);
     groups.set(key, group);

@@ -13,7 +13,7 @@ import {
   firstRequests,
   groupRequests,
   type InboxFilter,
-  type SiteNames,
+  type RequestNames,
 } from "./inbox-rules.js";
 import { followList, inbox } from "./inbox-state.js";
 import { RequestFilters } from "./request-filters.js";
@@ -29,11 +29,11 @@ const NO_REQUESTS: readonly ReviewComment[] = [];
 export interface ReviewsInboxProps {
   onOpenCard: (slug: string, cardId: string) => void;
   onOpenSite: (siteId: string) => void;
-  siteNames: SiteNames;
+  names: RequestNames;
 }
 
 /** What clients asked for, on the live sites and the designs of all projects. */
-export function ReviewsInbox({ onOpenCard, onOpenSite, siteNames }: ReviewsInboxProps) {
+export function ReviewsInbox({ onOpenCard, onOpenSite, names }: ReviewsInboxProps) {
   const filter = useKeptState(inbox, (state) => state.filter);
   const query = useRequests(filter.status);
   const all = useWithAnswered(query.data ?? NO_REQUESTS, filter.status);
@@ -42,7 +42,7 @@ export function ReviewsInbox({ onOpenCard, onOpenSite, siteNames }: ReviewsInbox
   }, [query.data]);
   // Typing goes before drawing hundreds of rows.
   const drawnFilter = useDeferredValue(filter);
-  const filtered = useMemo(() => filterRequests(all, drawnFilter, siteNames), [all, drawnFilter, siteNames]);
+  const filtered = useMemo(() => filterRequests(all, drawnFilter, names), [all, drawnFilter, names]);
   const isShown = useIsShown();
   const selected = useKeptState(inbox, (state) => state.selected);
   return (
@@ -69,7 +69,7 @@ export function ReviewsInbox({ onOpenCard, onOpenSite, siteNames }: ReviewsInbox
             <RequestList
               requests={filtered.requests}
               filter={drawnFilter}
-              siteNames={siteNames}
+              names={names}
               isShown={isShown}
               onOpenCard={onOpenCard}
               onOpenSite={onOpenSite}
@@ -111,9 +111,9 @@ interface RequestListProps extends ReviewsInboxProps {
 }
 
 const RequestList = memo(function RequestList(props: RequestListProps) {
-  const { requests, filter, siteNames, isShown, onOpenCard, onOpenSite } = props;
+  const { requests, filter, names, isShown, onOpenCard, onOpenSite } = props;
   const [count, setCount] = useState(ROWS_AT_ONCE);
-  const groups = useMemo(() => groupRequests(requests, filter, siteNames), [requests, filter, siteNames]);
+  const groups = useMemo(() => groupRequests(requests, filter, names), [requests, filter, names]);
   const projects = rpc.project.list.useQuery();
   const joined = useMemo(
     () => projects.data && new Set(projects.data.map(({ slug }) => slug)),
@@ -140,7 +140,7 @@ const RequestList = memo(function RequestList(props: RequestListProps) {
               <li key={request.id || index}>
                 <RequestRow
                   request={request}
-                  displayName={displayNameOf(request, siteNames)}
+                  displayName={displayNameOf(request, names)}
                   onOpen={canOpen(request) ? open : null}
                   isShown={isShown}
                 />

@@ -3,6 +3,7 @@ import { useKeptFocus } from "../../kit/kept-focus.js";
 import { ListWithDetail } from "../../kit/list-with-detail.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { NavCountBadge } from "../../shell/nav-count-badge.js";
+import { useClientNames } from "../../shell/publish/use-client-options.js";
 import { openBoardCard } from "../../shell/window-events.js";
 import { LiveSiteDetail } from "./live-site-detail.js";
 import { LiveSitesList } from "./live-sites-list.js";
@@ -25,9 +26,10 @@ function Reviews() {
   const websites = rpc.coworker.listDeployedSites.useQuery(undefined, cloudRead).data;
   const sites = useReviewSites().data;
   const [openSiteId, openSite] = useState<string | null>(null);
-  const siteNames = useMemo(
-    () => new Map(sites?.sites.map(({ id, name }): [string, string] => [id, name])),
-    [sites],
+  const clients = useClientNames();
+  const names = useMemo(
+    () => ({ sites: new Map(sites?.sites.map(({ id, name }): [string, string] => [id, name])), clients }),
+    [sites, clients],
   );
   const site = sites?.sites.find(({ id }) => id === openSiteId);
   return (
@@ -43,7 +45,7 @@ function Reviews() {
         <h3 id="review-requests" className="text-title">
           Requests
         </h3>
-        <ReviewsInbox onOpenCard={openBoardCard} onOpenSite={openSite} siteNames={siteNames} />
+        <ReviewsInbox onOpenCard={openBoardCard} onOpenSite={openSite} names={names} />
       </section>
       {sites?.enabled && (
         <section aria-labelledby="review-links" className="flex flex-col gap-3">

@@ -18,7 +18,7 @@ import { groupByWebsite, groupRequestsOnSite, projectNameOf } from "./site-rules
 const request = (id: string, more: object = {}): ReviewComment =>
   reviewCommentSchema.parse({ id, status: "active", project_slug: "shop", design_card_id: "d1", ...more });
 
-const siteNames = new Map([["s1", "Bakery"]]);
+const names = { sites: new Map([["s1", "Bakery"]]), clients: new Map([["acme", "Acme & Sons"]]) };
 const first = request("a", {
   ...{ client_slug: "acme", page_url: "https://a.test/shop/", body: "Blue", version: 2 },
 });
@@ -31,7 +31,7 @@ const requests = [
 
 describe("requests", () => {
   const idsOf = (filter: Partial<InboxFilter>) =>
-    filterRequests(requests, { ...FIRST_FILTER, ...filter }, siteNames).requests.map(({ id }) => id);
+    filterRequests(requests, { ...FIRST_FILTER, ...filter }, names).requests.map(({ id }) => id);
 
   it.each<[Partial<InboxFilter>, string[]]>([
     [{ source: "site" }, ["c", "d"]],
@@ -39,26 +39,27 @@ describe("requests", () => {
     [{ client: "shop" }, ["c"]],
     [{ search: " ANNA " }, ["b"]],
     [{ search: "bakery" }, ["c"]],
+    [{ search: "& sons" }, ["a", "b"]],
   ])("are filtered by %j", (filter, ids) => {
     expect(idsOf(filter)).toEqual(ids);
   });
 
   it("offer what is left to choose from", () => {
-    const { clients, pages } = filterRequests(requests, { ...FIRST_FILTER, client: "acme" }, siteNames);
-    expect(clients.map(({ label }) => label)).toEqual(["acme", "Bakery", "Live site"]);
-    expect(pages.map(({ label }) => label)).toEqual(["acme · /", "acme · shop"]);
+    const { clients, pages } = filterRequests(requests, { ...FIRST_FILTER, client: "acme" }, names);
+    expect(clients.map(({ label }) => label)).toEqual(["Acme & Sons", "Bakery", "Live site"]);
+    expect(pages.map(({ label }) => label)).toEqual(["Acme & Sons · /", "Acme & Sons · shop"]);
   });
 
   it("stand under their client and page, and only so many are drawn", () => {
-    const groups = groupRequests([...requests, { ...first, id: "e" }], FIRST_FILTER, siteNames);
+    const groups = groupRequests([...requests, { ...first, id: "e" }], FIRST_FILTER, names);
     expect(groups.map(({ title, requests }) => [title, requests.length])).toEqual([
-      ["acme · shop", 2],
-      ["acme · /", 1],
+      ["Acme & Sons · shop", 2],
+      ["Acme & Sons · /", 1],
       ["Bakery · /", 1],
       ["Live site · /", 1],
     ]);
     expect(firstRequests(groups, 3).map(({ drawn }) => drawn)).toEqual([2, 1]);
-    expect(groupRequests(requests.slice(0, 1), { client: "acme" }, siteNames)[0]?.title).toBe("shop");
+    expect(groupRequests(requests.slice(0, 1), { client: "acme" }, names)[0]?.title).toBe("shop");
   });
 
   it("say where they come from", () => {

@@ -9,6 +9,7 @@ import { Select } from "../../kit/select.js";
 import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
+import { ReadOnlySiteNote } from "../../shell/read-only-site.js";
 import { openBoardCard } from "../../shell/window-events.js";
 import {
   type DeployStatus,
@@ -74,6 +75,7 @@ export function DeployControls({ designId, starts, post, setFailure }: DeployCon
           )}
         </div>
       )}
+      {!isInFlight(newest) && <ReadOnlySiteNote site={sites.data?.find(({ id }) => id === siteId)} />}
     </>
   );
 }

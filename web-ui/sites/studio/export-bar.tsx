@@ -9,7 +9,8 @@ import type { PostToEditor } from "./use-editor.js";
 import type { PublishedDesign } from "./use-studio-export.js";
 
 interface ExportBarProps {
-  exported: StudioExport;
+  /** Null for one of an earlier visit. */
+  exported: StudioExport | null;
   published: PublishedDesign | null;
   isExportPublished: boolean;
   isPublishing: boolean;
@@ -20,25 +21,27 @@ interface ExportBarProps {
   setFailure: (sentence: string | null) => void;
 }
 
-/** What can be done with the newest export: first publish it, then bring it onto the client's site. */
+/** What can be done with a design's newest export: first publish it, then bring it onto the client's site. */
 export function ExportBar(props: ExportBarProps) {
   const { exported, published, isExportPublished, isPublishing, onPublish, onDismiss } = props;
-  const { name, dir, regions, designId } = exported;
+  const designId = exported?.designId ?? published?.designId;
   return (
     <section
       aria-label="Export"
       className="flex shrink-0 items-start gap-2 border-b border-hairline bg-surface-1 py-1.5 pr-2 pl-3"
     >
       <div className="flex min-h-8 min-w-0 flex-1 flex-wrap items-center gap-x-4 gap-y-2">
-        <p title={dir} className="min-w-0 truncate">
-          Exported {name} · {counted(regions, "region")}
+        <p title={exported?.dir} className="min-w-0 truncate">
+          {exported
+            ? `Exported ${exported.name} · ${counted(exported.regions, "region")}`
+            : `Published v${published?.version}`}
         </p>
         {published && (
           <ExternalLink href={published.url} className="min-w-0 truncate text-accent hover:underline">
             {withoutScheme(published.url)}
           </ExternalLink>
         )}
-        {isExportPublished ? (
+        {isExportPublished && designId ? (
           <DeployControls
             designId={designId}
             starts={props.starts}

@@ -25,14 +25,17 @@ export function StudioScreen({ base, isOwn, openDesignId, onDesignOpened }: Stud
   const editor = useEditor({
     origin: new URL(address).origin,
     requested: openDesignId,
-    onDesignShown: onDesignOpened,
+    onDesignShown(designId) {
+      exports.follow(designId);
+      onDesignOpened(designId);
+    },
     onExported: (exported) => exports.take(exported),
     onRepublish: (designId) => exports.republish(designId),
     onSync: () => void syncDesigns(),
     onFailed: setFailure,
   });
   const { frame, starts, post } = editor;
-  const exports = useStudioExport(post, setFailure);
+  const exports = useStudioExport(editor, setFailure);
 
   const syncDesigns = async () => {
     const answer = await server.dnaGit.sync
@@ -73,10 +76,9 @@ export function StudioScreen({ base, isOwn, openDesignId, onDesignOpened }: Stud
           className="shrink-0 border-b border-hairline bg-surface-1 p-3"
         />
       )}
-      {exports.exported && (
+      {(exports.exported || exports.published) && (
         <ExportBar
           {...exports}
-          exported={exports.exported}
           onPublish={() => exports.exported && exports.publish(exports.exported)}
           onDismiss={exports.dismiss}
           starts={starts}

@@ -33,6 +33,8 @@ export interface Editor {
   frame: RefObject<HTMLIFrameElement | null>;
   /** How often the editor has begun; 0 until it is ready. */
   starts: number;
+  /** The design that shows. */
+  design: string | null;
   post: PostToEditor;
 }
 
@@ -101,7 +103,7 @@ export function useEditor(options: EditorOptions): Editor {
   useEffect(() => {
     if (starts > 0) follower.current?.request(requested);
   }, [starts, requested]);
-  return { frame, starts, post };
+  return { frame, starts, design, post };
 }
 
 /** The look changes with the settings, another window, and the machine's own dark hours. */

@@ -1,3 +1,4 @@
+import { skipToken } from "@tanstack/react-query";
 import { useRef, useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, rpc } from "../../kit/rpc.js";
@@ -7,7 +8,7 @@ import { useIsShown } from "../../kit/use-is-shown.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { withoutScheme } from "./deploy-status.js";
 import type { StudioExport } from "./protocol.js";
-import type { PostToEditor } from "./use-editor.js";
+import type { Editor } from "./use-editor.js";
 
 export interface PublishedDesign {
   designId: string;
@@ -27,7 +28,10 @@ const NOTHING: Shown = { exported: null, published: null, isExportPublished: fal
 const failureName = (designId: string) => `publish design ${designId}`;
 
 /** The newest export, and what was published. An answer takes minutes, and belongs to what it was asked for. */
-export function useStudioExport(post: PostToEditor, setFailure: (sentence: string | null) => void) {
+export function useStudioExport(
+  { design, post }: Pick<Editor, "design" | "post">,
+  setFailure: (sentence: string | null) => void,
+) {
   const isOnPage = useIsShown();
   const cache = rpc.useUtils();
   const [shown, setShown] = useState(NOTHING);
@@ -36,6 +40,8 @@ export function useStudioExport(post: PostToEditor, setFailure: (sentence: strin
     latest.current = next;
     setShown(next);
   };
+  const [isDismissed, setDismissed] = useState(false);
+  const earlier = useEarlierPublish(isDismissed ? null : design);
 
   const onPublished = (published: PublishedDesign, dir?: string) => {
     const { designId, url, version } = published;
@@ -61,6 +67,7 @@ export function useStudioExport(post: PostToEditor, setFailure: (sentence: strin
   const publish = useAction(rpc.studio.publishExport, {
     trpc: longCall,
     onDone({ url, version, siteAlert }, { designId, dir }) {
+      void cache.studio.latestPublish.invalidate({ designId });
       onPublished({ designId, url, version }, dir);
       if (siteAlert) showToast(siteAlert, "warn", { sticky: true });
     },
@@ -78,11 +85,28 @@ export function useStudioExport(post: PostToEditor, setFailure: (sentence: strin
     onFailed,
   });
   return {
-    ...shown,
+    ...(shown.exported ? shown : (earlier ?? NOTHING)),
     isPublishing: publish.isBusy,
     take: (exported: StudioExport) => change({ ...NOTHING, exported }),
-    dismiss: () => change(NOTHING),
+    dismiss: () => {
+      change(NOTHING);
+      setDismissed(true);
+    },
+    /** What is published stays with its design, and is there again when that one opens. */
+    follow: (designId: string) => {
+      setDismissed(false);
+      const { exported, isExportPublished } = latest.current;
+      if (isExportPublished && exported?.designId !== designId) change(NOTHING);
+    },
     publish: ({ designId, dir }: StudioExport) => publish.run({ designId, dir }),
     republish: (designId: string) => republish.run({ designId }),
   };
+}
+
+/** What was published of the design before, in whatever window: the way to the client's site goes on from there. */
+function useEarlierPublish(designId: string | null): Shown | null {
+  const { data } = rpc.studio.latestPublish.useQuery(designId === null ? skipToken : { designId });
+  return designId !== null && data
+    ? { exported: null, published: { designId, ...data }, isExportPublished: true }
+    : null;
 }

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../../kit/button.js";
+import { confirmDialog } from "../../../kit/dialog-queue.js";
 import { Field } from "../../../kit/field.js";
 import { DraftKind } from "../../../kit/forms/drafts.js";
 import { useSavedChoice } from "../../../kit/forms/saved-choice.js";
@@ -26,8 +27,18 @@ export default function ReviewPasswordField({ project }: ProjectGroupProps) {
   const canSave = password.trim() !== "" && !saving.isSaving;
   const save = () => canSave && saving.choose(() => draft.save(() => store(password.trim())));
   const clear = async () => {
-    await store(null);
-    draft.discard();
+    const question =
+      "Clients can't sign in with it any more. Only a hash of it is stored, so nobody can look it up again.";
+    const opts = {
+      title: "Remove the stored review password?",
+      confirmLabel: "Remove password",
+      danger: true,
+    };
+    if (!(await confirmDialog(question, opts))) return;
+    saving.choose(async () => {
+      await store(null);
+      draft.discard();
+    });
   };
   return (
     <div className="flex flex-col gap-1.5">
@@ -56,7 +67,7 @@ export default function ReviewPasswordField({ project }: ProjectGroupProps) {
             size="sm"
             variant="ghost"
             disabled={saving.isSaving}
-            onClick={() => saving.choose(clear)}
+            onClick={() => void clear()}
           >
             Clear
           </Button>

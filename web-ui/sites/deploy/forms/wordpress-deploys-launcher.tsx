@@ -1,3 +1,4 @@
+import { skipToken } from "@tanstack/react-query";
 import { useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
@@ -6,6 +7,7 @@ import { longCall, rpc, server } from "../../../kit/rpc.js";
 import { Select } from "../../../kit/select.js";
 import { refreshCowork } from "../../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../../shell/kept-state.js";
+import { ReadOnlySiteNote } from "../../../shell/read-only-site.js";
 import { onceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
 import { type DesignToBuild, designsToBuild } from "./designs-to-build.js";
 
@@ -35,6 +37,7 @@ export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
   const { own, designs } = designsToBuild(newest, published, repoPath);
   const [chosen, choose] = useState<string | null>(null);
   const design = chosen === null ? own : designs.find(({ url }) => url === chosen);
+  const installs = rpc.sites.list.useQuery(registryEntryId ? undefined : skipToken, { retry: false });
   const isStarting = useIsUnderWay(startName(runId));
   const result = useKeptState(results, (all) => all[runId]);
   const obstacle = registryEntryId
@@ -66,6 +69,7 @@ export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
           Open WordPress Deploys card
         </Button>
       </div>
+      <ReadOnlySiteNote site={installs.data?.find(({ id }) => id === registryEntryId)} />
       <p
         role="status"
         className={!result ? "sr-only" : result.hasFailed ? "text-blocked wrap-anywhere" : "text-muted"}
@@ -82,9 +86,9 @@ function start(runId: string, design: DesignToBuild, wpSiteId: string): Promise<
     const { slug: dnaSlug, name: dnaName, url: dnaUrl } = design;
     const request = { dnaSlug, dnaName, dnaUrl, wpSiteId, mode: "deploy" } as const;
     try {
-      const { cardId } = await server.coworker.runWpDeploy.mutate(request, longCall);
+      const { cardId, error } = await server.coworker.runWpDeploy.mutate(request, longCall);
       if (cardId) tell("WordPress Deploys card started.");
-      else tell("The card did not start. Recent Work has the error.", true);
+      else tell(error || "The card did not start. Recent Work has the error.", true);
     } catch (error) {
       tell(errorSentence(error), true);
     }

@@ -7,8 +7,8 @@ export function PersonsPart({ children }: { children: ReactNode }) {
   const part = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const focused = document.activeElement;
-    // The button that led here is disabled until its call is through.
-    if (focused?.matches("body, :disabled, [role=dialog]")) enter(part.current);
+    // The button that led here can't be pressed any more.
+    if (focused?.matches("body, :disabled, [aria-disabled=true], [role=dialog]")) enter(part.current);
   }, []);
   return (
     <div ref={part} {...{ [MARK]: "" }} className="flex flex-col gap-3">

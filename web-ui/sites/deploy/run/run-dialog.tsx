@@ -200,6 +200,8 @@ function NextButton({ next, obstacle, isBusy, onRun }: NextButtonProps) {
     <Button
       type="button"
       variant="primary"
+      // As wide whatever it says: the pointer of who presses it again would rest on "Close".
+      className="w-80"
       disabled={isBusy}
       obstacle={obstacle}
       onClickCapture={({ currentTarget }) => {
