@@ -2,6 +2,9 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { agentProjectDir } from "../../server/agents/conversation/find-conversation.js";
+import { commit, makeColleague } from "../../server/agents/git/card.fixture.js";
+import { startedAfter } from "../../server/agents/session/auto-advance.js";
+import { withCard } from "../../server/agents/session/card-queue.js";
 import { type OpenBoard, openBoard } from "../../server/api/board/board.fixture.js";
 import type { SessionManager } from "../../server/store/sessions/session-manager.js";
 import { git, makeRepo } from "../../test/bench/index.js";
@@ -17,8 +20,8 @@ let count = 0;
 
 /** The lead's tools as they are, with the server's own procedures behind them. */
 beforeEach(async () => {
-  repo = await makeRepo();
-  site = await openBoard({ repo });
+  repo = await makeRepo({ origin: true });
+  site = await openBoard({ repo, meta: { pushOnComplete: true } });
   sessions = await site.ctx.getSessionManager(slug);
   const { call } = site;
   const agent = { slug, session: `lead-${++count}` };
@@ -86,6 +89,66 @@ it.each<[string, (cardId: string) => Promise<unknown>, string]>([
     `Completed card ${first}: it is in Done and its branch is merged. Started: "Export" (${next}).`,
   );
   expect(await git(repo, "show", "main:README.md")).toBe("half");
+  await site.ctx.terminalManager.killSession(next);
+});
+
+it.each<[string, () => Promise<unknown>, RegExp]>([
+  [
+    "a merge",
+    async () => {
+      await git(repo, "checkout", "--quiet", "-b", "side");
+      await commit(repo, { "side.txt": "side" });
+      await git(repo, "checkout", "--quiet", "main");
+      await git(repo, "merge", "--no-commit", "--no-ff", "side");
+    },
+    /a git merge is not finished\. Ask the user to finish it, then complete again\.$/,
+  ],
+  [
+    "an edit",
+    () => writeFile(join(repo, "README.md"), "open\n"),
+    /README\.md\)\. .*Ask the user to commit or stash them, then complete again\.$/,
+  ],
+  [
+    "commits of their own beside a colleague's",
+    async () => {
+      await commit(repo, { "own.txt": "own" });
+      const colleague = await makeColleague(repo);
+      await commit(colleague, { "theirs.txt": "theirs" });
+      await git(colleague, "push", "--quiet");
+    },
+    /both moved .* Ask the user to reconcile them, or to complete the card\.$/,
+  ],
+])("leaves what its user has open in their own checkout to them: %s", async (_, begin, refusal) => {
+  const [cardId = ""] = await makeCards("Import");
+  await leave(cardId);
+  await sessions.endTurn(cardId, "review");
+  await begin();
+  await expect(lead("board_complete_card", { cardId })).rejects.toThrow(refusal);
+  expect(await site.columnOf(cardId)).toBe("review");
+});
+
+it("hears which cards are still on their way, and of none that waits for others as well", async () => {
+  const [first = "", next = "", other = "", later = ""] = await makeCards("Import", "Export", "Tax", "Bill");
+  for (const [cardId, after] of [
+    [next, first],
+    [later, first],
+    [later, other],
+  ]) {
+    await lead("board_add_dependency", { cardId, after });
+  }
+  let start = () => {};
+  const held = withCard(next, () => new Promise<void>((resolve) => (start = resolve)));
+  await site.call.moveCard({ slug, cardId: first, toColumnId: "done" });
+  const waiting = { cardId: next, title: "Export" };
+  await expect.poll(() => startedAfter(first, 0)).toMatchObject({ started: [], starting: [waiting] });
+  start();
+  await held;
+  expect(await startedAfter(first)).toMatchObject({
+    started: [waiting],
+    starting: [],
+    refused: [],
+    left: [],
+  });
   await site.ctx.terminalManager.killSession(next);
 });
 

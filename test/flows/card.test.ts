@@ -1,8 +1,8 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { agentEvent, apiOf, type PageOptions, startServer } from "../bench/index.js";
+import { agentEvent, apiOf, type PageOptions, releaseAgent, startServer } from "../bench/index.js";
 import { openSite, startsOf } from "./session-server.js";
 import { openBoard, openProject } from "./terminal-page.js";
 
@@ -109,17 +109,25 @@ it("keeps the last of quick choices, and the last words of a page that closes", 
   await expect.poll(async () => (await site.card(id))?.prompt, { timeout: 30_000 }).toBe(prompt);
 });
 
-it("leaves the keyboard to the board that it came from, not to the agent below", async () => {
-  const { page } = await openCard();
+it("leaves the keyboard to its place on the board, wherever its agent puts it, and not to the agent below", async () => {
+  const { site, api, id, page } = await openCard();
+  const isFocused = (card: Locator) => card.evaluate((element) => element === document.activeElement);
+  const cardIn = (column: string) =>
+    page.getByRole("region", { name: column, exact: true }).getByRole("group", { name: /^Fix the login/ });
+  await promptField(page).fill("reply: Fixed.\nuntil: go");
   await button(page, "Start Task").click();
   await terminalShows(page, "Fixed.");
   await page.getByRole("button", { name: /Back to board/ }).click();
   await terminalShows(page, "Fixed.");
   await page.keyboard.press("c");
   await page.getByRole("dialog", { name: "New Task" }).waitFor();
+  releaseAgent(site.place.agentDir, "go");
+  await cardIn("Review").waitFor();
   await page.keyboard.press("Escape");
-  const card = page.getByRole("group", { name: /^Fix the login/ });
-  await expect.poll(() => card.evaluate((element) => element === document.activeElement)).toBe(true);
+  await expect.poll(() => isFocused(cardIn("Review"))).toBe(true);
+  await api.board.moveCard.mutate({ slug: "site", cardId: id, toColumnId: "backlog" });
+  await cardIn("Backlog").waitFor();
+  await expect.poll(() => isFocused(cardIn("Backlog"))).toBe(true);
 });
 
 it("brings the texts of two windows together, and shows both where that can't be, also after a reload", async () => {

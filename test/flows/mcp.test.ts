@@ -5,6 +5,7 @@ import {
   GREETING,
   git,
   makeRepo,
+  openFennick,
   openMcpClient,
   openPlace,
   type Place,
@@ -89,6 +90,25 @@ describe("the board's tools", () => {
     expect(await agent.callTool("board_list_cards")).toEqual({ text: "[]", isError: false });
   });
 
+  it("say of a call that was cut off what it may have done, and the next try makes no card twice", async () => {
+    const { place, server, openTools } = await openBoardSite();
+    const agent = await openTools();
+    const cards = Array.from({ length: 12 }, (_, index) => ({ title: `Card ${index}`, prompt: "Do it" }));
+    const board = join(place.dataDir, "projects/shop/board.json");
+    const titles = (): string[] =>
+      JSON.parse(readFileSync(board, "utf8")).cards.map(({ title }: { title: string }) => title);
+    const making = agent.callTool("board_create_cards", { cards });
+    await expect.poll(() => titles().length).toBeGreaterThan(3);
+    await server.kill();
+    expect(await making).toEqual({
+      text: "socket hang up. It may have been done all the same. Look with board_card_status before you try again.",
+      isError: true,
+    });
+    await startServer(place, { port: server.port });
+    expect((await agent.callTool("board_create_cards", { cards })).text).toMatch(/^Created 12 cards/);
+    expect(titles().sort()).toEqual(cards.map(({ title }) => title).sort());
+  });
+
   it("hold a session to its cards, however many processes ask at one moment", async () => {
     const { openTools } = await openBoardSite();
     const agents = await Promise.all([openTools(), openTools(), openTools()]);
@@ -145,6 +165,31 @@ describe("the board's tools", () => {
       "Unknown tool: board_what",
     ]);
   });
+});
+
+it("the studio's tools warn of a job that may have been ordered before the server went", async () => {
+  const place = openPlace();
+  const fennick = await openFennick();
+  const studio = { studioBaseUrl: fennick.url, studioToken: fennick.token };
+  writeFileSync(join(place.dataDir, "config.json"), JSON.stringify(studio));
+  const server = await startServer(place);
+  const agent = await openMcpClient(place, [
+    "studio-mcp",
+    "--url",
+    server.url,
+    "--worktree",
+    await makeRepo({ place }),
+  ]);
+  const order = () => agent.callTool("studio_generate", { cartridgeId: "image", out: "a.png" });
+  fennick.replace("POST /api/jobs", { silent: true, isDone: true });
+  const ordering = order();
+  await expect.poll(() => fennick.jobs.size).toBe(1);
+  await server.kill();
+  expect(await ordering).toEqual({
+    text: "socket hang up. The job may have begun all the same, and each one is paid for.",
+    isError: true,
+  });
+  expect((await order()).text).toMatch(/ECONNREFUSED .* Plenara isn't running\. Ask the user to start it\.$/);
 });
 
 describe("the marketing tools", () => {

@@ -1,4 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { movedItem } from "./drag/moved-item.js";
 import { type LayerEntry, LayerStack } from "./layer-stack.js";
 
 export interface Layer {
@@ -129,7 +130,8 @@ function focusTrail(): HTMLElement[] {
 
 function giveFocusBack(closed: OpenLayer): void {
   const dialog = topmostModal(closed.element());
-  for (const target of [closed.trigger(), ...closed.openers, dialog]) {
+  for (const opener of [closed.trigger(), ...closed.openers, dialog]) {
+    const target = opener?.isConnected === false ? movedItem(opener) : opener;
     // Never behind a dialog that is still open.
     if (!target?.isConnected || (dialog && !dialog.contains(target))) continue;
     target.focus({ preventScroll: true });

@@ -13,7 +13,7 @@ import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { ServerContext } from "../context.js";
 import { giveBackCardQuota, recordAgentCard, takeCardQuota } from "./agent-cards.js";
 import { endWishes, takeWishes } from "./agent-wishes.js";
-import { inAgentsWords } from "./agent-words.js";
+import { asSentence } from "./agent-words.js";
 
 interface AgentCardInput {
   title: string;
@@ -65,7 +65,7 @@ export async function agentCreateCards(
   } catch (error) {
     // Whoever hears of the failure alone makes all of them again.
     if (created.length === 0) throw error;
-    const reason = inAgentsWords(errorMessage(error).replace(/[^.!?]$/, "$&."));
+    const reason = asSentence(errorMessage(error));
     return { created, refused, notMade: { count: granted - created.length, reason } };
   } finally {
     giveBackCardQuota(session, granted - created.length);

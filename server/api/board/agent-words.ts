@@ -10,13 +10,31 @@ interface Asked {
   cardId?: string;
 }
 
-/** Steps that are for the user alone to take, and how an agent is to ask for them. */
+/**
+ * Steps that are for the user alone to take, and how an agent is to ask for them: it would take them at once. They can stand
+ * in the middle of a text.
+ */
 const FOR_THE_USER: readonly [RegExp, string][] = [
-  [/Allow the folder before .* in it\.$/, "Ask the user to allow the folder in Plenara."],
+  [/Allow the folder before .* in it\./, "Ask the user to allow the folder in Plenara."],
   [
-    /Commit or stash them, then complete again\.$/,
+    /Commit or stash them, then complete again\./,
     "Ask the user to commit or stash them, then complete again.",
   ],
+  // In the checkout where the user is in the middle of it. What is open in a card's own worktree reads otherwise.
+  [
+    /Finish it \(git \S+ --continue\) or abort it \(git \S+ --abort\)\.( Then complete again\.)?/,
+    "Ask the user to finish it, then complete again.",
+  ],
+  [
+    /Reconcile them, or complete again choosing to merge onto the local branch as it stands\./,
+    "Ask the user to reconcile them, or to complete the card.",
+  ],
+  [
+    /Send or clear what stands in Claude's input, then complete again\./,
+    "Somebody is writing to it: try again later.",
+  ],
+  [/Take over before \w+\./, "Ask the user to take it over."],
+  [/Press Complete again\./, "Complete it again."],
 ];
 
 /** A refusal as an agent can go on from: the page's own ones name buttons that it doesn't have. */
@@ -37,6 +55,9 @@ export async function forAgent<Answer>(
 export function inAgentsWords(sentence: string): string {
   return FOR_THE_USER.reduce((text, [step, request]) => text.replace(step, request), sentence);
 }
+
+/** For a reason that stands among other sentences. */
+export const asSentence = (reason: string) => inAgentsWords(reason.replace(/[^.!?]$/, "$&."));
 
 async function whatHelps(
   ctx: ServerContext,

@@ -1,5 +1,6 @@
 import { appendCardNote } from "../../../common/card-note.js";
 import { completionReport, isMerged } from "../../../common/completion/outcome.js";
+import type { Blocked } from "../../../common/completion/results.js";
 import type { Card, Dependency } from "../../../common/records/board.js";
 import {
   BACKLOG_COLUMN,
@@ -17,10 +18,9 @@ import { stampPrimary } from "../../agents/session/primary-stamp.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { beginAgentRun, endAgentRun, readAgentRun } from "../../integrations/time/agent-runs.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { wait } from "../../lib/wait.js";
 import type { ServerContext } from "../context.js";
 import { assertAgentMadeCards } from "./agent-cards.js";
-import { inAgentsWords } from "./agent-words.js";
+import { asSentence } from "./agent-words.js";
 import { OK } from "./ok.js";
 
 interface AgentSession {
@@ -97,25 +97,41 @@ export async function agentCompleteCard(
   }
   await assertNotTakenOver(ctx, slug, card);
   const result = await approveCard(ctx, slug, cardId, { isByAgent: true });
-  if (!result.ok) {
-    const isNewFiles = result.blocked === "untrackedFiles";
-    const message = isNewFiles ? newFilesTextForAgent(result.files, result.workspace) : result.message;
-    throw new RpcError("CONFLICT", message);
-  }
-  const note = [completionReport(result), await whatFollows(ctx, slug, cardId)].filter(Boolean).join(" ");
+  if (!result.ok) throw new RpcError("CONFLICT", whyBlocked(result));
+  const note = [completionReport(result), await whatFollows(cardId)].filter(Boolean).join(" ");
   return { ...OK, ...(!isMerged(result) && { isUnmerged: true }), ...(note && { note }) };
+}
+
+/** A person would be asked, and has buttons for the answer. */
+function whyBlocked(blocked: Blocked): string {
+  switch (blocked.blocked) {
+    case "untrackedFiles":
+      return newFilesTextForAgent(blocked.files, blocked.workspace);
+    case "branchMoved":
+      return `${blocked.message} Ask the user to complete the card if that is right.`;
+    case "branchDiverged":
+    case "baseDiverged":
+    case "checkoutDirty":
+      return blocked.message;
+  }
 }
 
 /** Clients give up on a call that takes long, and a start may have to fetch a whole repository. */
 const STARTS_MS = 20_000;
 
 /** The cards that waited for one which is done now. */
-async function whatFollows(ctx: ServerContext, slug: string, doneId: string): Promise<string> {
-  const advance = await Promise.race([startedAfter(doneId), wait(STARTS_MS, { unref: true })]);
-  if (!advance) return namedAs("Still starting", await cardsAfter(ctx, slug, doneId));
-  const refused = advance.refused.map((card) => `${nameOf(card)}: ${inAgentsWords(card.reason)}`);
-  const notStarted = refused.length > 0 && `Not started: ${refused.join(" ")}`;
-  return [namedAs("Started", advance.started), notStarted].filter(Boolean).join(" ");
+async function whatFollows(doneId: string): Promise<string> {
+  const { started, refused, left, starting, failure } = await startedAfter(doneId, STARTS_MS);
+  const reasons = [...refused, ...left].map((card) => `${nameOf(card)}: ${asSentence(card.reason)}`);
+  return [
+    namedAs("Started", started),
+    reasons.length > 0 && `Not started: ${reasons.join(" ")}`,
+    namedAs("Still starting", starting),
+    failure &&
+      `The cards that waited for it were not looked up: ${asSentence(failure)} Start them with board_start_card.`,
+  ]
+    .filter(Boolean)
+    .join(" ");
 }
 
 interface NamedCard {
@@ -127,13 +143,6 @@ const nameOf = ({ cardId, title }: NamedCard) => `"${title}" (${cardId})`;
 
 function namedAs(what: string, cards: readonly NamedCard[]): string {
   return cards.length > 0 ? `${what}: ${cards.map(nameOf).join(", ")}.` : "";
-}
-
-async function cardsAfter(ctx: ServerContext, slug: string, doneId: string): Promise<NamedCard[]> {
-  const board = await ctx.getBoardManager(slug);
-  const waiting = (await board.getDependencies()).filter(({ from }) => from === doneId);
-  const cards = await Promise.all(waiting.map(({ to }) => board.getCard(to)));
-  return cards.flatMap((card) => (card ? [{ cardId: card.id, title: card.title }] : []));
 }
 
 /** For an agent that works on a card by itself, without a session of the card's own. */

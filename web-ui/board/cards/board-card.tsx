@@ -45,7 +45,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
   const isSource = useMarks(({ source }) => source === card.id);
   const hints = [useOpenHint(), useDragHint()];
   const element = useRef<HTMLDivElement>(null);
-  useFocusHeir(element);
+  useFocusHeir(element, card.id);
   const [menuAt, setMenuAt] = useState<Point | null>(null);
   const menu = useCardMenu(card, {
     isReadOnly: !!focus,
