@@ -10,6 +10,8 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   size?: ButtonSize;
   /** A "done" button that isn't the next step: a tint, until somebody points at it. */
   isQuiet?: boolean;
+  /** Looks pressed where its words tell that already, as "Hide" does: "Hide, pressed" would say the opposite. */
+  isOn?: boolean;
   /**
    * Why it can't be pressed now, as its tooltip says. Unlike a disabled button it is a stop of the Tab key, and a press
    * tells the reason too: neither keys nor fingers show a tooltip.
@@ -42,7 +44,7 @@ const responseClasses: Record<ButtonVariant, string> = {
 };
 
 const QUIET =
-  "bg-done/14 text-done-badge hover:bg-done hover:text-on-done focus-visible:bg-done focus-visible:text-on-done";
+  "border border-transparent bg-done/14 text-done-badge hover:bg-done hover:text-on-done focus-visible:bg-done focus-visible:text-on-done";
 
 /** One of several choices: the filled look stays with the view's main action. */
 const choiceClasses = {
@@ -63,13 +65,15 @@ const sizeClasses: Record<ButtonSize, string> = {
 
 /** Gives no type of its own: a button in a form that must not submit it says `type="button"`. */
 export function Button(props: ButtonProps) {
-  const { variant = "secondary", size = "md", isQuiet = false, obstacle, className, ...rest } = props;
-  const isChoice = rest["aria-pressed"] !== undefined && (variant === "primary" || variant === "secondary");
-  const pressed = rest["aria-pressed"] === true ? pressedClasses[variant] : undefined;
+  const { variant = "secondary", size = "md", isQuiet = false, obstacle, className, ...own } = props;
+  const { isOn = own["aria-pressed"], ...rest } = own;
+  const isChoice = isOn !== undefined && (variant === "primary" || variant === "secondary");
+  const pressed = isOn === true ? pressedClasses[variant] : undefined;
   const plain = isQuiet && variant === "done" ? QUIET : variantClasses[variant];
-  const look = isChoice ? choiceClasses[rest["aria-pressed"] ? "chosen" : "open"] : plain;
+  const look = isChoice ? choiceClasses[isOn ? "chosen" : "open"] : plain;
   return (
     <button
+      data-chosen={isOn}
       {...rest}
       {...(obstacle && obstructed(obstacle))}
       className={classNames(

@@ -14,7 +14,6 @@ export function StatusDot({
   return (
     <span
       aria-hidden="true"
-      data-tone={tone}
       className={classNames(
         "inline-block size-1.5 shrink-0 rounded-pill",
         toneFillClasses[tone],

@@ -12,7 +12,6 @@ export function ToneStripe({ tone, pulse = false }: { tone: Tone; pulse?: boolea
       className="pointer-events-none absolute inset-0 overflow-hidden rounded-[inherit]"
     >
       <span
-        data-tone={tone}
         className={classNames(
           "absolute inset-y-0 left-0 w-0.5",
           toneFillClasses[tone],

@@ -59,8 +59,8 @@ function SwatchButton({ label, title, active, onClick, children }: SwatchButtonP
       aria-pressed={active}
       onClick={onClick}
       className={classNames(
-        "flex w-32 flex-col items-center gap-1 rounded-control border-2 px-1 pt-2 pb-1 transition-colors",
-        active ? "border-accent" : "border-hairline hover:border-faint",
+        "flex w-32 flex-col items-center gap-1 rounded-control border px-1 pt-2 pb-1 transition-colors",
+        active ? "border-accent ring-1 ring-accent" : "border-hairline hover:border-faint",
       )}
     >
       <span

@@ -68,6 +68,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
         tabIndex={0}
         aria-label={state.label ? `${name}, ${state.label}` : name}
         aria-describedby={[hasFailed && lineId, ...hints].filter(Boolean).join(" ")}
+        data-chosen={isSelected || isSource}
         tone={state.tone === "neutral" ? undefined : state.tone}
         pulse={state.pulse}
         onClick={(event) => pressCard(event, { id: card.id, focus }, board, marks)}

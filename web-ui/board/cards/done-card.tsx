@@ -34,6 +34,7 @@ export const DoneCard = memo(function DoneCard({ card, notice, isRunning }: Done
       tabIndex={0}
       aria-label={name}
       aria-describedby={hint}
+      data-chosen={isMarked}
       interactive={false}
       onClick={(event) => pressCard(event, card, board, marks)}
       onKeyDown={(event) => {

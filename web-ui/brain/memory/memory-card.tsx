@@ -23,12 +23,7 @@ export const MemoryCard = memo(({ slug, entry, onPin, isOpen, onToggle }: Memory
   return (
     <li className="flex gap-2.5 rounded-card border border-hairline bg-surface-1 px-4 py-3 [contain-intrinsic-size:auto_7rem] [content-visibility:auto]">
       {onPin && (
-        <IconButton
-          label={isPinned ? "Unpin" : "Pin"}
-          size="xs"
-          aria-pressed={isPinned}
-          onClick={() => onPin(entry)}
-        >
+        <IconButton label={isPinned ? "Unpin" : "Pin"} size="xs" isOn={isPinned} onClick={() => onPin(entry)}>
           <Icon name="star" />
         </IconButton>
       )}

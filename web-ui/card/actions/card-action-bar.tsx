@@ -66,7 +66,8 @@ export function CardActionBar(props: CardActionBarProps) {
           />
         </div>
       )}
-      <div className="flex min-h-12 flex-wrap items-center justify-end gap-2 px-3 py-2">
+      {/* Beside the changes all of them have room in one line. */}
+      <div className="flex min-h-12 flex-wrap items-center justify-end gap-x-1 gap-y-2 py-2 pr-1.5 pl-3">
         <SessionButtons
           open={open}
           controls={controls}
@@ -75,7 +76,7 @@ export function CardActionBar(props: CardActionBarProps) {
         />
         <TimeButtons open={open} />
         {/* Keeps the others at the right, and takes no room. */}
-        <span className="mr-auto -ml-2" />
+        <span className="mr-auto -ml-1" />
         {controls.design && (
           <DesignButtons open={open} design={design} publish={publish} onSelectTask={onSelectTask} />
         )}
@@ -83,7 +84,7 @@ export function CardActionBar(props: CardActionBarProps) {
           type="button"
           variant="ghost"
           size="sm"
-          aria-pressed={hasChanges}
+          isOn={hasChanges}
           title={hasChanges ? "Hide changes panel (wider terminal)" : "Show changes panel"}
           onClick={() => showChanges.set(!hasChanges)}
         >

@@ -58,8 +58,8 @@ interface RepositoryFilesProps {
 }
 
 function RepositoryFiles({ repository, filesBefore, held }: RepositoryFilesProps) {
-  const { repo, diff, truncated } = repository;
-  const files = usePatchFiles(diff);
+  const { repo, truncated } = repository;
+  const files = usePatchFiles(repository);
   if (files.length === 0) return null;
   return (
     <div className="border-t border-hairline">
@@ -82,12 +82,21 @@ function RepositoryFiles({ repository, filesBefore, held }: RepositoryFilesProps
   );
 }
 
+/** Whoever opens a card again gets the same answer again, and reading a large patch takes a while. */
+const readBefore = new WeakMap<Repository, readonly PatchFile[]>();
+
+function filesOf(repository: Repository, last?: readonly PatchFile[]): readonly PatchFile[] {
+  const files = readBefore.get(repository) ?? patchFiles(repository.diff, last);
+  readBefore.set(repository, files);
+  return files;
+}
+
 /** Read every few seconds while the agent works: files that are as they were stay the same objects. */
-function usePatchFiles(diff: string): readonly PatchFile[] {
-  const [last, setLast] = useState(() => ({ diff, files: patchFiles(diff) }));
-  if (last.diff === diff) return last.files;
-  const files = patchFiles(diff, last.files);
-  setLast({ diff, files });
+function usePatchFiles(repository: Repository): readonly PatchFile[] {
+  const [last, setLast] = useState(() => ({ repository, files: filesOf(repository) }));
+  if (last.repository === repository) return last.files;
+  const files = filesOf(repository, last.files);
+  setLast({ repository, files });
   return files;
 }
 
@@ -114,7 +123,14 @@ const ChangedFile = memo(function ChangedFile({ file, row, isStop, isAmongFirst 
   };
   const nameAt = path.lastIndexOf("/") + 1;
   return (
-    <section ref={section} className="border-b border-hairline">
+    <section
+      ref={section}
+      className={classNames(
+        "border-b border-hairline",
+        // There can be hundreds, and each new height of the card would lay out all of them.
+        !isOpen && "[contain-intrinsic-height:2rem] [content-visibility:auto]",
+      )}
+    >
       <h4 className="sticky top-0 z-1 bg-surface-1">
         <button
           type="button"

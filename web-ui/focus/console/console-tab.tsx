@@ -28,6 +28,7 @@ export function ConsoleTab(props: ConsoleTabProps) {
   const { active, isShrinking, onClick, title, onClose, closeLabel = "Close", rename, children } = props;
   return (
     <span
+      data-active={active}
       className={classNames(
         "flex h-8 items-center border-b-2",
         isShrinking ? "min-w-0" : "shrink-0",

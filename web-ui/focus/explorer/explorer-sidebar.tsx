@@ -70,6 +70,7 @@ export function ExplorerSidebar(props: ExplorerSidebarProps) {
               <button
                 key={key}
                 type="button"
+                data-active={key === tab}
                 aria-pressed={key === tab}
                 onClick={() => onTab(key)}
                 className={classNames(

@@ -126,7 +126,7 @@ function ClientRow({ client, name, isBusy, onType, onHide }: ClientRowProps) {
       <Button
         type="button"
         aria-label={hidden ? `Hidden: ${slug}. Show it again` : `Hide ${slug}`}
-        aria-pressed={hidden}
+        isOn={hidden}
         disabled={isBusy}
         onClick={onHide}
       >

@@ -15,10 +15,12 @@ export interface ChangedBlock extends TextRange {
 
 type Sign = "+" | "-";
 
-/** Who doesn't see the tint, or takes red for green, goes by the sign before a line. */
+/** Who doesn't see the tint, or takes red for green, goes by the sign before a line. Who listens gets a word: signs are skipped. */
 export function signElement(sign: Sign): HTMLElement {
   const element = document.createElement("span");
   element.className = "cm-sign";
+  element.role = "img";
+  element.ariaLabel = sign === "+" ? "added" : "removed";
   element.dataset.sign = sign;
   element.textContent = sign;
   return element;

@@ -32,7 +32,7 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
         !isActive && (isSelected ? "bg-surface-2" : "hover:bg-surface-2"),
       )}
     >
-      <label className="flex h-full shrink-0 cursor-pointer items-center pr-2 pl-3">
+      <label className="flex h-full shrink-0 cursor-pointer items-center pr-0.5 pl-3">
         <TickBox
           aria-label="Select thread"
           aria-describedby={subjectId}
@@ -47,7 +47,7 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
         tabIndex={tabIndex}
         aria-current={isActive ? "true" : undefined}
         onClick={() => onOpen(thread)}
-        className="focus-inset flex h-full min-w-0 flex-1 flex-col justify-center pr-3 text-left"
+        className="focus-inset flex h-full min-w-0 flex-1 flex-col justify-center pr-3 pl-1.5 text-left"
       >
         <span className="flex w-full items-center gap-1.5">
           <span className={classNames("min-w-0 truncate", unread ? "font-bold" : "text-muted")}>
