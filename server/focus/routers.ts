@@ -117,6 +117,7 @@ export const focusRouter = router({
     return { ok: true } as const;
   }),
   liveShells: asks((manager, id) => manager.liveShells(id)),
+  busyShells: asks((manager, id) => manager.busyShells(id)),
   previews: asks((manager, id) => manager.previews(id)),
   prompt: asks((manager, id) => manager.currentPrompt(id)),
   answerPrompt: onSession

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
@@ -83,11 +83,56 @@ it("renames a file in the tree by keyboard, and its unsaved text goes along", as
   await page.keyboard.press("Shift+F10");
   await page.getByRole("menuitem", { name: "Rename" }).focus();
   await page.keyboard.press("Enter");
-  await page.getByRole("dialog").getByRole("textbox").fill("b.txt");
+  await page.getByRole("dialog").getByRole("textbox").and(page.locator(":focus")).waitFor();
+  // The ending stays.
+  await page.keyboard.type("b");
   await page.keyboard.press("Enter");
   await row("src/b.txt").and(page.locator(":focus")).waitFor();
 
   await editor.press("Control+s");
   await expect.poll(() => readFileSync(join(repo, "src/b.txt"), "utf8")).toBe("typed one\n");
   expect(await git(repo, "status", "--porcelain")).toBe(" D src/a.txt\n?? src/b.txt");
+});
+
+it("leads to the shell when others have pushed first, and ends no program there without a question", async () => {
+  const place = openPlace();
+  const repo = await makeRepo({ place, origin: true });
+  const other = await makeRepo({ place });
+  const origin = await git(repo, "remote", "get-url", "origin");
+  await git(other, "fetch", "-q", origin, "main");
+  await git(other, "reset", "-q", "--hard", "FETCH_HEAD");
+  await git(other, "commit", "-q", "--allow-empty", "-m", "Theirs");
+  await git(other, "push", "-q", origin, "HEAD:main");
+  await git(repo, "commit", "-q", "--allow-empty", "-m", "Mine");
+  const page = await openSession(place, repo);
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const shell = page.locator("[data-terminal-id*=shell] textarea:focus");
+  const type = async (text: string) => {
+    await page.keyboard.type(text);
+    await page.keyboard.press("Enter");
+  };
+  await press("Spawn Claude");
+  await press("Changes");
+  await press("Push");
+  const notice = page.getByText("You and others have both committed to main.");
+  await notice.waitFor();
+  await press("Open the Shell");
+  await shell.waitFor();
+  const command = /`(.+)`/.exec(await notice.innerText())?.[1] ?? "";
+  await type(command);
+  await expect.poll(() => git(repo, "log", "-1", "--format=%P")).toContain(" ");
+  await press("Push");
+  await notice.waitFor({ state: "detached" });
+  expect(await git(origin, "rev-parse", "main")).toBe(await git(repo, "rev-parse", "HEAD"));
+
+  await press("Shell");
+  await shell.waitFor();
+  const mark = join(place.home, "runs");
+  await type(`sh -c 'touch ${mark}; exec sleep 600'`);
+  await expect.poll(() => existsSync(mark)).toBe(true);
+  await press("End session");
+  const question = page.getByRole("dialog", { name: "End session" });
+  await question.getByText("A program still runs in the Shell. End it?").waitFor();
+  await question.getByRole("button", { name: "End session" }).click();
+  await page.getByText("not running", { exact: true }).waitFor();
 });

@@ -163,13 +163,14 @@ it("shows a new user around by keyboard alone", async () => {
   await tour("Create a session").waitFor();
   await press("Enter");
   await tour("Name it, pick a model").waitFor();
-  await setup(page).waitFor();
-  // Past the models, which this step is about too.
-  await press("Tab", "Tab", "Tab", "Tab");
-  await page.keyboard.type("Notes");
+  const isAt = (label: string) =>
+    page.getByLabel(label, { exact: true }).and(page.locator(":focus")).waitFor();
+  await isAt("Session name");
+  await page.keyboard.type("My first session");
   await press("Enter");
   await tour("Working project directory").waitFor();
-  await press("Tab", "Tab", "Enter");
+  await isAt("Working project directory");
+  await press("Tab", "Enter");
   const folders = tour("Select working project directory");
   await folders.getByRole("button", { name: "notes/" }).waitFor();
   await press("Escape");
@@ -196,4 +197,11 @@ it("shows a new user around by keyboard alone", async () => {
   await tour("You're all set").waitFor();
   await press("Enter");
   await tour("You're all set").waitFor({ state: "detached" });
+  // The form that the tour has filled in doesn't stay over the agent.
+  expect(await setup(page).isVisible()).toBe(false);
+  await page.locator("[data-terminal-id] textarea:focus").waitFor();
+  await agentEvent(place.agentDir, "command-typed", ({ name }) => name === "rename");
+  await page.keyboard.type("reply: Here");
+  await press("Enter");
+  await agentEvent(place.agentDir, "prompt", ({ text }) => text === "reply: Here");
 });

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Button } from "../kit/button.js";
 import { Icon } from "../kit/icon.js";
 import { Modal } from "../kit/modal.js";
@@ -8,7 +8,8 @@ import { useAction } from "../kit/use-action.js";
 import { onDemand } from "../shell/on-demand.js";
 import { pageCache } from "../shell/page-cache.js";
 import { forgetOwnStored, readOwnStored, readStored, writeOwnStored, writeStored } from "../shell/stored.js";
-import { LAST_FOCUS_SESSION_KEY } from "../shell/window-events.js";
+import { confirmDiscardUnsaved } from "../shell/unsaved-files.js";
+import { LAST_FOCUS_SESSION_KEY, onWindowEvent } from "../shell/window-events.js";
 import { SessionsGrid } from "./launcher/sessions-grid.js";
 import { FocusTour } from "./tour/focus-tour.js";
 
@@ -33,6 +34,14 @@ export function FocusView() {
     setSessionId(null);
     void pageCache.focus.list.invalidate();
   };
+  // A notice can lead to a session while another one shows, or the list.
+  const turnTo = useEffectEvent(async () => {
+    const wanted = readOwnStored(LAST_FOCUS_SESSION_KEY);
+    if (wanted === null || wanted === sessionId) return;
+    if (await confirmDiscardUnsaved()) setSessionId(wanted);
+    else if (sessionId !== null) open(sessionId);
+  });
+  useEffect(() => onWindowEvent("voxbury:open-focus", () => void turnTo()), []);
   const shownId = useRef(sessionId);
   shownId.current = sessionId;
   const creation = useAction(rpc.focus.create, { onDone: () => pageCache.focus.list.invalidate() });

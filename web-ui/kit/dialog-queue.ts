@@ -13,6 +13,8 @@ export interface ConfirmOptions extends QuestionOptions {
 
 export interface PromptOptions extends QuestionOptions {
   initialValue?: string;
+  /** How much of it is selected, from its beginning. Default: all. */
+  selectedLength?: number | undefined;
   placeholder?: string;
   maxLength?: number;
   /** For a text whose blanks count: it comes as it was typed. */

@@ -11,6 +11,8 @@ export interface PromptDialogProps {
   /** Below the field, where that has a label. It may go by what is typed. */
   hint?: ReactNode | ((text: string) => ReactNode);
   initialValue?: string;
+  /** How much of it is selected, from its beginning. Default: all. */
+  selectedLength?: number | undefined;
   placeholder?: string;
   maxLength?: number;
   confirmLabel?: string;
@@ -30,6 +32,7 @@ export function PromptDialog(props: PromptDialogProps) {
     label,
     hint,
     initialValue = "",
+    selectedLength,
     placeholder,
     maxLength,
     confirmLabel = "Save",
@@ -97,7 +100,10 @@ export function PromptDialog(props: PromptDialogProps) {
             placeholder={placeholder}
             maxLength={maxLength}
             readOnly={isTrying}
-            onFocus={(event) => event.target.select()}
+            onFocus={({ target }) => {
+              const length = text === initialValue ? selectedLength : undefined;
+              target.setSelectionRange(0, length ?? text.length);
+            }}
             onChange={(event) => {
               setText(event.target.value);
               setRefusal(null);

@@ -4,6 +4,7 @@ import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { GitInputError } from "../errors.js";
 import type { LineEnd } from "../files/read-file.js";
 import type { SnapshotEntry } from "../snapshots/snapshot-store.js";
+import { askRepo } from "./ask-git.js";
 import { resolveBaseBranch } from "./branch-changes.js";
 import {
   type FileVersion,
@@ -36,6 +37,8 @@ export interface DiffSides {
   isRepository: boolean;
   /** The snapshot lacks the file although it was there: git ignored it then, or it has come from elsewhere. */
   isOlder: boolean;
+  /** Git has no change of the file to stage or to take back. Equal texts don't say so: modes and line ends count too. */
+  isUnchanged: boolean;
 }
 
 interface DiffOptions {
@@ -90,7 +93,20 @@ export async function readDiffSides(
     tooLarge,
     isRepository: [original, modified, index, working].some((side) => side.isRepository),
     isOlder: isNew && (await options.wasThere(compare, path)),
+    isUnchanged:
+      (compare === "staged" || compare === "unstaged") &&
+      isThere(original) &&
+      isThere(modified) &&
+      !(isText && original.text !== modified.text) &&
+      !(await hasGitChange(root, path, compare)),
   };
+}
+
+async function hasGitChange(root: string, path: string, compare: "staged" | "unstaged"): Promise<boolean> {
+  const diff = ["--literal-pathspecs", "diff", "--quiet", "--no-ext-diff", "--no-textconv"];
+  // What lies open in a repository of its own can't be staged from here.
+  const args = [...diff, "--ignore-submodules=dirty", ...(compare === "staged" ? ["--cached"] : [])];
+  return (await askRepo(root, [...args, "--", path], 10_000)).code !== 0;
 }
 
 /** A turn can be looked at without a repository, and where git may not be asked. */

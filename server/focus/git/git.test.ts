@@ -228,6 +228,19 @@ describe("staged text", () => {
     },
   );
 
+  it("tells a file without a change from one whose mode or line ends alone have changed", async () => {
+    await open({ files: { same: "a\n", mode: "a\n", ends: "a\n" } });
+    chmodSync(join(folder, "mode"), 0o755);
+    write("ends", "a\r\n");
+    const unchanged = (compare: "staged" | "unstaged") =>
+      Promise.all(["same", "mode", "ends"].map(async (path) => (await sides(path, compare)).isUnchanged));
+    expect(await unchanged("unstaged")).toEqual([true, false, false]);
+    expect(await unchanged("staged")).toEqual([true, true, true]);
+    await git(repo, "add", "mode", "ends");
+    expect(await unchanged("unstaged")).toEqual([true, true, true]);
+    expect(await unchanged("staged")).toEqual([true, false, false]);
+  });
+
   it("leaves links and filtered files whole", async () => {
     const files = {
       t1: "one\n",
@@ -395,7 +408,7 @@ describe("branches and remotes", () => {
     expect(await focus.status({ sessionId })).toMatchObject({ upstream: "origin/next", ahead: 0 });
   });
 
-  it("pulls forward, and says when the branches have parted", async () => {
+  it("pulls forward, and says how to join what others have committed, but not one's own replaced commit", async () => {
     await open({ origin: true });
     const other = await makeRepo({ place });
     const origin = await git(repo, "remote", "get-url", "origin");
@@ -412,7 +425,33 @@ describe("branches and remotes", () => {
     expect(existsSync(join(folder, "theirs"))).toBe(true);
     await git(repo, "commit", "-q", "--allow-empty", "-m", "mine");
     await commitElsewhere("more");
-    expect(await focus.pull({ sessionId })).toMatchObject({ ok: false, diverged: true });
+    const output =
+      "You and others have both committed to main. Type `git pull --no-rebase --no-edit` in the Shell to join them.";
+    const parted = { ok: false, diverged: true, output };
+    // Before their commit is fetched, and afterwards.
+    expect(await focus.push({ sessionId })).toMatchObject(parted);
+    expect(await focus.pull({ sessionId })).toMatchObject(parted);
+    expect(await focus.push({ sessionId })).toMatchObject(parted);
+    await git(repo, "pull", "-q", "--no-rebase", "--no-edit");
+    expect(await focus.push({ sessionId })).toMatchObject({ ok: true, diverged: false });
+
+    await git(repo, "commit", "-q", "--amend", "-m", "Mine again");
+    for (const step of [focus.push, focus.pull]) {
+      const answer = await step({ sessionId });
+      expect([answer.ok, answer.diverged, answer.output]).toEqual([
+        false,
+        false,
+        expect.stringContaining("fast-forward"),
+      ]);
+    }
+    const name = "its;new";
+    await git(repo, "push", "-q", "origin", `origin/main:refs/heads/${name}`);
+    await git(repo, "checkout", "-q", "--no-track", "-b", name, "HEAD~");
+    await git(repo, "commit", "-q", "--allow-empty", "-m", "Mine too");
+    expect(await focus.push({ sessionId, setUpstream: name })).toMatchObject({
+      ...{ ok: false, diverged: true },
+      output: expect.stringContaining(`\`git pull --no-rebase --no-edit origin '${name}'\``),
+    });
   });
 
   it.each([

@@ -5,12 +5,18 @@ import { gitRead, runDetachedGit } from "../../agents/git/run-git.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { undoHalfMove } from "../../agents/git/undo-half-move.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
+import { askRepo, objectNamed } from "./ask-git.js";
 import { assertBranchName } from "./branches.js";
 
 export interface RemoteOutcome {
   ok: boolean;
   timedOut: boolean;
   output: string;
+}
+
+export interface MeetingOutcome extends RemoteOutcome {
+  /** Others have committed to the branch too, and `output` says how to join both. */
+  diverged: boolean;
 }
 
 const LIMIT_MS = 60_000;
@@ -48,7 +54,7 @@ export function fetchRemote(folder: string): Promise<RemoteOutcome> {
 export async function pullRemote(
   folder: string,
   inTurn: <T>(step: () => Promise<T>) => Promise<T>,
-): Promise<RemoteOutcome & { diverged: boolean }> {
+): Promise<MeetingOutcome> {
   const fetched = await runRemoteGit(folder, ["fetch"]);
   if (!fetched.ok) return { ...fetched, diverged: false };
   const { code, stdout, stderr } = await inTurn(async () => {
@@ -57,13 +63,36 @@ export async function pullRemote(
     return result;
   });
   const output = `${stdout}${stderr}`.trim();
-  const ok = code === 0;
-  return {
-    ok,
-    timedOut: false,
-    output,
-    diverged: !ok && /not possible to fast-forward|diverg/i.test(output),
-  };
+  const hasParted = code !== 0 && /not possible to fast-forward|diverg/i.test(output);
+  if (hasParted && !(await hasReplaced(folder, "@{upstream}"))) return tellDiverged(folder);
+  return { ok: code === 0, timedOut: false, output, diverged: false };
+}
+
+/** In place of git's fourteen lines, which name no command that would do. */
+async function tellDiverged(folder: string, remoteBranch?: string): Promise<MeetingOutcome> {
+  const { stdout } = await askRepo(folder, ["symbolic-ref", "-q", "--short", "HEAD"], 5_000);
+  // A branch that follows none has to be told which one is meant.
+  const from = remoteBranch === undefined ? "" : ` origin ${shellWord(remoteBranch)}`;
+  const command = `git pull --no-rebase --no-edit${from}`;
+  const output = `You and others have both committed to ${stdout.trim()}. Type \`${command}\` in the Shell to join them.`;
+  return { ok: false, timedOut: false, output, diverged: true };
+}
+
+function shellWord(text: string): string {
+  return /^[\w./@+-]+$/.test(text) ? text : `'${text.replaceAll("'", "'\\''")}'`;
+}
+
+/**
+ * Whether the current branch itself once ended with their last commit, and an amended or rebased one took its place.
+ * Nobody else has committed then, and joining would bring back what was replaced.
+ */
+async function hasReplaced(folder: string, theirs: string): Promise<boolean> {
+  const [last, { stdout: branch }] = await Promise.all([
+    objectNamed(folder, theirs),
+    askRepo(folder, ["symbolic-ref", "-q", "HEAD"], 5_000),
+  ]);
+  const args = ["log", "-g", "--format=%H", branch.trim(), "--"];
+  return last !== null && (await askRepo(folder, args, 10_000)).stdout.split("\n").includes(last);
 }
 
 async function topOf(folder: string): Promise<string> {
@@ -79,10 +108,19 @@ export async function isOtherBranch(folder: string, branch: string, upstream: st
 }
 
 /** With `setUpstream` the branch of that name goes to one of the same name, and follows it from then on. */
-export async function pushBranch(folder: string, setUpstream?: string): Promise<RemoteOutcome> {
+export async function pushBranch(folder: string, setUpstream?: string): Promise<MeetingOutcome> {
+  const outcome = await runRemoteGit(folder, await pushArguments(folder, setUpstream));
+  const reason = /^ ! \[rejected\] .*\((fetch first|non-fast-forward)\)$/m.exec(outcome.output)?.[1];
+  const theirs = setUpstream === undefined ? "@{upstream}" : `refs/remotes/origin/${setUpstream}`;
+  // What is still to be fetched is somebody else's.
+  const isOthers = reason === "fetch first" || (!!reason && !(await hasReplaced(folder, theirs)));
+  return isOthers ? tellDiverged(folder, setUpstream) : { ...outcome, diverged: false };
+}
+
+async function pushArguments(folder: string, setUpstream: string | undefined): Promise<string[]> {
   // Other settings would push branches that nobody spoke of, or to one of another name.
-  if (setUpstream === undefined) return runRemoteGit(folder, ["-c", "push.default=simple", "push"]);
+  if (setUpstream === undefined) return ["-c", "push.default=simple", "push"];
   await assertBranchName(folder, setUpstream);
   const ref = `refs/heads/${setUpstream}`;
-  return runRemoteGit(folder, ["push", "-u", "origin", `${ref}:${ref}`]);
+  return ["push", "-u", "origin", `${ref}:${ref}`];
 }

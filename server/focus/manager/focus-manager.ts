@@ -4,7 +4,7 @@ import type { ScreenPrompt } from "../../agents/terminal/screen-prompt.js";
 import { type ChatAnswer, createChats } from "../chats/chats.js";
 import { composeInjectionText, injectText } from "../running/inject-text.js";
 import { listPreviews, type PreviewPort } from "../running/previews.js";
-import { closeShell, liveShells, spawnShell } from "../running/shells.js";
+import { busyShells, closeShell, liveShells, spawnShell } from "../running/shells.js";
 import { FocusUpkeep } from "../running/time-upkeep.js";
 import { type FocusUsage, FocusUsageTally } from "../running/usage-tally.js";
 import { settleAfterRestart } from "./after-restart.js";
@@ -136,6 +136,10 @@ export class FocusManager {
 
   liveShells(sessionId: string): number[] {
     return liveShells(this.needs.terminal, sessionId);
+  }
+
+  busyShells(sessionId: string): Promise<number[]> {
+    return busyShells(this.needs.terminal, sessionId);
   }
 
   /** The pages that the session's programs serve. */

@@ -26,6 +26,7 @@ it("finds the pages that a session's shells and agent serve, each once", async (
     false,
     [2],
   ]);
+  await expect.poll(() => manager.busyShells(id)).toEqual([]);
   terminal.write(shellId, `node serve.mjs ${ports[0]} shop\r`);
   await begin();
   await manager.injectText(id, `run: node serve.mjs ${ports[1]} site`);
@@ -35,6 +36,7 @@ it("finds the pages that a session's shells and agent serve, each once", async (
       { port: ports[0], url: `http://localhost:${ports[0]}/`, title: "My shop" },
       { port: ports[1], url: `http://localhost:${ports[1]}/`, title: "My site" },
     ]);
+  expect(await manager.busyShells(id)).toEqual([2]);
   await manager.kill(id);
   expect([manager.liveShells(id), await manager.previews(id)]).toEqual([[], []]);
 });

@@ -1,6 +1,7 @@
 import { MAX_SHELLS } from "../../../common/records/focus-session.js";
 import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { runProcess } from "../../lib/process/run-process.js";
 import { focusShellTerminalId } from "../manager/terminal-ids.js";
 import { requireWorkingFolder } from "../manager/working-folder.js";
 import type { FocusSessionStore } from "../store/focus-session-store.js";
@@ -44,4 +45,25 @@ export async function closeShell(
 export function liveShells(terminal: Pick<TerminalManager, "isAlive">, sessionId: string): number[] {
   const numbers = Array.from({ length: MAX_SHELLS }, (_, at) => at + 1);
   return numbers.filter((n) => terminal.isAlive(focusShellTerminalId(sessionId, n)));
+}
+
+const PS_LIMIT_MS = 3_000;
+
+/**
+ * The numbers of the shells in which a program runs: the terminal is another process group's then. Children don't tell,
+ * since some shells always have one for their prompt. None where the system can't say.
+ */
+export async function busyShells(
+  terminal: Pick<TerminalManager, "isAlive" | "getPid">,
+  sessionId: string,
+): Promise<number[]> {
+  const live = liveShells(terminal, sessionId);
+  const pidOf = (n: number) => terminal.getPid(focusShellTerminalId(sessionId, n));
+  if (live.length === 0 || process.platform === "win32") return [];
+  const words = ["-o", "pid=,pgid=,tpgid=", "-p", live.map(pidOf).join(",")];
+  const { stdout } = await runProcess("ps", words, { timeoutMs: PS_LIMIT_MS });
+  const groups = stdout.split("\n").map((line) => line.trim().split(/\s+/).map(Number));
+  const isBusy = ([, own, front = 0]: number[]) => front > 0 && front !== own;
+  const busy = new Set(groups.filter(isBusy).map(([pid]) => pid));
+  return live.filter((n) => busy.has(pidOf(n)));
 }

@@ -1,10 +1,10 @@
+import { useEffect } from "react";
 import type { GitStatus } from "../../../common/focus/git.js";
 import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { longCall, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
 import { BranchMenu } from "./branch-menu.js";
-import { refreshBranch, runStepOnce, useIsRunning } from "./git-steps.js";
+import { refreshBranch, runStepOnce, takeBackDiverged, useIsRunning } from "./git-steps.js";
 
 const FETCH = "Fetch";
 const PULL = "Pull";
@@ -20,6 +20,11 @@ interface BranchToolbarProps {
 
 export function BranchToolbar({ sessionId, status, locked, unsavedPaths }: BranchToolbarProps) {
   const { branch, detached, ahead, behind } = status;
+  const hasAllPushed = status.upstream !== null && ahead === 0;
+  // In a shell, of which nobody else tells.
+  useEffect(() => {
+    if (hasAllPushed) takeBackDiverged(sessionId);
+  }, [sessionId, hasAllPushed]);
   const button = { type: "button", variant: "ghost", size: "sm", className: "px-1.5!" } as const;
   return (
     <div className="flex shrink-0 flex-wrap items-center gap-1 border-b border-hairline px-2 pb-2">
@@ -69,12 +74,7 @@ async function fetchRemote(sessionId: string): Promise<void> {
 }
 
 async function pull(sessionId: string): Promise<void> {
-  const answer = await runStepOnce(sessionId, PULL, () =>
-    server.focus.git.pull.mutate({ sessionId }, longCall),
-  );
-  if (answer?.diverged) {
-    showToast("This branch and its upstream have both moved on. Merge or rebase in the Shell tab.", "info");
-  }
+  await runStepOnce(sessionId, PULL, () => server.focus.git.pull.mutate({ sessionId }, longCall));
 }
 
 async function push(sessionId: string, { branch, upstream }: GitStatus): Promise<void> {

@@ -1,6 +1,7 @@
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { server } from "../../kit/rpc.js";
 import { refusalCode } from "../../shell/refusal.js";
+import { listed } from "../model/texts.js";
 import type { WorkspaceController } from "../workspace/controller.js";
 
 /** A session's editors. Git reads the disk, and knows nothing of what they haven't saved. */
@@ -48,8 +49,4 @@ export async function readMarkerLines(sessionId: string, path: string): Promise<
 export function markersSentence(lines: readonly number[]): string {
   if (lines.length === 1) return `Line ${lines[0]} is still a conflict marker.`;
   return `Lines ${listed(lines.map(String))} are still conflict markers.`;
-}
-
-function listed(words: readonly string[]): string {
-  return [words.slice(0, -1).join(", "), ...words.slice(-1)].filter(Boolean).join(" and ");
 }

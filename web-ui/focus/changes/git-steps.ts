@@ -2,12 +2,15 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { openShell } from "../console/open-shell.js";
 
 /** A refusal by git is an answer, in git's own words. */
 interface Outcome {
   ok: boolean;
   output: string;
   note?: string;
+  /** Others have committed to the branch too, and the output says how to join both. */
+  diverged?: boolean;
 }
 
 /** Whatever the panel shows of the folder and its repository. */
@@ -37,8 +40,10 @@ export async function runStep<Answer extends Outcome>(
   const key = `failed ${nameOf(sessionId, label)}`;
   try {
     const answer = await step();
-    if (answer.ok) takeBackToast(key);
-    else showToast(`${label} failed: ${answer.output || refusal}`, "error", { key });
+    if (answer.ok || answer.diverged) takeBackToast(key);
+    if (answer.diverged) tellDiverged(sessionId, answer.output);
+    else if (!answer.ok) showToast(`${label} failed: ${answer.output || refusal}`, "error", { key });
+    else if (answer.diverged === false) takeBackDiverged(sessionId);
     if (answer.note) showToast(answer.note, "warn");
     return answer;
   } catch (error) {
@@ -47,6 +52,23 @@ export async function runStep<Answer extends Outcome>(
   } finally {
     refreshChanges(sessionId);
   }
+}
+
+const divergedKey = (sessionId: string) => `diverged ${sessionId}`;
+
+/** It names what to type, so it stays, also beside the shell. */
+function tellDiverged(sessionId: string, sentence: string): void {
+  const options = { sticky: true, key: divergedKey(sessionId) };
+  const run = () => {
+    openShell(sessionId);
+    showToast(sentence, "warn", options);
+  };
+  showToast(sentence, "warn", { ...options, actions: [{ label: "Open the Shell", run }] });
+}
+
+/** Once both are joined. */
+export function takeBackDiverged(sessionId: string): void {
+  takeBackToast(divergedKey(sessionId));
 }
 
 const nameOf = (sessionId: string, label: string) => `git ${sessionId} ${label}`;

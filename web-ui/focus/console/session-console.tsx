@@ -15,7 +15,7 @@ import { ChildChat, LocalChat } from "./chats/chats.js";
 import { ChildTab } from "./chats/child-tab.js";
 import { SpawnChildDialog } from "./chats/spawn-child-dialog.js";
 import { ConsoleTab } from "./console-tab.js";
-import { SessionShells } from "./session-shells.js";
+import type { SessionShells } from "./session-shells.js";
 import { ShellPane } from "./shell-pane.js";
 import { ShellTabs } from "./shell-tabs.js";
 import { SplitPane } from "./split-pane.js";
@@ -25,6 +25,7 @@ export type ConsoleTarget = "main" | "__shell__" | (string & {});
 
 export interface SessionConsoleProps {
   session: FocusSession;
+  shells: SessionShells;
   running: boolean;
   active: ConsoleTarget;
   onChange: (target: ConsoleTarget) => void;
@@ -41,9 +42,8 @@ export interface SessionConsoleProps {
 
 /** The session's agent, its side chats and its shells. */
 export function SessionConsole(props: SessionConsoleProps) {
-  const { session, running, active, onChange, split } = props;
+  const { session, running, active, onChange, split, shells } = props;
   const { id, children } = session;
-  const [shells] = useState(() => new SessionShells(id));
   useEffect(() => shells.open(), [shells]);
   const wasRunning = useRef(running);
   useEffect(() => {
@@ -53,6 +53,7 @@ export function SessionConsole(props: SessionConsoleProps) {
 
   const strip = useRef<HTMLDivElement>(null);
   useChosenInSight(strip, `${active} ${useKeptState(shells, ({ selected }) => selected)}`);
+  const canAddChild = running && children.length < MAX_CHILDREN;
 
   const isShellShown = split || active === "__shell__";
   const main = <MainPane {...props} />;
@@ -63,6 +64,7 @@ export function SessionConsole(props: SessionConsoleProps) {
         data-help="focus#console"
         className="@container flex min-h-9 shrink-0 items-center gap-0.5 border-b border-hairline px-1"
       >
+        {/* Scrolls itself only where each kind of tab has shrunk to its least. */}
         <div ref={strip} className="fade-end flex min-w-0 flex-1 items-center gap-0.5 overflow-x-auto">
           <ConsoleTab
             active={!isChild(active, children) && (split || active !== "__shell__")}
@@ -74,18 +76,26 @@ export function SessionConsole(props: SessionConsoleProps) {
             {running && <StatusDot tone="running" />}
             Main
           </ConsoleTab>
-          {children.map((child, index) => (
-            <ChildTab
-              key={child.id}
-              session={session}
-              child={child}
-              index={index}
-              active={child.id === active}
-              onSelect={() => onChange(child.id)}
-              onRemoved={() => child.id === active && onChange("main")}
-            />
-          ))}
-          {running && children.length < MAX_CHILDREN && <AddChild session={session} onAdded={onChange} />}
+          {/* These give up their room first: nobody looks for a shell behind the end of a strip. */}
+          <div
+            className={classNames(
+              "fade-end flex shrink-[100] items-center gap-0.5 overflow-x-auto",
+              canAddChild || children.length > 0 ? "min-w-16" : "min-w-0",
+            )}
+          >
+            {children.map((child, index) => (
+              <ChildTab
+                key={child.id}
+                session={session}
+                child={child}
+                index={index}
+                active={child.id === active}
+                onSelect={() => onChange(child.id)}
+                onRemoved={() => child.id === active && onChange("main")}
+              />
+            ))}
+            {canAddChild && <AddChild session={session} onAdded={onChange} />}
+          </div>
           <span aria-hidden="true" className="mx-1 h-4 shrink-0 border-l border-hairline-strong" />
           <ShellTabs shells={shells} isShown={isShellShown} onShow={() => !split && onChange("__shell__")} />
         </div>
@@ -127,11 +137,14 @@ function isChild(target: ConsoleTarget, children: FocusSession["children"]): boo
 function MainPane({ session, running, active, notRunning, split }: SessionConsoleProps) {
   const { id, runtime, children } = session;
   const shown = isChild(active, children) ? active : "main";
+  const isPaneShown = split || active !== "__shell__";
   return (
     <>
       <div className={classNames("min-h-0 min-w-0 flex-1 flex-col", shown === "main" ? "flex" : "hidden")}>
         {!running && notRunning}
-        {running && runtime === "local" && <LocalChat sessionId={id} />}
+        {running && runtime === "local" && (
+          <LocalChat sessionId={id} isShown={shown === "main" && isPaneShown} />
+        )}
         {running && runtime === "claude" && <AgentTerminal sessionId={id} />}
       </div>
       {children.map((child) => (
@@ -139,11 +152,7 @@ function MainPane({ session, running, active, notRunning, split }: SessionConsol
           key={child.id}
           className={classNames("min-h-0 min-w-0 flex-1 flex-col", shown === child.id ? "flex" : "hidden")}
         >
-          <ChildChat
-            sessionId={id}
-            childId={child.id}
-            isShown={shown === child.id && (split || active !== "__shell__")}
-          />
+          <ChildChat sessionId={id} childId={child.id} isShown={shown === child.id && isPaneShown} />
         </div>
       ))}
     </>

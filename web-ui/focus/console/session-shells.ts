@@ -1,7 +1,9 @@
+import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { server } from "../../kit/rpc.js";
 import { KeptState } from "../../shell/kept-state.js";
 import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
+import { listed } from "../model/texts.js";
 import {
   MAX_SHELL_NAME,
   nextShellNumber,
@@ -129,6 +131,22 @@ export class SessionShells extends KeptState<ShellsState> {
     const name = text.trim().slice(0, MAX_SHELL_NAME);
     const { names } = this.get();
     this.keepNames(name ? { ...names, [n]: name } : without(names, n));
+  }
+
+  /** Before the session ends, and all shells with it. Claude's conversation can be resumed, a program can't. */
+  async confirmEnd(): Promise<boolean> {
+    const { sessionId } = this;
+    // Where that can't be told, nobody is asked.
+    const busy = await server.focus.busyShells.query({ sessionId }).catch(() => []);
+    if (busy.length === 0) return true;
+    const where = listed(
+      busy.map((n) => shellLabel(this.get(), n)).map((name) => (name === "Shell" ? "the Shell" : name)),
+    );
+    const question =
+      busy.length === 1
+        ? `A program still runs in ${where}. End it?`
+        : `Programs still run in ${where}. End them?`;
+    return confirmDialog(question, { title: "End session", confirmLabel: "End session", danger: true });
   }
 
   private keepNames(names: ShellNames): void {

@@ -19,34 +19,36 @@ export function ShellTabs({ shells, isShown, onShow }: ShellTabsProps) {
   const [renamed, setRenamed] = useState<number | null>(null);
   return (
     <>
-      {tabs.map((n) => {
-        const label = shellLabel(state, n);
-        return (
-          <ConsoleTab
-            key={n}
-            active={isShown && n === selected}
-            title="A shell in the working folder. Double-click to rename; click again to restart one that exited"
-            onClick={() => {
-              onShow();
-              shells.select(n);
-            }}
-            onClose={tabs.length > 1 ? () => shells.close(n) : undefined}
-            closeLabel={`Close ${label}`}
-            rename={{
-              editing: renamed === n,
-              value: names[n] ?? "",
-              placeholder: `Shell ${n}`,
-              onStart: () => setRenamed(n),
-              onDone: (text) => {
-                setRenamed(null);
-                if (text !== null) shells.rename(n, text);
-              },
-            }}
-          >
-            <span className="truncate">{label}</span>
-          </ConsoleTab>
-        );
-      })}
+      <div className="fade-end flex max-w-1/2 min-w-13 items-center gap-0.5 overflow-x-auto">
+        {tabs.map((n) => {
+          const label = shellLabel(state, n);
+          return (
+            <ConsoleTab
+              key={n}
+              active={isShown && n === selected}
+              title="A shell in the working folder. Double-click to rename; click again to restart one that exited"
+              onClick={() => {
+                onShow();
+                shells.select(n);
+              }}
+              onClose={tabs.length > 1 ? () => shells.close(n) : undefined}
+              closeLabel={`Close ${label}`}
+              rename={{
+                editing: renamed === n,
+                value: names[n] ?? "",
+                placeholder: `Shell ${n}`,
+                onStart: () => setRenamed(n),
+                onDone: (text) => {
+                  setRenamed(null);
+                  if (text !== null) shells.rename(n, text);
+                },
+              }}
+            >
+              <span className="truncate">{label}</span>
+            </ConsoleTab>
+          );
+        })}
+      </div>
       {tabs.length < MAX_SHELLS && (
         <Button
           type="button"

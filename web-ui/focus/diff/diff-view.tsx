@@ -3,6 +3,7 @@ import type { GitOutcome } from "../../../common/focus/git.js";
 import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Failure } from "../../kit/failure.js";
+import { isFocusFree } from "../../kit/focus-free.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import { detectLanguage } from "../../shell/editor/languages.js";
@@ -82,14 +83,19 @@ export function DiffView(props: DiffViewProps) {
   const hunks = useMemo(() => hunksOf(original, modified), [original, modified]);
   const count = isShown ? hunks.changes.length : 0;
 
+  /** The hunk that was dealt with last: the next one takes its number, and the focus. */
+  const focusNext = useRef<number | null>(null);
+
   /** Whatever it comes to, the texts are as they are by then. */
-  const act = (label: string, call: () => Promise<GitOutcome | { ok: true }>) =>
+  const act = (label: string, index: number, call: () => Promise<GitOutcome | { ok: true }>) =>
     onceAtATime(work, async () => {
-      await runStep(sessionId, label, async () => ({ output: "", ...(await call()) }));
+      focusNext.current = index;
+      const answer = await runStep(sessionId, label, async () => ({ output: "", ...(await call()) }));
+      if (!answer?.ok) focusNext.current = null;
       await pageCache.focus.git.texts.invalidate({ sessionId });
     });
 
-  const runFile = async (kind: FileActionKind, state: DiffTexts) => {
+  const runFile = async (kind: FileActionKind, state: DiffTexts, index = 0) => {
     const question = questionOf(kind, compare, path);
     if (question && !(await confirmDialog(question.message, { ...question, danger: true }))) return;
     const isNewRepository = kind === "stage" && state.isRepository && state.indexId === null;
@@ -106,7 +112,7 @@ export function DiffView(props: DiffViewProps) {
       restore: () =>
         turns.restoreFile.mutate({ sessionId, path, ref, baseHash: state.workingHash }, longCall),
     };
-    await act(labelOf[kind], calls[kind]);
+    await act(labelOf[kind], index, calls[kind]);
   };
 
   const runHunk = async (kind: HunkActionKind, index: number) => {
@@ -115,16 +121,15 @@ export function DiffView(props: DiffViewProps) {
     const text = hunkText(hunks, change, kind === "stage" ? "apply" : "revert");
     // Of a side that doesn't exist, nothing is left to write: an empty file would come into being.
     const isGone = text === "" && !(kind === "stage" ? texts.modifiedExists : texts.originalExists);
-    focusNext.current = index;
     // All of a deleted file comes back, with its line ends, and as a program if it was one.
     if (kind === "discard" && !texts.modifiedExists) {
-      return runFile(compare === "unstaged" ? "discard" : "restore", texts);
+      return runFile(compare === "unstaged" ? "discard" : "restore", texts, index);
     }
-    if (isGone) return runFile(kind === "discard" ? "delete" : kind, texts);
+    if (isGone) return runFile(kind === "discard" ? "delete" : kind, texts, index);
     const { indexId: baseId, indexEol, workingHash: baseHash, workingEol } = texts;
     if (kind !== "discard") {
       const staged = { sessionId, path, text, baseId, eol: indexEol };
-      await act(labelOf[kind], () => server.focus.git.setIndexText.mutate(staged));
+      await act(labelOf[kind], index, () => server.focus.git.setIndexText.mutate(staged));
       return;
     }
     const isSure = await confirmDialog(
@@ -136,10 +141,8 @@ export function DiffView(props: DiffViewProps) {
       await server.focus.files.writeFile.mutate(file);
       return { ok: true } as const;
     };
-    if (isSure) await act(labelOf.discard, save);
+    if (isSure) await act(labelOf.discard, index, save);
   };
-  /** The hunk that was dealt with last: the next one takes its number, and the focus. */
-  const focusNext = useRef<number | null>(null);
 
   const go = (index: number) => {
     setCurrent(index);
@@ -331,7 +334,8 @@ function DiffBody(props: DiffBodyProps) {
     if (place.current) goToPlace(diff, place.current);
     const next = focusNext.current;
     focusNext.current = null;
-    const giveUp = next === null ? () => {} : focusHunk(diff, hunks.changes, next);
+    // The pressed button has gone with the old view. Who is at another control by now stays there.
+    const giveUp = next === null || !isFocusFree() ? () => {} : focusHunk(diff, hunks.changes, next);
     return () => {
       giveUp();
       place.current = placeOf(diff);

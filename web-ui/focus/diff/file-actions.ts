@@ -21,12 +21,12 @@ const actions: Record<FileActionKind, FileAction> = {
 type FileState = Pick<
   DiffTexts,
   | ("conflicted" | "indexId" | "originalExists" | "modifiedExists" | "binary" | "tooLarge" | "writable")
-  | ("isRepository" | "isOlder")
+  | ("isRepository" | "isOlder" | "isUnchanged")
 >;
 
 /** What can be done with the whole file of a diff. */
 export function diffFileActions(compare: DiffKind, state: FileState): FileAction[] {
-  if (state.conflicted || compare === "branch" || compare === "turnAt") return [];
+  if (state.conflicted || state.isUnchanged || compare === "branch" || compare === "turnAt") return [];
   if (state.isRepository) {
     if (compare === "unstaged") return [actions.stage];
     return compare === "staged" ? [actions.unstage] : [];

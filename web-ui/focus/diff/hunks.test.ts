@@ -39,6 +39,7 @@ it.each([
   ["unstaged", { indexId: null }, ["Stage file", "Delete file"]],
   ["staged", {}, ["Unstage file"]],
   ["staged", { conflicted: true }, []],
+  ["unstaged", { isUnchanged: true }, []],
   ["branch", {}, []],
   ["turn", {}, ["Restore file"]],
   ["turn", { binary: true }, []],
@@ -50,6 +51,7 @@ it.each([
   const texts = {
     ...{ conflicted: false, indexId: "1", originalExists: true, modifiedExists: true },
     ...{ binary: false, tooLarge: false, writable: true, isRepository: false, isOlder: false },
+    isUnchanged: false,
     ...change,
   };
   expect(diffFileActions(compare, texts).map(({ label }) => label)).toEqual(expected);

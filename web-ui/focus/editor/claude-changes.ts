@@ -169,13 +169,14 @@ function markChanges(
   lines: LineSummary,
   byClaude: boolean,
   spec: TransactionSpec = {},
+  at = Date.now(),
 ): void {
   clearTimeout(flashTimers.get(view));
   flashTimers.set(
     view,
     setTimeout(() => view.dispatch({ effects: endFlash.of(null) }), FLASH_MS),
   );
-  view.dispatch(spec, { effects: showChange.of({ lines, byClaude, at: Date.now() }) });
+  view.dispatch(spec, { effects: showChange.of({ lines, byClaude, at }) });
 }
 
 /**
@@ -207,11 +208,16 @@ export function replaceText(view: EditorView, text: string): void {
   view.dispatch({ changes: editsBetween(before, text), annotations: isolateHistory.of("full") });
 }
 
-/** Marks what came since an older text. */
-export function flashFrom(view: EditorView, before: string, byClaude: boolean): LineSummary | null {
+/** Marks what came since an older text. `at`: when it came, if that is not now. */
+export function flashFrom(
+  view: EditorView,
+  before: string,
+  byClaude: boolean,
+  at?: number,
+): LineSummary | null {
   const lines = diffLines(before, textOf(view.state));
   if (lines.firstLine === null) return null;
-  markChanges(view, lines, byClaude);
+  markChanges(view, lines, byClaude, {}, at);
   return lines;
 }
 

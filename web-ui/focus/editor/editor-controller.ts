@@ -73,8 +73,8 @@ export class EditorController {
     replaceText(this.view, text);
   }
 
-  flashFrom(before: string, byClaude: boolean): LineSummary | null {
-    return flashFrom(this.view, before, byClaude);
+  flashFrom(before: string, byClaude: boolean, at?: number): LineSummary | null {
+    return flashFrom(this.view, before, byClaude, at);
   }
 
   clearTurnMarks(): void {

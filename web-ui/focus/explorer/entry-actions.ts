@@ -1,11 +1,11 @@
-import { confirmDialog, promptDialog } from "../../kit/dialog-queue.js";
+import { confirmDialog, type PromptOptions, promptDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { restoreHint } from "../changes/restore-hint.js";
 import { folderOf } from "../model/tab-keys.js";
-import { isValidEntryName, joinPath } from "./entry-names.js";
+import { isValidEntryName, joinPath, stemLength } from "./entry-names.js";
 import type { Entry } from "./tree-rows.js";
 
 /*
@@ -42,8 +42,13 @@ export async function createEntry(
 }
 
 /** Answers the new path. */
-export async function renameEntry(sessionId: string, { name, path }: Entry): Promise<string | null> {
-  const options = { title: "Rename", initialValue: name, confirmLabel: "Rename" };
+export async function renameEntry(sessionId: string, { name, path, kind }: Entry): Promise<string | null> {
+  const options = {
+    title: "Rename",
+    initialValue: name,
+    selectedLength: kind === "dir" ? name.length : stemLength(name),
+    confirmLabel: "Rename",
+  };
   const pathOf = (typed: string) => joinPath(folderOf(path), typed);
   const newName = await askName(
     `Rename ${name} to`,
@@ -91,7 +96,7 @@ export async function copyPath({ path }: Entry): Promise<void> {
 /** A refused name stays in its field. */
 function askName(
   question: string,
-  options: { title: string; initialValue?: string; confirmLabel: string },
+  options: Pick<PromptOptions, "title" | "initialValue" | "selectedLength" | "confirmLabel">,
   refusal: string,
   use: (name: string) => Promise<unknown>,
 ): Promise<string | null> {

@@ -70,7 +70,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
       aria-label="Tools"
       data-help="focus#rail"
       style={{ width }}
-      className="relative flex min-h-0 shrink-0 flex-col border-l border-hairline bg-surface-1"
+      className="relative flex min-h-0 max-w-full shrink-0 flex-col border-l border-hairline bg-surface-1"
     >
       <ResizeStrip
         edge="left"

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
@@ -9,7 +9,9 @@ import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
 import { focusAgentId } from "../../shell/terminal/terminal-id.js";
 import { hasUnsavedFiles } from "../../shell/unsaved-files.js";
 import { childLabel } from "../console/chats/child-tab.js";
+import { useShellOpener } from "../console/open-shell.js";
 import { type ConsoleTarget, SessionConsole } from "../console/session-console.js";
+import { SessionShells } from "../console/session-shells.js";
 import type { EditorAccess } from "../editor/editor-access.js";
 import { SessionHeader, type SessionHeaderProps } from "../header/session-header.js";
 import { type FocusLayout, firstFocusLayout, readFocusLayout, writeFocusLayout } from "../model/layout.js";
@@ -31,6 +33,7 @@ import {
   saveAsTemplate,
   saveSession,
   spawnAgent,
+  useAgentStarts,
   useIsSaving,
   useIsSpawning,
 } from "./session-actions.js";
@@ -92,6 +95,8 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
     }),
   );
   useBookmarkKey(sessionId, editor);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they are in the folder.
+  const shells = useMemo(() => new SessionShells(sessionId), [sessionId, folder]);
   const isSpawning = useIsSpawning(sessionId);
   const leaving = useLeaving(session, running, workspace, onExit);
   useClipCapture(sessionId);
@@ -105,17 +110,23 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
     setLayout({ ...layout, ...change });
     writeFocusLayout({ ...readFocusLayout(), ...change });
   };
+  useShellOpener(sessionId, () => {
+    if (layout.minimized === "console") changeLayout({ minimized: "none" });
+    if (!layout.consoleSplit) setTarget("__shell__");
+    shells.select(shells.get().selected);
+  });
+  // Started from another window, the setup stays, since somebody may be typing there.
+  useAgentStarts(sessionId, () => setSetupOpen(false));
   const end = async () => {
+    if (!(await shells.confirmEnd())) return;
     if ((await endSession(sessionId)) && cardLink) setEnded(true);
   };
   const start = {
     session,
     canResume,
     spawning: isSpawning,
-    /** Started elsewhere, the setup stays, since somebody may be typing there. */
-    onSpawn: async (mode: "fresh" | "resume", conversation?: string) => {
-      if (await spawnAgent(sessionId, mode, conversation)) setSetupOpen(false);
-    },
+    onSpawn: (mode: "fresh" | "resume", conversation?: string) =>
+      void spawnAgent(sessionId, mode, conversation),
   };
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
@@ -160,6 +171,7 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
               // Its shells are in the folder.
               key={folder}
               session={session}
+              shells={shells}
               running={running}
               active={target}
               onChange={setTarget}

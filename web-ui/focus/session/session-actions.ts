@@ -1,4 +1,6 @@
+import { useEffect, useEffectEvent } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
+import { Listeners } from "../../kit/listeners.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { withTakeOver } from "../../shell/cards/start-card.js";
@@ -31,6 +33,14 @@ const refresh = (sessionId: string) =>
     pageCache.focus.list.invalidate(),
   ]);
 
+const starts = new Listeners<[sessionId: string]>();
+
+/** For the session's page: its agent was started from this window, whichever button did it. */
+export function useAgentStarts(sessionId: string, onStarted: () => void): void {
+  const tell = useEffectEvent((started: string) => started === sessionId && onStarted());
+  useEffect(() => starts.add((started) => tell(started)), []);
+}
+
 /** `conversation` is the one to resume; without it, the last. */
 export function spawnAgent(
   sessionId: string,
@@ -43,6 +53,7 @@ export function spawnAgent(
     const spawn = () => server.focus.spawn.mutate({ sessionId, mode, conversation }, longCall);
     await (cardLink ? withTakeOver(cardLink.projectSlug, cardLink.cardId, spawn) : spawn());
     await refresh(sessionId);
+    starts.tell(sessionId);
   });
 }
 

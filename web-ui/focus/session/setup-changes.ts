@@ -5,6 +5,7 @@ import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { sendLastWords } from "../../shell/last-words.js";
+import { pageCache } from "../../shell/page-cache.js";
 import { keepSession, lastReadSession } from "./session-cache.js";
 
 /** What somebody types into the setup. It is sent when its field is left, or goes. */
@@ -55,6 +56,8 @@ class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
     const { sessionId } = this;
     try {
       keepSession(await server.focus.updateSetup.mutate({ sessionId, patch, began }));
+      // The tour, which waits for a name and a folder, sees the sessions as their list does.
+      void pageCache.focus.list.invalidate();
     } finally {
       this.change({ patches: this.get().patches.filter((each) => each !== patch) });
     }

@@ -38,15 +38,17 @@ export function GeneralTab({ session }: { session: FocusSession }) {
       {/* The tour asks for both at once. */}
       <div data-tour="setup-name" className="flex flex-col gap-4">
         {isClaude ? <ModelFields session={session} /> : <LocalEndpoint session={session} />}
-        <SavedField
-          label="Session name"
-          help={
-            isClaude
-              ? "A label for the session. Also sent as /rename after spawn so it shows on the terminal tab."
-              : "A label for the session so you can tell it apart in the sidebar."
-          }
-          {...savedTextOf(session, "name")}
-        />
+        <div data-tour-field="">
+          <SavedField
+            label="Session name"
+            help={
+              isClaude
+                ? "A label for the session. Also sent as /rename after spawn so it shows on the terminal tab."
+                : "A label for the session so you can tell it apart in the sidebar."
+            }
+            {...savedTextOf(session, "name")}
+          />
+        </div>
       </div>
       {isClaude && (
         <Field

@@ -54,7 +54,9 @@ export function WorkingFolder({ session, projects, project }: WorkingFolderProps
           error={folder.error}
           help="The folder the session runs in (its working directory). Skills and MCP servers are also discovered from here and its parent folders. Required to spawn a Claude session."
         >
-          <SavedDirPicker label="Working project directory" text={folder} />
+          <div data-tour-field="">
+            <SavedDirPicker label="Working project directory" text={folder} />
+          </div>
         </Field>
         <WorktreeOffer session={session} />
       </div>

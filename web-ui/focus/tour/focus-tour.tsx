@@ -3,6 +3,8 @@ import { createPortal } from "react-dom";
 import { Button } from "../../kit/button.js";
 import { topmostModal, useLayer } from "../../kit/layer.js";
 import { isEditableTarget } from "../../shell/shortcuts.js";
+import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
+import { focusAgentId } from "../../shell/terminal/terminal-id.js";
 import { spawnAgent } from "../session/session-actions.js";
 import { Dim } from "./dim.js";
 import {
@@ -33,7 +35,7 @@ export function FocusTour({ isOpen, ...rest }: FocusTourProps) {
   return isOpen ? <OpenTour {...rest} /> : null;
 }
 
-function OpenTour({ onClose, sessions, sessionId, onCreate }: Omit<FocusTourProps, "isOpen">) {
+function OpenTour({ sessions, sessionId, onCreate, ...rest }: Omit<FocusTourProps, "isOpen">) {
   const [state, setState] = useState(tourStart);
   const [countBefore, setCountBefore] = useState(sessions.length);
   const card = useRef<HTMLDivElement>(null);
@@ -45,6 +47,11 @@ function OpenTour({ onClose, sessions, sessionId, onCreate }: Omit<FocusTourProp
   const place = useTourPlace(anchor, card);
   const active = sessions.find((session) => session.id === sessionId) ?? null;
 
+  const onClose = () => {
+    rest.onClose();
+    // The next words are for the agent that the tour has led to.
+    if (active?.running) focusTerminalSoon(focusAgentId(active.id));
+  };
   useLayer({ isOpen: true, element: card, onEscape: onClose });
 
   const moveOn = () => {
@@ -80,13 +87,19 @@ function OpenTour({ onClose, sessions, sessionId, onCreate }: Omit<FocusTourProp
     };
   }, []);
 
+  // Words belong where the step asks for them, which comes a moment later than the step: on "Next" their blanks would
+  // skip it.
+  const isAsking = step?.gate === "named" || step?.gate === "folder";
+  const isAskedFieldThere = isAsking && place.spotlight !== null;
   // Not out of a field or a dialog: the tour moves on while somebody types.
   // biome-ignore lint/correctness/useExhaustiveDependencies: at each step.
   useLayoutEffect(() => {
     if (topmostModal() || isEditableTarget(document.activeElement)) return;
-    const next = card.current?.querySelector<HTMLElement>("[data-next]:enabled") ?? card.current;
-    next?.focus({ preventScroll: true });
-  }, [phase, index, isSpawning]);
+    const next = isAsking
+      ? anchorElement(anchor)?.querySelector<HTMLElement>("[data-tour-field] input")
+      : card.current?.querySelector<HTMLElement>("[data-next]:enabled");
+    (next ?? card.current)?.focus({ preventScroll: true });
+  }, [phase, index, isSpawning, isAskedFieldThere]);
 
   const spawn = async (session: TouredSession) => {
     setState({ phase: "live", index, isSpawning: true });

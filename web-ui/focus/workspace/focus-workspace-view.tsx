@@ -58,13 +58,14 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
   useLiveFolder(sessionId, folder);
   useFolderRefresh(sessionId);
   useImperativeHandle(slot, () => workspace, [workspace]);
+  const search = () => {
+    setExplorerTab("search");
+    onLayout({ explorerCollapsed: false });
+    setSearches(searches + 1);
+  };
   useWorkspaceKeys({
     quickOpen: () => folder !== "" && setPicking(true),
-    search: () => {
-      setExplorerTab("search");
-      onLayout({ explorerCollapsed: false });
-      setSearches(searches + 1);
-    },
+    search,
     save: () => workspace.save(workspace.activeFile()),
     closeTab: () => {
       const { active } = workspace.get().tabs;
@@ -88,7 +89,7 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
               key={folder}
               sessionId={sessionId}
               tab={explorerTab}
-              onTab={setExplorerTab}
+              onTab={(tab) => (tab === "search" ? search() : setExplorerTab(tab))}
               collapsed={layout.explorerCollapsed}
               onCollapsed={(explorerCollapsed) => onLayout({ explorerCollapsed })}
               width={layout.explorerWidth}

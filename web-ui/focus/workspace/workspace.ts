@@ -56,6 +56,8 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   /** Shows its next change, wherever that is. */
   private awaited: string | null = null;
   private followed: readonly string[] = [];
+  /** When the agent last changed a file in this turn. */
+  private readonly changedAt = new Map<string, number>();
   /** What the agent has changed a moment ago, the last one at the end. */
   private readonly gathered = new Set<string>();
   private gathering: ReturnType<typeof setTimeout> | undefined;
@@ -152,7 +154,8 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     this.wishes.delete(path);
     const { line, columns, flashFrom, isAsked } = wish;
     if (flashFrom !== undefined) {
-      const changed = editor.flashFrom(flashFrom, true)?.firstLine;
+      // It may have been opened for its changes long before somebody looks at it.
+      const changed = editor.flashFrom(flashFrom, true, this.changedAt.get(path))?.firstLine;
       if (changed) editor.showLine(changed);
     }
     if (!isAsked) return;
@@ -270,10 +273,11 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     if (event.kind === "hello" || event.kind === "resync") this.lookAtAll();
     else if (event.kind === "fs") this.look(event.path);
     else if (event.kind === "turn") this.takeTurn(event.state);
-    else if (event.kind === "turnFile") this.gather(event.path);
+    else if (event.kind === "turnFile") this.gather(event);
   };
 
-  private gather(path: string): void {
+  private gather({ path, at }: { path: string; at: number }): void {
+    this.changedAt.set(path, at);
     this.gathered.delete(path);
     this.gathered.add(path);
     this.gathering ??= setTimeout(() => {
@@ -294,6 +298,8 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   private takeTurn(state: FocusTurnState): void {
     // Else the marks of a turn that is over would come back.
     this.dropGathered();
+    this.changedAt.clear();
+    for (const [path, { isAsked }] of this.wishes) if (!isAsked) this.wishes.delete(path);
     this.change({ livePaths: new Set() });
     if (state === "working") return;
     this.change({ follow: nextFollowMode(this.get().follow, "turn-ended") });
@@ -330,7 +336,9 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     try {
       const { sessionId } = this;
       const before = await server.focus.files.readSnapshot.query({ sessionId, path, ref: "turn" });
-      if (!this.wishes.has(path)) this.wishes.set(path, { flashFrom: before.content ?? "", isAsked: false });
+      // The turn may be over by now.
+      if (!this.wishes.has(path) && this.changedAt.has(path))
+        this.wishes.set(path, { flashFrom: before.content ?? "", isAsked: false });
       this.fulfil(path);
     } catch {
       // The file shows all the same.

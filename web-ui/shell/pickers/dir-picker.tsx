@@ -1,4 +1,4 @@
-import { type Ref, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type Ref, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { useClosedWhenDisabled } from "../../kit/closed-when-disabled.js";
 import type { useSavedText } from "../../kit/forms/saved-field.js";
@@ -45,7 +45,11 @@ interface SavedDirPickerProps extends Pick<DirPickerProps, "label" | "placeholde
 
 /** The same for a form that saves field by field: what is typed is sent even when Escape takes the field away. */
 export function SavedDirPicker({ text, ...names }: SavedDirPickerProps) {
-  return <FolderEntry {...names} control={text.control} onPick={text.choose} />;
+  const onKeyDown = ({ key, nativeEvent, currentTarget }: KeyboardEvent<HTMLElement>) => {
+    // Leaving is what saves, as in the fields around it.
+    if (key === "Enter" && !nativeEvent.isComposing) currentTarget.blur();
+  };
+  return <FolderEntry {...names} control={{ ...text.control, onKeyDown }} onPick={text.choose} />;
 }
 
 interface FolderEntryProps extends Pick<DirPickerProps, "label" | "placeholder"> {
@@ -53,6 +57,7 @@ interface FolderEntryProps extends Pick<DirPickerProps, "label" | "placeholder">
     ref?: Ref<HTMLInputElement>;
     value: string;
     onFocus?: () => void;
+    onKeyDown?: (event: KeyboardEvent<HTMLElement>) => void;
     onChange: (event: { target: { value: string } }) => void;
     onBlur: () => void;
   };

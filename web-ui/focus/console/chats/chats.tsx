@@ -29,12 +29,14 @@ export function ChildChat({ sessionId, childId, isShown }: ChildChatProps) {
   );
 }
 
-export function LocalChat({ sessionId }: { sessionId: string }) {
-  const history = rpc.focus.localHistory.useQuery({ sessionId }, { refetchInterval: POLL_MS });
+export function LocalChat({ sessionId, isShown }: Omit<ChildChatProps, "childId">) {
+  const options = { refetchInterval: isShown ? POLL_MS : (false as const) };
+  const history = rpc.focus.localHistory.useQuery({ sessionId }, options);
   const exchanges = useMemo(() => history.data && localChatExchanges(history.data), [history.data]);
   return (
     <ChatOf
       chat={{ sessionId, childId: null }}
+      isChosen={isShown}
       exchanges={exchanges}
       failure={useReadFailure(history)}
       emptyHint="Chat with the configured local LLM endpoint."
@@ -44,13 +46,13 @@ export function LocalChat({ sessionId }: { sessionId: string }) {
 
 interface ChatOfProps {
   chat: Chat;
-  isChosen?: boolean;
+  isChosen: boolean;
   exchanges: readonly Exchange[] | undefined;
   failure: string | null;
   emptyHint: string;
 }
 
-function ChatOf({ chat, isChosen = false, exchanges = [], failure, emptyHint }: ChatOfProps) {
+function ChatOf({ chat, isChosen, exchanges = [], failure, emptyHint }: ChatOfProps) {
   const question = useQuestion(chat);
   const pending = question === null ? [] : [{ q: question, a: "…", error: false }];
   return (

@@ -30,14 +30,16 @@ export function HeadlessChatView(props: HeadlessChatViewProps) {
   const list = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
   const last = exchanges.at(-1);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the newest exchange is what is looked at.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the newest exchange is what is looked at. Hidden, it can't scroll.
   useEffect(() => {
     list.current?.scrollTo({ top: list.current.scrollHeight });
-  }, [exchanges.length, last?.a]);
+  }, [exchanges.length, last?.a, isChosen]);
   useEffect(() => {
     // The dialog that made the chat gives the focus back first.
     const timer = setTimeout(() => {
-      if (isChosen && !isEditableTarget(document.activeElement)) field.current?.focus();
+      const { activeElement } = document;
+      const isElsewhere = isEditableTarget(activeElement) || !!activeElement?.closest('[role="dialog"]');
+      if (isChosen && !isElsewhere) field.current?.focus();
     }, FOCUS_MS);
     return () => clearTimeout(timer);
   }, [isChosen]);
@@ -51,15 +53,18 @@ export function HeadlessChatView(props: HeadlessChatViewProps) {
         ref={list}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: or nobody could scroll it by keyboard.
         tabIndex={0}
-        className="focus-inset flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto p-3"
+        // Turned round, it stays at its end while answers get their final height.
+        className="focus-inset flex min-h-0 flex-1 flex-col-reverse overflow-y-auto"
       >
-        <Failure>{failure}</Failure>
-        {exchanges.length === 0 && !busy && !failure && <p className="m-auto text-faint">{emptyHint}</p>}
-        {exchanges.map((exchange, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: exchanges are only added at the end.
-          <Exchanged key={index} {...exchange} />
-        ))}
-        {busy && <Spinner />}
+        <div className="flex shrink-0 grow flex-col gap-3 p-3">
+          <Failure>{failure}</Failure>
+          {exchanges.length === 0 && !busy && !failure && <p className="m-auto text-faint">{emptyHint}</p>}
+          {exchanges.map((exchange, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: exchanges are only added at the end.
+            <Exchanged key={index} {...exchange} />
+          ))}
+          {busy && <Spinner />}
+        </div>
       </div>
       <form
         className="flex shrink-0 items-end gap-2 border-t border-hairline p-2"

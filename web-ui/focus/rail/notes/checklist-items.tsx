@@ -25,11 +25,13 @@ import { orderedItems } from "./note-rules.js";
 interface ChecklistItemsProps {
   session: FocusSession;
   note: FocusNote;
+  /** The user has just made it, and types its items next. */
+  takesFocus: boolean | undefined;
   running: boolean;
   onSend?: (text: string) => void;
 }
 
-export function ChecklistItems({ session, note, running, onSend }: ChecklistItemsProps) {
+export function ChecklistItems({ session, note, takesFocus, running, onSend }: ChecklistItemsProps) {
   const canSend = running && session.runtime === "claude";
   return (
     <div className="flex flex-col pb-2 pl-5">
@@ -43,7 +45,7 @@ export function ChecklistItems({ session, note, running, onSend }: ChecklistItem
           />
         ))}
       </ul>
-      <AddItem sessionId={session.id} note={note} />
+      <AddItem sessionId={session.id} note={note} takesFocus={takesFocus} />
     </div>
   );
 }
@@ -138,7 +140,11 @@ function ItemField({ place, text, draftName, onClose }: ItemFieldProps) {
   );
 }
 
-function AddItem({ sessionId, note }: { sessionId: string; note: FocusNote }) {
+interface AddItemProps extends Pick<ChecklistItemsProps, "note" | "takesFocus"> {
+  sessionId: string;
+}
+
+function AddItem({ sessionId, note, takesFocus }: AddItemProps) {
   const noteId = note.id;
   const place = `focus ${sessionId} item ${noteId}`;
   const text = useUnsentText(place);
@@ -159,6 +165,7 @@ function AddItem({ sessionId, note }: { sessionId: string; note: FocusNote }) {
   };
   return (
     <Input
+      autoFocus={takesFocus}
       aria-label="New item"
       placeholder={isFull ? "Checklist is full" : "Add item…"}
       disabled={isFull}

@@ -1,7 +1,8 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { FocusNote, FocusSession } from "../../../../common/records/focus-session.js";
 import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
+import { isFocusFree } from "../../../kit/focus-free.js";
 import { giveUp } from "../../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
@@ -43,14 +44,15 @@ export function useNoteForm({ id: sessionId, notes }: FocusSession) {
 
 interface NoteFormProps extends OpenNoteForm {
   sessionId: string;
-  /** A checklist that was added: its items come next. */
-  onAdded: (noteId: string) => void;
+  /** A checklist that was added: its items come next. `isHere`: its user hasn't gone elsewhere meanwhile. */
+  onAdded: (noteId: string, isHere: boolean) => void;
 }
 
 export function NoteForm({ sessionId, kind, note, onAdded }: NoteFormProps) {
   const stored = { title: note ? noteTitle(note) : "", text: note?.text ?? "" };
   const draft = useDraft(noteDrafts, draftName(sessionId, { kind, note }), stored);
   const [isSaving, setSaving] = useState(false);
+  const form = useRef<HTMLFormElement>(null);
   const { title, text } = draft.value;
   const isChecklist = kind === "checklist";
   const close = () => forms.change({ [sessionId]: undefined });
@@ -64,7 +66,8 @@ export function NoteForm({ sessionId, kind, note, onAdded }: NoteFormProps) {
           const saved = await server.focus.addNote.mutate({ sessionId, title, text, kind });
           keepSession(saved);
           const added = saved.notes.at(-1);
-          if (isChecklist && added) onAdded(added.id);
+          const isHere = isFocusFree() || !!form.current?.contains(document.activeElement);
+          if (isChecklist && added) onAdded(added.id, isHere);
         } else if (draft.isChanged) {
           // Notes of old have no title, and show their first line.
           const before = note.title.trim() || !("title" in began) ? began : { ...began, title: note.title };
@@ -85,6 +88,7 @@ export function NoteForm({ sessionId, kind, note, onAdded }: NoteFormProps) {
   const saveLabel = note ? "Save" : isChecklist ? "Add checklist" : "Add note";
   return (
     <form
+      ref={form}
       className="flex flex-col gap-2 border-b border-hairline p-3"
       onSubmit={(event) => {
         event.preventDefault();

@@ -26,7 +26,7 @@ interface NotesPanelProps {
 export function NotesPanel({ session, running, onSend }: NotesPanelProps) {
   const { id: sessionId, notes } = session;
   const { form, open } = useNoteForm(session);
-  const [expanded, setExpanded] = useState<string | null>(null);
+  const [expanded, setExpanded] = useState<{ id: string; takesFocus?: boolean } | null>(null);
   const [deleted, setDeleted] = useState<FocusNote | null>(null);
   const card = useHoverCard();
   const remove = useAction(rpc.focus.deleteNote, { onDone: keepSession });
@@ -70,11 +70,16 @@ export function NotesPanel({ session, running, onSend }: NotesPanelProps) {
         ))}
       </div>
       {form && (
-        <NoteForm key={form.note?.id ?? form.kind} sessionId={sessionId} {...form} onAdded={setExpanded} />
+        <NoteForm
+          key={form.note?.id ?? form.kind}
+          sessionId={sessionId}
+          {...form}
+          onAdded={(id, takesFocus) => setExpanded({ id, takesFocus })}
+        />
       )}
       <RailList empty={notes.length === 0 && !form && "No notes yet."}>
         {newestFirst(notes).map((note) => {
-          const isOpen = expanded === note.id;
+          const isOpen = expanded?.id === note.id;
           if (note.kind === "text") {
             return (
               <RailRow key={note.id} main={card.rowProps(note.id)} actions={actionsOf(note)}>
@@ -87,10 +92,18 @@ export function NotesPanel({ session, running, onSend }: NotesPanelProps) {
           return (
             <RailRow
               key={note.id}
-              main={{ "aria-expanded": isOpen, onClick: () => setExpanded(isOpen ? null : note.id) }}
+              main={{ "aria-expanded": isOpen, onClick: () => setExpanded(isOpen ? null : { id: note.id }) }}
               actions={actionsOf(note)}
               below={
-                isOpen && <ChecklistItems session={session} note={note} running={running} onSend={onSend} />
+                isOpen && (
+                  <ChecklistItems
+                    session={session}
+                    note={note}
+                    takesFocus={expanded.takesFocus}
+                    running={running}
+                    onSend={onSend}
+                  />
+                )
               }
             >
               <span className="flex items-center gap-2">
