@@ -206,6 +206,7 @@ export const coworkerRouter = router({
           future: z.string().optional(),
           buildType: z.enum(BUILD_TYPES).default("website"),
           exampleUploadId: name.optional(),
+          exampleName: z.string().optional(),
           exampleMode: z.enum(EXAMPLE_MODES).optional(),
           paletteIntent: z.enum(PALETTE_INTENTS).optional(),
         })

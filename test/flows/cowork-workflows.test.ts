@@ -1,7 +1,9 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { missingAppWorkflows } from "../../common/cowork/app-workflows.js";
 import { apiOf, openPlace, openTeamCloud, runProgram, startServer } from "../bench/index.js";
 import { openCoworkPage } from "./design-page.js";
+import { serveFrame } from "./frame-page.js";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const LIMIT = { timeout: 60_000 };
@@ -63,4 +65,100 @@ it.each(Object.entries(CLOUDS))("opens what comes with the app %s, on a new mach
   await page.getByPlaceholder("Ask your coworker").fill("reply: Here you are.");
   await page.keyboard.press("Enter");
   await page.getByText("Here you are.", { exact: true }).waitFor(LIMIT);
+});
+
+interface Form {
+  open: readonly RegExp[];
+  /** The procedure that it begins with. */
+  begin: string;
+  item: object;
+  hasAccount?: true;
+}
+const builtIn = (name: string) => [/^Marketing$/, /^Built in/, new RegExp(`^${name}`)];
+
+const FORMS: Record<string, Form> = {
+  "a search review": {
+    ...{ open: builtIn("Google Search Console"), begin: "coworker.runGscReview" },
+    item: { type: "marketing", kind: "search-review", input: { url: "a.example" } },
+  },
+  "a classification": {
+    ...{ open: builtIn("Rewrite or reindex"), begin: "seo.classifyPages" },
+    item: { type: "seo", kind: "tracked-run", input: { kind: "classify-pages" } },
+  },
+  "a review of ads": {
+    ...{ open: builtIn("Google Ads · Performance"), begin: "ads.startReview", hasAccount: true },
+    item: { type: "ads", kind: "tracked-run", input: { kind: "ads-review" } },
+  },
+  "a plan of ads": {
+    ...{ open: builtIn("Google Ads · Set up"), begin: "ads.startSetup", hasAccount: true },
+    item: { type: "ads", kind: "tracked-run", input: { kind: "ads-setup" } },
+  },
+  "a design": {
+    ...{ open: [/^Vediza DAV$/], begin: "coworker.runDna" },
+    item: { type: "dna", kind: "design" },
+  },
+};
+
+it("brings back every word of a form whose work has failed, and leaves the next one alone", async () => {
+  const items: object[] = [];
+  const requests = new Map<string, unknown>();
+  const { url, procedures } = await serveFrame({
+    "coworker.listProjects": () => [],
+    "coworker.listItems": () => items,
+    "coworker.runRequest": (input) => requests.get(Object(input).itemId) ?? null,
+    "capabilities.catalog": () => ({ groups: missingAppWorkflows([]), available: true, hasCloud: true }),
+    "capabilities.preview": () => null,
+    "brand.list": () => [],
+    "board.listShowcaseSlugs": () => [],
+    "ads.identities": () => ({ identities: [], signedOut: false }),
+    "ads.accounts": () => ({ accounts: [{ id: "123-456-7890", name: "Acme" }], readAt: "" }),
+  });
+  const page = await openCoworkPage(url);
+  const dialog = page.getByRole("dialog").last();
+  const fields = dialog.locator(
+    "textarea, input:not([type=file], [type=radio], [type=checkbox], [type=date])",
+  );
+  const words = async () => {
+    await fields.first().waitFor();
+    return fields.evaluateAll((all) => all.map((field) => Object(field).value));
+  };
+  for (const [title, { open, begin, item, hasAccount }] of Object.entries(FORMS)) {
+    const begun = new Promise<void>((done) => {
+      procedures.set(begin, (request) => {
+        const at = new Date().toISOString();
+        requests.set(title, request);
+        items.push({
+          ...{ id: title, title, input: request, ...item, status: "failed", error: "The line was busy." },
+          ...{ createdAt: at, updatedAt: at },
+        });
+        done();
+        return { jobId: "j", itemId: title, status: "working" };
+      });
+    });
+    const openForm = async () => {
+      for (const name of open) await button(page, name).last().click();
+    };
+    await openForm();
+    if (hasAccount) {
+      await page.getByText("Which account?").click();
+      await page.getByRole("option", { name: /^Acme/ }).click();
+    }
+    await fields.first().waitFor();
+    for (const field of await fields.all()) await field.fill(`Words for ${title}`);
+    const typed = await words();
+    await dialog.getByRole("button").last().click();
+    await begun;
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    await page
+      .getByRole("complementary", { name: "Recent work" })
+      .getByRole("button", { name: new RegExp(`^${title}`) })
+      .click();
+    await button(page, "Try again").click();
+    expect([title, await words()]).toEqual([title, typed]);
+    await page.keyboard.press("Escape");
+    // The next one begins empty.
+    await openForm();
+    expect((await words()).join()).not.toContain("Words");
+    await page.keyboard.press("Escape");
+  }
 });

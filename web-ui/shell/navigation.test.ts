@@ -6,6 +6,7 @@ import {
   type PageFeature,
   pageIdOfMode,
 } from "./app-modes.js";
+import { type CardStatuses, statusOfItem } from "./cowork/cowork-cards.js";
 import { coworkItemStatus } from "./cowork/cowork-status.js";
 import { featureGateOf } from "./feature-gate.js";
 import { isNewTaskShortcut, isSettingsShortcut } from "./shortcuts.js";
@@ -186,6 +187,13 @@ describe("coworkItemStatus", () => {
     ["anything", null, "done"],
   ])("%s with the card %j", (status, card, result) => {
     expect(coworkItemStatus({ status }, card)).toBe(result);
+  });
+  it("tells of a refused start until somebody has made up for it", () => {
+    const item = { status: "failed", links: { boardProjectSlug: "shop", boardCardId: "a" } };
+    const statusWith = (card: CardStatuses[string]) => statusOfItem(item, { a: card });
+    expect(statusWith({ columnId: "backlog" })).toBe("failed");
+    expect(statusWith({ columnId: "in-progress", sessionState: "running" })).toBe("running");
+    expect(statusWith({ columnId: "done" })).toBe("done");
   });
   it.each([
     ["backlog", "running"],

@@ -21,6 +21,8 @@ export interface DnaRequest {
   buildType: BuildType;
   paletteIntent?: PaletteIntent | undefined;
   exampleUploadId?: string | undefined;
+  /** For another try. */
+  exampleName?: string | undefined;
   exampleMode?: ExampleMode | undefined;
 }
 
@@ -81,7 +83,7 @@ async function createDesignCard(
 }
 
 async function briefOf(ctx: CoworkContext, request: DnaRequest): Promise<DesignBrief> {
-  const { projectName: _, clientSlug: __, exampleUploadId, ...brief } = request;
+  const { projectName: _, clientSlug: __, exampleName: ___, exampleUploadId, ...brief } = request;
   const [upload, recentSelections] = await Promise.all([
     exampleUploadId ? ctx.designs.resolveStoredUpload(exampleUploadId) : null,
     ctx.newDesigns.recentSelections(),

@@ -1,9 +1,11 @@
 import { skipToken } from "@tanstack/react-query";
 import { errorSentence } from "../../kit/error-sentence.js";
+import type { DraftEntry } from "../../kit/forms/draft-entry.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { type Draft, useDraft, useTypedField } from "../../kit/forms/use-draft.js";
 import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import type { DriveFile } from "../../shell/pickers/drive-folder.js";
 import { tellKeptText } from "../../shell/rewriting.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
@@ -12,6 +14,7 @@ import {
   betterTexts,
   competitorsOf,
   designOfProfile,
+  designOfRequest,
   EMPTY_DESIGN,
   isBrief,
   type NewDesign,
@@ -21,104 +24,123 @@ import {
 import { uploadDesignExample } from "./upload-example.js";
 
 const drafts = new DraftKind<NewDesign>("new-design");
-const entry = drafts.entryOf("");
-/** Each brief has its number: what was uploaded for one that is gone is not for the next. */
-let brief = 0;
 
-const UPLOAD = "new design: upload";
-const ENHANCE = "new design: enhance";
-const START = "new design: start";
+/** The brief of the next design, or of one that could not be started. It outlives its dialog. */
+export class DesignForm {
+  readonly entry: DraftEntry<NewDesign>;
+  /** Each brief has its number: what was uploaded for one that is gone is not for the next. */
+  private brief = 0;
 
-export const changeDesign = entry.change.bind(entry);
+  constructor(readonly place: string) {
+    this.entry = drafts.entryOf(place);
+  }
 
-function dropDesign(): void {
-  brief += 1;
-  entry.discard();
+  readonly change = (part: Partial<NewDesign>): void => this.entry.change(part);
+
+  readonly discard = (): void => {
+    this.brief += 1;
+    this.entry.discard();
+  };
+
+  nameOf(work: "upload" | "enhance" | "start"): string {
+    return `new design: ${work} ${this.place}`;
+  }
+
+  takeExample(file: File): Promise<unknown> {
+    return onceAtATime(this.nameOf("upload"), async () => {
+      const answer = this.answerLater();
+      try {
+        const example = await uploadDesignExample(file);
+        answer(takenExample(example));
+        showToast(isBrief(example) ? "Discovery brief uploaded" : "Example uploaded", "success");
+      } catch (error) {
+        showToast(errorSentence(error, "Upload failed"), "error");
+      }
+    });
+  }
+
+  /** Its failure is told by the list that the file was picked from. */
+  async takeDriveFile({ id, name, mimeType }: DriveFile): Promise<void> {
+    const answer = this.answerLater();
+    const example = await server.drive.toUpload.mutate({ id, name, mimeType }, longCall);
+    answer(takenExample(example));
+    showToast(`${example.filename} taken from Drive`, "success");
+  }
+
+  /** A text that was changed meanwhile stays. */
+  enhanceTexts(design: NewDesign): Promise<unknown> {
+    return onceAtATime(this.nameOf("enhance"), async () => {
+      const answer = this.answerLater();
+      const { buildType, domain, clientSlug } = design;
+      const request = {
+        buildType,
+        domain: domain.trim() || undefined,
+        brandDescription: design.brandDescription.trim(),
+        brandVision: design.brandVision.trim(),
+        competitors: competitorsOf(design),
+        clientSlug: clientSlug || undefined,
+      };
+      try {
+        const better = betterTexts(await server.brand.enhanceDesignBrief.mutate(request, longCall));
+        const taken = answer(better);
+        const before = Object.fromEntries(taken.map((name) => [name, design[name]]));
+        if (taken.length > 0) this.change({ before });
+        else tellKeptText();
+      } catch (error) {
+        showToast(errorSentence(error, "Couldn't enhance the design brief"), "error");
+      }
+    });
+  }
+
+  /** Whether an agent is at work. Tells failures itself, and keeps the brief for another try. */
+  async start(design: NewDesign): Promise<boolean> {
+    const isBegun = await onceAtATime(this.nameOf("start"), () =>
+      startWork({
+        form: this.entry,
+        onEmptied: () => {
+          this.brief += 1;
+        },
+        async begin() {
+          const { status, error } = await server.coworker.runDna.mutate(requestOf(design), longCall);
+          if (status === "failed") throw new Error(error);
+        },
+        startedText: "Design started. Open it in Recent Work to watch.",
+        failureText: "Couldn't start the design",
+      }),
+    );
+    return isBegun ?? false;
+  }
+
+  /** For an answer that takes a while. */
+  private answerLater(): (answer: Partial<NewDesign>) => (keyof NewDesign)[] {
+    const asked = this.brief;
+    const answer = this.entry.awaitAnswer();
+    return (part) => (asked === this.brief ? answer(part) : []);
+  }
 }
 
-/** What nobody has typed follows the profile of the client who is chosen. */
-export function useDesignDraft() {
-  const clientSlug = useTypedField(entry, "clientSlug");
+const forms = new Map<string, DesignForm>();
+
+function formAt(place: string): DesignForm {
+  const form = forms.get(place) ?? new DesignForm(place);
+  forms.set(place, form);
+  return form;
+}
+
+/** What nobody has typed follows the profile of the client who is chosen. `item`: a design that could not be started. */
+export function useDesignForm(item: CoworkItem | undefined) {
+  const form = formAt(item?.id ?? "");
+  const clientSlug = useTypedField(form.entry, "clientSlug");
   const profile = rpc.brand.get.useQuery(clientSlug ? { clientSlug } : skipToken, cloudRead).data;
-  const kept = useDraft(drafts, "", profile ? designOfProfile(profile) : EMPTY_DESIGN);
-  const draft: Draft<NewDesign> = { ...kept, discard: dropDesign };
+  const known = profile ? designOfProfile(profile) : EMPTY_DESIGN;
+  const kept = useDraft(drafts, form.place, { ...known, ...(item && designOfRequest(item.input)) });
+  const draft: Draft<NewDesign> = { ...kept, discard: form.discard };
   return {
+    form,
     draft,
     design: draft.value,
-    isUploading: useIsUnderWay(UPLOAD),
-    isEnhancing: useIsUnderWay(ENHANCE),
-    isStarting: useIsUnderWay(START),
+    isUploading: useIsUnderWay(form.nameOf("upload")),
+    isEnhancing: useIsUnderWay(form.nameOf("enhance")),
+    isStarting: useIsUnderWay(form.nameOf("start")),
   };
-}
-
-/** For an answer that takes a while. */
-function answerLater(): (answer: Partial<NewDesign>) => (keyof NewDesign)[] {
-  const asked = brief;
-  const answer = entry.awaitAnswer();
-  return (part) => (asked === brief ? answer(part) : []);
-}
-
-export function takeExample(file: File): Promise<unknown> {
-  return onceAtATime(UPLOAD, async () => {
-    const answer = answerLater();
-    try {
-      const example = await uploadDesignExample(file);
-      answer(takenExample(example));
-      showToast(isBrief(example) ? "Discovery brief uploaded" : "Example uploaded", "success");
-    } catch (error) {
-      showToast(errorSentence(error, "Upload failed"), "error");
-    }
-  });
-}
-
-/** Its failure is told by the list that the file was picked from. */
-export async function takeDriveFile({ id, name, mimeType }: DriveFile): Promise<void> {
-  const answer = answerLater();
-  const example = await server.drive.toUpload.mutate({ id, name, mimeType }, longCall);
-  answer(takenExample(example));
-  showToast(`${example.filename} taken from Drive`, "success");
-}
-
-/** A text that was changed meanwhile stays. */
-export function enhanceTexts(design: NewDesign): Promise<unknown> {
-  return onceAtATime(ENHANCE, async () => {
-    const answer = answerLater();
-    const { buildType, domain, clientSlug } = design;
-    const request = {
-      buildType,
-      domain: domain.trim() || undefined,
-      brandDescription: design.brandDescription.trim(),
-      brandVision: design.brandVision.trim(),
-      competitors: competitorsOf(design),
-      clientSlug: clientSlug || undefined,
-    };
-    try {
-      const better = betterTexts(await server.brand.enhanceDesignBrief.mutate(request, longCall));
-      const taken = answer(better);
-      const before = Object.fromEntries(taken.map((name) => [name, design[name]]));
-      if (taken.length > 0) changeDesign({ before });
-      else tellKeptText();
-    } catch (error) {
-      showToast(errorSentence(error, "Couldn't enhance the design brief"), "error");
-    }
-  });
-}
-
-/** Whether an agent is at work. Tells failures itself, and keeps the brief for another try. */
-export async function startDesign(design: NewDesign): Promise<boolean> {
-  const isBegun = await onceAtATime(START, () =>
-    startWork({
-      form: entry,
-      onEmptied: () => {
-        brief += 1;
-      },
-      async begin() {
-        const { status, error } = await server.coworker.runDna.mutate(requestOf(design), longCall);
-        if (status === "failed") throw new Error(error);
-      },
-      startedText: "Design started. Open it in Recent Work to watch.",
-      failureText: "Couldn't start the design",
-    }),
-  );
-  return isBegun ?? false;
 }

@@ -2,6 +2,7 @@ import { describe, expect, it } from "vitest";
 import { previewAddress, reviewLinkOf, shownPage } from "./design-preview.js";
 import {
   designOfProfile,
+  designOfRequest,
   EMPTY_DESIGN,
   isComplete,
   type NewDesign,
@@ -53,10 +54,11 @@ it("asks the server for what was typed, without blanks around it", () => {
     },
     ...{ brandVision: "", buildType: "website", paletteIntent: "logo" },
   });
-  expect(requestOf({ ...typed, ...takenExample(picture) })).toMatchObject({
-    exampleUploadId: "u2",
-    exampleMode: "source",
-  });
+  const whole = { ...typed, ...takenExample(picture) };
+  expect(requestOf(whole)).toMatchObject({ exampleUploadId: "u2", exampleMode: "source" });
+  // Another try begins with all of it.
+  const again = { ...EMPTY_DESIGN, ...designOfRequest(requestOf(whole)) };
+  expect(again).toEqual({ ...whole, projectName: "Bar", competitors: "a.test\nb.test" });
 });
 
 describe("the preview of a design", () => {

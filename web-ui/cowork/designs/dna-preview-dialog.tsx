@@ -4,6 +4,7 @@ import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { isClosed } from "../../../common/records/columns.js";
 import { Button } from "../../kit/button.js";
 import { CopyButton } from "../../kit/copy-button.js";
+import { DialogFooter } from "../../kit/dialog-footer.js";
 import { ExternalLink, openExternalLink } from "../../kit/external-link.js";
 import { Failure } from "../../kit/failure.js";
 import { Modal } from "../../kit/modal.js";
@@ -15,6 +16,7 @@ import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { Waiting } from "../../shell/on-demand.js";
 import { CardPublishDialog } from "../../shell/publish/card-publish-dialog.js";
 import { previewAddress, reviewLinkOf, shownPage } from "./design-preview.js";
+import { NewDnaDesignDialog } from "./new-dna-design-dialog.js";
 import { useDesignPublish } from "./use-design-publish.js";
 
 const POLL_MS = 4_000;
@@ -35,20 +37,32 @@ interface DnaPreviewDialogProps {
 export function DnaPreviewDialog({ item, onClose }: DnaPreviewDialogProps) {
   const place = linkedCard(item.links);
   const card = rpc.board.getCard.useQuery(place ?? skipToken);
+  const [isAgain, setAgain] = useState(false);
+  if (isAgain) return <NewDnaDesignDialog item={item} onClose={onClose} />;
+  const hasFailed = !place && item.status === "failed";
   return (
     <Modal
       open
-      size="xl"
+      size={hasFailed ? "lg" : "xl"}
       title={item.title || "Design preview"}
       // The page takes what its head leaves; a sentence alone needs no tall dialog.
       className="has-[iframe]:h-[85vh]"
       onClose={onClose}
+      footer={
+        hasFailed && (
+          <DialogFooter onCancel={onClose} cancelLabel="Close">
+            <Button type="button" variant="primary" onClick={() => setAgain(true)}>
+              Try again
+            </Button>
+          </DialogFooter>
+        )
+      }
     >
       {place && card.data ? (
         <Preview place={place} card={card.data} title={item.title} />
       ) : place && card.isPending ? (
         <Waiting />
-      ) : item.status === "failed" ? (
+      ) : hasFailed ? (
         <Failure>{item.error}</Failure>
       ) : (
         <NothingYet />

@@ -5,7 +5,7 @@ import { FileChoice } from "../../kit/file-choice.js";
 import { DriveFolder } from "../../shell/pickers/drive-folder.js";
 import { ChosenFile } from "../chosen-file.js";
 import { ChoiceList } from "./choice-list.js";
-import { changeDesign, takeDriveFile, takeExample } from "./design-draft.js";
+import type { DesignForm } from "./design-draft.js";
 import type { NewDesign } from "./new-design.js";
 
 const MODES: readonly { value: ExampleMode; title: string; text: string }[] = [
@@ -40,12 +40,13 @@ const PALETTES: readonly { value: PaletteIntent; title: string; text: string }[]
 ];
 
 interface ExampleFieldsProps {
+  form: DesignForm;
   design: NewDesign;
   isUploading: boolean;
 }
 
 /** The files that a design is to follow, and what becomes of their colours. */
-export function ExampleFields({ design, isUploading }: ExampleFieldsProps) {
+export function ExampleFields({ form, design, isUploading }: ExampleFieldsProps) {
   const { example, exampleMode, paletteIntent } = design;
   const [isDriveOpen, setDriveOpen] = useState(false);
   const id = useId();
@@ -59,14 +60,14 @@ export function ExampleFields({ design, isUploading }: ExampleFieldsProps) {
         {example ? (
           <ChosenFile
             filename={example.filename}
-            onRemove={() => changeDesign({ example: null, exampleMode: "reference" })}
+            onRemove={() => form.change({ example: null, exampleMode: "reference" })}
           />
         ) : (
           <FileChoice
             label="Choose a file"
             accept={EXAMPLE_ACCEPT}
             disabled={isUploading}
-            onFiles={([file]) => file && void takeExample(file)}
+            onFiles={([file]) => file && void form.takeExample(file)}
           />
         )}
         <p id={`${id}-hint`} className="text-label text-faint">
@@ -92,7 +93,7 @@ export function ExampleFields({ design, isUploading }: ExampleFieldsProps) {
           <DriveFolder
             take="all"
             onPick={async (file) => {
-              await takeDriveFile(file);
+              await form.takeDriveFile(file);
               setDriveOpen(false);
             }}
             onClose={() => setDriveOpen(false)}
@@ -105,7 +106,7 @@ export function ExampleFields({ design, isUploading }: ExampleFieldsProps) {
           legend="How to use the files"
           choices={MODES}
           value={exampleMode}
-          onChange={(mode) => changeDesign({ exampleMode: mode })}
+          onChange={(mode) => form.change({ exampleMode: mode })}
         />
       )}
       {(hasDomain || example) && (
@@ -114,7 +115,7 @@ export function ExampleFields({ design, isUploading }: ExampleFieldsProps) {
           hint={`Colours are read from the client's logo${hasDomain ? " on their site" : " in the uploaded files"}.`}
           choices={PALETTES}
           value={paletteIntent}
-          onChange={(intent) => changeDesign({ paletteIntent: intent })}
+          onChange={(intent) => form.change({ paletteIntent: intent })}
         />
       )}
     </>

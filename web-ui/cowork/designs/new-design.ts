@@ -1,5 +1,13 @@
-import type { BuildType, ExampleMode, PaletteIntent } from "../../../common/designs/brief.js";
+import {
+  BUILD_TYPES,
+  type BuildType,
+  EXAMPLE_MODES,
+  type ExampleMode,
+  PALETTE_INTENTS,
+  type PaletteIntent,
+} from "../../../common/designs/brief.js";
 import { BRIEF_FILE_RE } from "../../../common/designs/uploads.js";
+import { isObject, textOf } from "../../../common/json.js";
 import type { ClientBrand } from "../../../common/records/brand.js";
 import type { RpcInputs } from "../../kit/rpc.js";
 
@@ -92,6 +100,26 @@ export function requestOf(design: NewDesign): RpcInputs["coworker"]["runDna"] {
     brandVision: design.brandVision.trim(),
     buildType: design.buildType,
     paletteIntent: design.paletteIntent,
-    ...(example && { exampleUploadId: example.uploadId, exampleMode: design.exampleMode }),
+    ...(example && {
+      exampleUploadId: example.uploadId,
+      exampleName: example.filename,
+      exampleMode: design.exampleMode,
+    }),
   };
+}
+
+/** What an earlier request had, to be asked again. */
+export function designOfRequest(request: unknown): Partial<NewDesign> {
+  const given = isObject(request) ? request : {};
+  const texts = ["projectName", "clientSlug", "domain", "brandDescription", "brandVision"];
+  const uploadId = textOf(given.exampleUploadId);
+  const choices = {
+    buildType: BUILD_TYPES.find((type) => type === given.buildType),
+    paletteIntent: PALETTE_INTENTS.find((intent) => intent === given.paletteIntent),
+    exampleMode: EXAMPLE_MODES.find((mode) => mode === given.exampleMode),
+    competitors: Array.isArray(given.competitors) ? given.competitors.map(textOf).join("\n") : "",
+    example: uploadId ? { uploadId, filename: textOf(given.exampleName) || "The file of before" } : null,
+  };
+  const known = { ...Object.fromEntries(texts.map((name) => [name, textOf(given[name])])), ...choices };
+  return Object.fromEntries(Object.entries(known).filter(([, value]) => value));
 }

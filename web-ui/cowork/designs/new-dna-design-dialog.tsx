@@ -10,9 +10,10 @@ import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
 import { Select } from "../../kit/select.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
+import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { ClientSlugPicker } from "../../shell/publish/client-slug-picker.js";
 import type { WorkflowProps } from "../workflows.js";
-import { changeDesign, enhanceTexts, startDesign, useDesignDraft } from "./design-draft.js";
+import { type DesignForm, useDesignForm } from "./design-draft.js";
 import { ExampleFields } from "./example-fields.js";
 import { isComplete, type NewDesign } from "./new-design.js";
 
@@ -26,16 +27,18 @@ const BUILD_TYPES: Record<BuildType, string> = {
 
 interface NewDnaDesignDialogProps {
   onClose: () => void;
+  /** A design that could not be started. */
+  item?: CoworkItem;
   /** Makes a picture for the brand instead, from these words. */
   onGenerateAsset?: (text: string) => void;
 }
 
 /** Asks for all that an agent needs to know before it designs. */
-export function NewDnaDesignDialog({ onClose, onGenerateAsset }: NewDnaDesignDialogProps) {
-  const { draft, design, isUploading, isEnhancing, isStarting } = useDesignDraft();
+export function NewDnaDesignDialog({ onClose, item, onGenerateAsset }: NewDnaDesignDialogProps) {
+  const { form, draft, design, isUploading, isEnhancing, isStarting } = useDesignForm(item);
   const isShown = useIsShown();
   const start = async () => {
-    if ((await startDesign(design)) && isShown()) onClose();
+    if ((await form.start(design)) && isShown()) onClose();
   };
   return (
     <Modal
@@ -71,7 +74,7 @@ export function NewDnaDesignDialog({ onClose, onGenerateAsset }: NewDnaDesignDia
           <legend className="mb-1.5 text-label font-medium text-muted">Client (optional)</legend>
           <ClientSlugPicker
             value={design.clientSlug}
-            onChange={(clientSlug) => changeDesign({ clientSlug })}
+            onChange={(clientSlug) => form.change({ clientSlug })}
           />
           <p id="design-client-hint" className="mt-1.5 text-label text-faint">
             Pick an existing client to pre-fill their brand profile, or add a new one.
@@ -85,30 +88,30 @@ export function NewDnaDesignDialog({ onClose, onGenerateAsset }: NewDnaDesignDia
             value={design.projectName}
             maxLength={MAX_PROJECT_NAME}
             placeholder="Joe's Café & Bar"
-            onChange={({ target }) => changeDesign({ projectName: target.value })}
+            onChange={({ target }) => form.change({ projectName: target.value })}
           />
         </Field>
-        <BuildTypeField value={design.buildType} />
+        <BuildTypeField form={form} value={design.buildType} />
         <Field label="Domain (optional)">
           <Input
             value={design.domain}
             placeholder="joes-cafe.example (leave blank if the client has no domain yet)"
             autoCapitalize="none"
             spellCheck={false}
-            onChange={({ target }) => changeDesign({ domain: target.value })}
+            onChange={({ target }) => form.change({ domain: target.value })}
           />
         </Field>
-        <ExampleFields design={design} isUploading={isUploading} />
+        <ExampleFields form={form} design={design} isUploading={isUploading} />
         <Field label="Competitors (optional, one URL per line)">
           <Textarea
             rows={3}
             value={design.competitors}
             placeholder="https://other-cafe.example"
             spellCheck={false}
-            onChange={({ target }) => changeDesign({ competitors: target.value })}
+            onChange={({ target }) => form.change({ competitors: target.value })}
           />
         </Field>
-        <BrandFields design={design} isEnhancing={isEnhancing} />
+        <BrandFields form={form} design={design} isEnhancing={isEnhancing} />
       </div>
     </Modal>
   );
@@ -118,7 +121,7 @@ export function NewDesignWorkflow({ onClose, onOpenWorkflow }: WorkflowProps) {
   return <NewDnaDesignDialog onClose={onClose} onGenerateAsset={(text) => onOpenWorkflow("studio", text)} />;
 }
 
-function BuildTypeField({ value }: { value: BuildType }) {
+function BuildTypeField({ form, value }: { form: DesignForm; value: BuildType }) {
   const types = Object.entries(BUILD_TYPES);
   return (
     <Field label="What are you building?" hint="This tunes the design session to what you are creating.">
@@ -126,7 +129,7 @@ function BuildTypeField({ value }: { value: BuildType }) {
         value={value}
         onChange={({ target }) => {
           const buildType = isBuildType(target.value) ? target.value : value;
-          changeDesign({ buildType });
+          form.change({ buildType });
         }}
       >
         {types.map(([type, label]) => (
@@ -141,7 +144,13 @@ function BuildTypeField({ value }: { value: BuildType }) {
 
 const isBuildType = (text: string): text is BuildType => Object.hasOwn(BUILD_TYPES, text);
 
-function BrandFields({ design, isEnhancing }: { design: NewDesign; isEnhancing: boolean }) {
+interface BrandFieldsProps {
+  form: DesignForm;
+  design: NewDesign;
+  isEnhancing: boolean;
+}
+
+function BrandFields({ form, design, isEnhancing }: BrandFieldsProps) {
   const { brandDescription, brandVision, before } = design;
   return (
     <section aria-labelledby="brand-texts" className="flex flex-col gap-3">
@@ -155,7 +164,7 @@ function BrandFields({ design, isEnhancing }: { design: NewDesign; isEnhancing: 
               type="button"
               size="sm"
               variant="ghost"
-              onClick={() => changeDesign({ ...before, before: null })}
+              onClick={() => form.change({ ...before, before: null })}
             >
               Undo
             </Button>
@@ -166,7 +175,7 @@ function BrandFields({ design, isEnhancing }: { design: NewDesign; isEnhancing: 
             variant="ghost"
             title="Enhance the brand description, vision, and future: turns a rough brief into a richer, differentiated one. Use Undo to revert."
             disabled={!brandDescription.trim() || !brandVision.trim() || isEnhancing}
-            onClick={() => void enhanceTexts(design)}
+            onClick={() => void form.enhanceTexts(design)}
           >
             {isEnhancing ? <Spinner /> : <Icon name="sparkles" />}
             {isEnhancing ? "Enhancing..." : "Enhance"}
@@ -178,7 +187,7 @@ function BrandFields({ design, isEnhancing }: { design: NewDesign; isEnhancing: 
           rows={3}
           value={brandDescription}
           placeholder="What the brand does, who it serves, its tone."
-          onChange={({ target }) => changeDesign({ brandDescription: target.value })}
+          onChange={({ target }) => form.change({ brandDescription: target.value })}
         />
       </Field>
       <Field label="Brand vision and future">
@@ -186,7 +195,7 @@ function BrandFields({ design, isEnhancing }: { design: NewDesign; isEnhancing: 
           rows={3}
           value={brandVision}
           placeholder="Where the brand is headed, and the feeling the site should convey. Growth plans, new markets, repositioning."
-          onChange={({ target }) => changeDesign({ brandVision: target.value })}
+          onChange={({ target }) => form.change({ brandVision: target.value })}
         />
       </Field>
     </section>

@@ -81,7 +81,8 @@ export function useRedirectMap(): RedirectMap {
   return { ...value, ...useKeptState(work, (state) => state) };
 }
 
-const PASTED = "pasted";
+/** The name of what came without a file. */
+export const PASTED = "pasted";
 const READING = "redirect map";
 export const useIsReading = () => useIsUnderWay(READING);
 

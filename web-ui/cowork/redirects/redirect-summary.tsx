@@ -5,7 +5,7 @@ import { Failure } from "../../kit/failure.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { startWork } from "../start-work.js";
-import { type MapAnalysis, type MapFile, withLongestFirst } from "./redirect-map.js";
+import { type MapAnalysis, type MapFile, PASTED, withLongestFirst } from "./redirect-map.js";
 
 const SHOWN_CHARACTERS = 60;
 const SHOWN_ISSUES = 60;
@@ -51,7 +51,8 @@ export function MapChecks({ files, siteUrl, onStarted }: MapChecksProps) {
   const input = { ...withLongestFirst(files), siteUrl };
   const check = () =>
     onceAtATime(CHECK, async () => {
-      const label = files.map(({ name }) => name).join(", ");
+      // Pasted maps would all be called the same; without a name the run is known by the number of its rules.
+      const label = files.flatMap(({ name }) => (name === PASTED ? [] : [name])).join(", ");
       const hasStarted = await startWork({
         begin: () => server.seo.startDestinationCheck.mutate({ ...input, label }, longCall),
         startedText: "Checking destinations. It is in the rail on the left — open it any time.",

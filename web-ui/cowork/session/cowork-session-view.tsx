@@ -71,6 +71,7 @@ function LinkedSession({
         </SessionHeader>
         <SessionBanner
           session={session}
+          refusal={item.error}
           // For this question, and not as the view that the user likes.
           onShowTerminal={view === "terminal" ? undefined : () => setView("terminal")}
         />

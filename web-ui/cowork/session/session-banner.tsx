@@ -11,18 +11,21 @@ import type { CoworkSession } from "./use-cowork-session.js";
 
 interface SessionBannerProps {
   session: CoworkSession;
+  /** Why its first start was refused. */
+  refusal: string | undefined;
   /** Missing where it is on screen. */
   onShowTerminal: (() => void) | undefined;
 }
 
 /** What keeps the agent from hearing the user. */
-export function SessionBanner({ session, onShowTerminal }: SessionBannerProps) {
+export function SessionBanner({ session, refusal, onShowTerminal }: SessionBannerProps) {
   const { card, status, reader } = session;
   const isResuming = useIsResumingChat(card.cardId);
   const hasSaidNothing = useKeptState(reader.transcript, ({ isRead, turns }) => isRead && turns.length === 0);
   if (session.isDeleted) {
     return <Notice>This chat's card was deleted from its board, and the conversation with it.</Notice>;
   }
+  const reason = hasSaidNothing && (status?.lastLine || refusal);
   if (isPaused(status) && !isResuming) {
     return (
       <Notice
@@ -32,8 +35,8 @@ export function SessionBanner({ session, onShowTerminal }: SessionBannerProps) {
           </Button>
         }
       >
-        {hasSaidNothing && status?.lastLine ? (
-          `Claude did not start: ${status.lastLine}`
+        {reason ? (
+          `Claude did not start: ${reason}`
         ) : status?.status === "completed" ? (
           "This chat is finished. Resume it to go on."
         ) : (

@@ -1,5 +1,6 @@
 import { getQueryKey } from "@trpc/react-query";
 import { type LinkedCard, linkedCard } from "../../../common/cowork/linked-card.js";
+import { isClosed } from "../../../common/records/columns.js";
 import { queryClient, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import type { CoworkItem } from "./cowork-items.js";
 import { type CoworkStatus, coworkItemStatus } from "./cowork-status.js";
@@ -30,7 +31,10 @@ export function statusOfItem(
   statuses: CardStatuses,
 ): CoworkStatus {
   const cardId = linkedCard(item.links)?.cardId;
-  return coworkItemStatus(item, cardId && Object.hasOwn(statuses, cardId) ? statuses[cardId] : null);
+  const card = cardId && Object.hasOwn(statuses, cardId) ? statuses[cardId] : null;
+  // The first start was refused, and somebody has made up for it since.
+  const hasBegun = item.status === "failed" && card && (card.sessionState || isClosed(card.columnId));
+  return coworkItemStatus(hasBegun ? { ...item, status: "handed-off" } : item, card);
 }
 
 /** The oldest item's first: a new item then changes the last portion alone. */

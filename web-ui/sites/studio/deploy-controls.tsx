@@ -100,9 +100,11 @@ function OpenCardButton({
   );
 }
 
+const NO_SITES = "No sites in the registry. Add one in Settings → Connections → WordPress.";
+
 function emptyChoice(sites: { data?: readonly unknown[] | undefined; isPending: boolean; error: unknown }) {
   if (sites.isPending) return "Loading sites…";
-  return sites.data?.length ? "Choose a site" : emptyListText(sites, "No sites in the registry");
+  return sites.data?.length ? "Choose a site" : emptyListText(sites, NO_SITES);
 }
 
 function StatusText({ tone, text, link }: DeployStatus) {

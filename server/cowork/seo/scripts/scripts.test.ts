@@ -185,17 +185,19 @@ it("tells pages that need new text from those that only need indexing", async ()
     "/thin": product("<p>A lamp.</p>"),
     "/guide": `<title>Lamps</title><body class="single-post"><main><p>${words(250)}</p><div class="product">Lamp</div></main>`,
     "/plain": `<title>Blue lamp</title><meta property="og:type" content="product"><main><h1>Blue lamp</h1>${words(90)}</main>`,
+    "/form": `<title>Lamps</title><form><label>${words(300)}</label><p>${words(250)}</p></form>`,
+    "/fields": `<title>Lamps</title><form><label>${words(300)}</label><button>${words(300)}</button></form>`,
     "/empty": "<title>Blue lamp</title><body class=product><h1>Blue lamp</h1>",
     "/drips": dripping,
   });
-  const urls = ["/good", "/thin", "/empty", "/drips", "/none", "/guide", "/plain"].map(
+  const urls = ["/good", "/thin", "/empty", "/drips", "/none", "/guide", "/plain", "/form", "/fields"].map(
     (path) => `${site.url}${path}`,
   );
   const { rows, unmeasured, error } = await runClassifyPages(urls);
   expect(error).toBeUndefined();
-  expect(rows.map(({ track }) => track)).toEqual(["B", "A", "A", "ERR", "ERR", "B", "B"]);
+  expect(rows.map(({ track }) => track)).toEqual(["B", "A", "A", "ERR", "ERR", "B", "B", "B", "A"]);
   expect(rows[4]?.reason).toBe("answered 404");
-  expect(unmeasured).toBe(1);
+  expect(unmeasured).toBe(2);
 });
 
 it("estimates how long the pages take that are asked again", () => {

@@ -11,7 +11,9 @@ import shared
 PAGE_LIMIT = 10
 MOST_BYTES = 2 * 1024 * 1024
 COLUMNS = ["url", "track", "reason", "desc_words", "voice", "boiler", "meta_bug", "title"]
-SKIPPED = {"script", "style", "noscript", "template", "svg", "nav", "header", "footer", "aside", "form", "select"}
+SKIPPED = {"script", "style", "noscript", "template", "svg", "nav", "header", "footer", "aside"}
+# Some shops have the whole page in one form.
+SKIPPED |= {"label", "legend", "button", "textarea", "select", "datalist"}
 VOID = {"area", "base", "br", "col", "embed", "hr", "img", "input", "link", "meta", "source", "track", "wbr"}
 DESCRIPTION = re.compile(r"description|tab-desc", re.I)
 # Guides and lists show products too, so only what the page says of itself counts.
