@@ -1,7 +1,7 @@
+import { listed } from "../../../common/listed.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { server } from "../../kit/rpc.js";
 import { refusalCode } from "../../shell/refusal.js";
-import { listed } from "../model/texts.js";
 import type { WorkspaceController } from "../workspace/controller.js";
 
 /** A session's editors. Git reads the disk, and knows nothing of what they haven't saved. */

@@ -1,9 +1,9 @@
+import { listed } from "../../../common/listed.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { server } from "../../kit/rpc.js";
 import { KeptState } from "../../shell/kept-state.js";
 import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
-import { listed } from "../model/texts.js";
 import {
   MAX_SHELL_NAME,
   nextShellNumber,

@@ -52,8 +52,3 @@ export function hostOfUrl(url: string): string {
     return url;
   }
 }
-
-/** As in "a, b and c". */
-export function listed(words: readonly string[]): string {
-  return [words.slice(0, -1).join(", "), ...words.slice(-1)].filter(Boolean).join(" and ");
-}

@@ -1,3 +1,4 @@
+import { listed } from "../../../../common/listed.js";
 import { withoutEnd } from "../../../../common/without-end.js";
 import { findCircles, nextRules } from "./circles.js";
 import type { RedirectRule } from "./rule.js";
@@ -96,7 +97,7 @@ export function circlesOf(rules: readonly RedirectRule[], findings: readonly Red
 }
 
 function circleSentence(circle: readonly string[]): string {
-  return `${circle.slice(0, -1).join(", ")} and ${circle.at(-1)} lead to each other.`;
+  return `${listed(circle)} lead to each other.`;
 }
 
 function finding(kind: FindingKind, source: string, evidence: string, suggestion?: string): RedirectFinding {

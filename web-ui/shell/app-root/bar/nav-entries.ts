@@ -48,9 +48,3 @@ export function splitNavEntries(
     more: entries.filter((entry) => placementOf(entry, layout) === "more"),
   };
 }
-
-/** "Focus, Lab and Settings". */
-export function joinLabels(labels: readonly string[]): string {
-  const last = labels.at(-1) ?? "";
-  return labels.length < 2 ? last : `${labels.slice(0, -1).join(", ")} and ${last}`;
-}

@@ -1,7 +1,8 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { listed } from "../../../../common/listed.js";
 import { countWaiting } from "../../cowork/waiting-work.js";
 import { formatNavCount } from "../../nav-count-badge.js";
-import { currentEntry, joinLabels, navEntries, splitNavEntries } from "./nav-entries.js";
+import { currentEntry, navEntries, splitNavEntries } from "./nav-entries.js";
 import { readNavLayout, resetNavLayout, setNavPlacement } from "./nav-layout.js";
 import { splitFolder } from "./split-folder.js";
 
@@ -97,8 +98,8 @@ describe("texts of the bar", () => {
     expect(formatNavCount(count)).toBe(text);
   });
 
-  it("joinLabels reads like a sentence", () => {
-    expect([[], ["Lab"], ["Lab", "Sites"], ["Focus", "Lab", "Settings"]].map(joinLabels)).toEqual([
+  it("labels read like a sentence", () => {
+    expect([[], ["Lab"], ["Lab", "Sites"], ["Focus", "Lab", "Settings"]].map(listed)).toEqual([
       "",
       "Lab",
       "Lab and Sites",

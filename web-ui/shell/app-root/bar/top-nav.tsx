@@ -1,4 +1,5 @@
 import { useRef } from "react";
+import { listed } from "../../../../common/listed.js";
 import { Button } from "../../../kit/button.js";
 import { classNames } from "../../../kit/class-names.js";
 import { DropdownMenu } from "../../../kit/dropdown-menu.js";
@@ -6,7 +7,7 @@ import { useWrapped } from "../../../kit/use-wrapped.js";
 import { formatNavCount, NavCountBadge } from "../../nav-count-badge.js";
 import { useFeatures } from "../../use-features.js";
 import type { AttentionCounts, TopNavProps } from "../frame.js";
-import { currentEntry, joinLabels, type NavEntry, navEntries, splitNavEntries } from "./nav-entries.js";
+import { currentEntry, type NavEntry, navEntries, splitNavEntries } from "./nav-entries.js";
 import { useNavLayout } from "./nav-layout.js";
 import { OrganizationPicker } from "./organization-picker.js";
 import { SkerrowBadge } from "./skerrow-badge.js";
@@ -69,13 +70,13 @@ interface MoreMenuProps extends Pick<TopNavProps, "counts" | "slug"> {
 
 function MoreMenu({ entries, current, counts, slug, onOpen }: MoreMenuProps) {
   const waiting = entries.filter((entry) => formatNavCount(countOf(counts, entry)) !== null);
-  const waitingText = `${joinLabels(waiting.map(({ label }) => label))} waiting`;
+  const waitingText = `${listed(waiting.map(({ label }) => label))} waiting`;
   return (
     <DropdownMenu
       align="right"
       triggerVariant="ghost"
       triggerClassName="px-2!"
-      triggerTitle={joinLabels(entries.map(({ label }) => label))}
+      triggerTitle={listed(entries.map(({ label }) => label))}
       trigger={
         <>
           <EntryLabel isCurrent={entries.some(({ key }) => key === current)}>More</EntryLabel>
