@@ -1,13 +1,22 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { escapeHtml } from "../common/escape-html.js";
 import { isObject } from "../common/json.js";
+import { openWithSystem, startLinkProgram } from "../server/api/machine/config/open-link.js";
 import { ServerOwnershipError } from "../server/boot/ownership.js";
 import { errorMessage } from "../server/lib/log.js";
-import { getDesktopLogPath } from "../server/store/paths.js";
+import { browserFolder } from "../server/lib/process/browser-folder.js";
+import { findAgentOnPath } from "../server/lib/process/find-program.js";
+import { getDataDir, getDesktopLogPath } from "../server/store/paths.js";
 import { desktopLog } from "./log.js";
-import { NoWindowError } from "./platform/browser/browser.js";
+import { hasDisplay, NoWindowError } from "./platform/browser/browser.js";
 import { okBox } from "./platform/message-box.js";
+import { ownPageHtml } from "./platform/own-page.js";
 import type { MessageBox } from "./platform/types.js";
 import { gracefulExit } from "./quit.js";
 import type { Shell } from "./shell.js";
+
+const OPENING_MS = 1_000;
 
 export function fatalBox(error: unknown): MessageBox {
   if (error instanceof ServerOwnershipError) {
@@ -30,6 +39,7 @@ export async function showFatal(shell: Shell, error: unknown): Promise<void> {
     // There is nothing to draw a box with.
     desktopLog(error.message);
     process.stderr.write(`${error.message}\n`);
+    if (hasDisplay()) await showWithoutWindow(error.message).catch(() => undefined);
     return gracefulExit(shell, 1);
   }
   desktopLog(`fatal: ${stackOf(error)}`);
@@ -43,6 +53,20 @@ export async function showFatal(shell: Shell, error: unknown): Promise<void> {
     desktopLog(errorMessage(boxError));
   }
   await gracefulExit(shell, 1);
+}
+
+/** Who has double-clicked on us sees no terminal. Another browser, which can't be our window, can still show a page. */
+async function showWithoutWindow(sentence: string): Promise<void> {
+  // One from a snap reads only what lies in its own folder.
+  const folder = browserFolder(findAgentOnPath("firefox"), getDataDir());
+  const path = join(folder, "no-window.html");
+  const body = `<main><h1>${escapeHtml(sentence)}</h1></main>`;
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await writeFile(
+    path,
+    ownPageHtml({ title: "Plenara", style: "body { padding: 2rem; }", body, script: "" }),
+  );
+  await startLinkProgram(openWithSystem(path, process.platform), OPENING_MS);
 }
 
 export function stackOf(error: unknown): string {

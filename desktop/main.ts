@@ -4,17 +4,19 @@ import { leaveNpmEnvironment } from "../server/boot/user-environment.js";
 import { errorMessage } from "../server/lib/log.js";
 import { browserFolder } from "../server/lib/process/browser-folder.js";
 import { findChrome } from "../server/lib/process/find-chrome.js";
+import { isPackagedBuild } from "../server/lib/program.js";
 import { loadConfig } from "../server/store/config.js";
-import { getDataDir, getDesktopBrowserDir } from "../server/store/paths.js";
+import { getDataDir, getDesktopBrowserDir, getDesktopWindowPath } from "../server/store/paths.js";
 import { showFatal, stackOf } from "./fatal.js";
 import { desktopLog } from "./log.js";
+import { placeFile } from "./platform/browser/window-place.js";
 import { createPlatform } from "./platform/index.js";
 import { takeInstanceLock } from "./platform/instance-lock.js";
-import type { Platform } from "./platform/types.js";
 import { quit } from "./quit.js";
 import { createShell } from "./shell.js";
 import { portsFrom } from "./start/probes.js";
 import { startDesktop } from "./start/start-desktop.js";
+import { startNewVersion } from "./update/first-start.js";
 import { createUpdater } from "./update/updater.js";
 
 surviveClosedOutputs();
@@ -27,22 +29,31 @@ main().catch((error: unknown) => {
 });
 
 async function main(): Promise<void> {
-  let platform: Platform | null = null;
-  const lock = await takeInstanceLock(getDataDir(), () => void platform?.bringToFront());
+  const start = isPackagedBuild() ? await startNewVersion({ log: desktopLog }) : null;
+  if (start && "exitCode" in start) process.exit(start.exitCode);
+
+  let startedAgain: () => void = () => undefined;
+  const lock = await takeInstanceLock(getDataDir(), () => startedAgain());
   // The other instance shows its window.
   if (!lock) process.exit(0);
 
   const endProcess = (code: number) => process.exit(code);
   const executable = findChrome();
-  platform = createPlatform({
+  const platform = createPlatform({
     executable,
     profileDir: browserFolder(executable, getDesktopBrowserDir()),
     getPorts: possiblePorts,
+    place: placeFile(getDesktopWindowPath()),
     updater: createUpdater({ log: desktopLog, endProcess }),
     endProcess,
     log: desktopLog,
   });
   const shell = createShell(platform, lock);
+  shell.failedUpdate = start?.failedVersion ?? null;
+  startedAgain = () => {
+    void platform.bringToFront();
+    shell.startedAgain();
+  };
   platform.onQuit(() => void quit(shell));
   platform.onAllWindowsClosed(() => {
     if (!shell.isRestarting) void quit(shell);

@@ -7,7 +7,8 @@ import { ROOT, run } from "./run.mjs";
 /** Packages with programs of their own, which lie beside the bundle. */
 const BESIDE_THE_BUNDLE = join("node_modules", "@lydell");
 
-const STARTERS = { plenara: "cli.js", "plenara-desktop": "desktop.js" };
+const DESKTOP = "desktop.js";
+const STARTERS = { plenara: "cli.js", "plenara-desktop": DESKTOP };
 
 /**
  * Writes an installed build into a folder: program, page, resources, its own Node.js and a starter for each program.
@@ -42,23 +43,30 @@ function writeStarters(folder) {
   }
 }
 
+/** The version before starts a new one, as long as that has not shown that it works, and comes back where it fails. */
+const WATCHED_START = `if [ -e "$before/dist/desktop.js" ]; then current=$before; fi
+`;
+const WATCHED_START_ON_WINDOWS = `if exist "%before%\\dist\\desktop.js" set "current=%before%"\r
+`;
+
 const starter = (program) => `#!/bin/sh
 # Starts the version that "current" names: the newest that an update, or a person, has put here.
 root=$(dirname "$(dirname "$(readlink -f "$0")")")
 current=$(dirname "$root")/current
+before=$(dirname "$root")/before
 if [ ! -e "$root/.started" ] || [ ! -e "$current/dist/cli.js" ]; then
-  { : > "$root/.started" && ln -sfn "$(basename "$root")" "$current"; } 2>/dev/null || current=$root
+  { : > "$root/.started" && ln -sfn "$(basename "$root")" "$current" && rm -f "$before"; } 2>/dev/null || current=$root
 fi
-exec "$current/node/bin/node" "$current/dist/${program}" "$@"
+${program === DESKTOP ? WATCHED_START : ""}exec "$current/node/bin/node" "$current/dist/${program}" "$@"
 `;
 
 const windowsStarter = (program) => `@echo off\r
 setlocal\r
 for %%I in ("%~dp0..") do set "root=%%~fI"\r
-for %%I in ("%root%\\..") do set "current=%%~fI\\current"\r
+for %%I in ("%root%\\..") do set "current=%%~fI\\current"& set "before=%%~fI\\before"\r
 if not exist "%current%\\dist\\cli.js" mklink /J "%current%" "%root%" >nul 2>&1\r
 if not exist "%current%\\dist\\cli.js" set "current=%root%"\r
-"%current%\\node\\bin\\node.exe" "%current%\\dist\\${program}" %*\r
+${program === DESKTOP ? WATCHED_START_ON_WINDOWS : ""}"%current%\\node\\bin\\node.exe" "%current%\\dist\\${program}" %*\r
 `;
 
 /** Packs the folder, and signs what a feed says of it. Both files together are the feed. */

@@ -1,9 +1,12 @@
+import { wait } from "../../server/lib/wait.js";
 import { type Browser, createBrowser, NoWindowError } from "./browser/browser.js";
+import type { Overlay } from "./browser/overlay.js";
 import { prepareProfile } from "./browser/prepare-profile.js";
 import { type BrowserWindow, type BrowserWindowOptions, openBrowserWindow } from "./browser/window.js";
-import { BOX_WIDTH, boxHeight, buttonCall, messageBoxHtml } from "./message-box.js";
+import type { PlaceFile } from "./browser/window-place.js";
+import { BOX_WIDTH, boxHeight, buttonCall, messageBoxHtml, messageOverlay } from "./message-box.js";
 import { dataUrl } from "./own-page.js";
-import type { AppMenu, DesktopWindow, Platform, Updater, WindowOptions } from "./types.js";
+import type { AppMenu, Platform, Updater, WindowOptions } from "./types.js";
 import { createWindowMenu } from "./window-menu.js";
 
 export interface PlatformOptions {
@@ -12,19 +15,23 @@ export interface PlatformOptions {
   profileDir: string;
   /** The ports on which the application's pages may be served. Asked when the browser starts. */
   getPorts(): Promise<readonly number[]>;
+  /** Where the application's window was left. */
+  place: PlaceFile;
   updater: Updater & { putInPlace(): void };
   endProcess(code: number): void;
   log(line: string): void;
 }
+
+const SHOW_AGAIN_MS = 1_000;
 
 const NO_BROWSER =
   "Plenara needs Chrome or Chromium to open its window, and found neither. Install one, or name it in PLENARA_BROWSER.";
 
 /** Windows, boxes and menu of the application, drawn by the browser of this machine. */
 export function createPlatform(options: PlatformOptions): Platform {
-  const { executable, profileDir, getPorts, updater, endProcess, log } = options;
+  const { executable, profileDir, getPorts, place, updater, endProcess, log } = options;
   const windows = new Set<BrowserWindow>();
-  /** Boxes and menus, which go with the application's window. */
+  /** Boxes, which go with the application's window. */
   const beside = new Set<BrowserWindow>();
   /** A window that opens while all are closed has to go as well. */
   let opening: Promise<unknown> = Promise.resolve();
@@ -32,7 +39,7 @@ export function createPlatform(options: PlatformOptions): Platform {
   let menus: readonly AppMenu[] | null = null;
   let allClosed: () => void = () => undefined;
   let quit: () => void = () => undefined;
-  const menu = createWindowMenu({ open: openBeside, quit: () => quit() });
+  const menu = createWindowMenu({ quit: () => quit() });
 
   async function startBrowser(): Promise<Browser> {
     if (!executable) throw new NoWindowError(NO_BROWSER);
@@ -49,9 +56,9 @@ export function createPlatform(options: PlatformOptions): Platform {
     const window = await open({
       ...windowOptions,
       // One with a bridge is small and stands for itself, as the sign-in does.
-      place: windowOptions.bridge && "middle",
+      place: windowOptions.bridge ? "middle" : place,
       returns: true,
-      onMenuKey: () => void (menus && menu.show(menus, window)),
+      onMenuKey: () => menus && menu.show(menus, window),
     });
     windows.add(window);
     void window.closed.then(() => hasClosed(window));
@@ -73,6 +80,16 @@ export function createPlatform(options: PlatformOptions): Platform {
     windows.delete(window);
     await closeBeside();
     if (windows.size === 0) allClosed();
+  }
+
+  /** A page that was reloaded has lost what lay over it. */
+  async function showWithin(window: BrowserWindow, overlay: Overlay): Promise<number | null> {
+    while (windows.has(window)) {
+      const answer = await window.show(overlay).catch(() => undefined);
+      if (answer !== undefined) return answer;
+      await wait(SHOW_AGAIN_MS, { unref: true });
+    }
+    return null;
   }
 
   return {
@@ -106,8 +123,10 @@ export function createPlatform(options: PlatformOptions): Platform {
     },
 
     async showBox(box, over = null) {
+      const window = [...windows].find((window) => window === over);
+      if (window && box.isUnasked) return (await showWithin(window, messageOverlay(box))) ?? box.dismissed;
       const size = { width: BOX_WIDTH, height: boxHeight(box) };
-      const place = await placeOver(over, size);
+      const place = await placeOver(window, size);
       let answer: (button: number) => void = () => undefined;
       const answered = new Promise<number>((resolve) => {
         answer = resolve;
@@ -115,10 +134,10 @@ export function createPlatform(options: PlatformOptions): Platform {
       const calls = Object.fromEntries(
         box.buttons.map((_, index) => [buttonCall(index), async () => answer(index)]),
       );
-      const window = await openBeside({ ...size, place, bridge: { name: "box", calls } });
-      await window.load(dataUrl(messageBoxHtml(box)));
-      const button = await Promise.race([answered, window.closed.then(() => box.dismissed)]);
-      await window.close({ isUnasked: true });
+      const own = await openBeside({ ...size, place, bridge: { name: "box", calls } });
+      await own.load(dataUrl(messageBoxHtml(box)));
+      const button = await Promise.race([answered, own.closed.then(() => box.dismissed)]);
+      await own.close({ isUnasked: true });
       return button;
     },
 
@@ -128,8 +147,8 @@ export function createPlatform(options: PlatformOptions): Platform {
     },
   };
 
-  async function placeOver(over: DesktopWindow | null, { width, height }: { width: number; height: number }) {
-    const window = [...windows].find((window) => window === over);
+  async function placeOver(window: BrowserWindow | undefined, size: { width: number; height: number }) {
+    const { width, height } = size;
     const bounds = await window?.bounds().catch(() => null);
     if (!bounds) return "middle" as const;
     return {

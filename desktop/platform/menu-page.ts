@@ -1,5 +1,6 @@
 import { escapeHtml } from "../../common/escape-html.js";
-import { ownPageHtml } from "./own-page.js";
+import type { Overlay } from "./browser/overlay.js";
+import { OVERLAY_STYLE, OWN_LOOK } from "./own-page.js";
 import type { AppMenu, MenuItem, MenuRole } from "./types.js";
 
 /** The roles that a window of this platform can play. Those of a system's own menu bar are left out. */
@@ -23,8 +24,21 @@ const STANDARD = new Map<string, { label: string; roles: readonly (MenuRole | nu
   ["windowMenu", { label: "Window", roles: ["minimize", "close"] }],
 ]);
 
+/** What the browser does for the same keys. */
+const KEYS: Partial<Record<MenuRole, string>> = {
+  undo: "Ctrl+Z",
+  redo: "Ctrl+Shift+Z",
+  cut: "Ctrl+X",
+  copy: "Ctrl+C",
+  paste: "Ctrl+V",
+  selectAll: "Ctrl+A",
+  reload: "Ctrl+R",
+  close: "Ctrl+W",
+};
+
 export interface MenuEntry {
   label: string;
+  keys?: string;
   run: { role: MenuRole } | { click(): void };
 }
 
@@ -48,7 +62,12 @@ function entryOf(item: MenuItem): MenuEntry | null | undefined {
   if (item.type === "separator") return null;
   if (item.type === "item") return { label: item.label, run: item };
   const label = LABELS[item.role];
-  return label ? { label, run: { role: item.role } } : undefined;
+  return label ? { label, keys: keysOf(item.role), run: { role: item.role } } : undefined;
+}
+
+function keysOf(role: MenuRole, platform = process.platform): string | undefined {
+  const keys = KEYS[role];
+  return platform === "darwin" ? keys?.replace("Ctrl+", "⌘").replace("Shift+", "⇧") : keys;
 }
 
 function withoutLooseEnds(entries: (MenuEntry | null | undefined)[]): (MenuEntry | null)[] {
@@ -59,63 +78,29 @@ function withoutLooseEnds(entries: (MenuEntry | null | undefined)[]): (MenuEntry
   });
 }
 
-export const MENU_WIDTH = 300;
-const ROW_HEIGHT = 28;
-const HEADING_HEIGHT = 24;
-/** Some systems take the title bar from the page's room. */
-const FRAME_HEIGHT = 50;
-
-export function menuHeight(sections: readonly MenuSection[]): number {
-  const rows = sections.map(({ entries }) => HEADING_HEIGHT + entries.length * ROW_HEIGHT);
-  return FRAME_HEIGHT + rows.reduce((sum, height) => sum + height, 0);
-}
-
-export const entryCall = (index: number) => `choose${index}`;
-
-const STYLE = `
-body { padding: 0.375rem; user-select: none; }
+const STYLE = `${OWN_LOOK}${OVERLAY_STYLE}
+main { left: 1rem; top: 3.5rem; min-width: 16rem; padding: 0.375rem; user-select: none; }
 h2 { font-size: 0.75rem; color: var(--quiet); margin: 0.5rem 0.625rem 0.125rem; }
-button { display: block; width: 100%; text-align: left; border: 0; background: none; padding: 0.1875rem 0.625rem; }
-button:focus { background: var(--accent); color: #fff; outline: none; }
+button { display: flex; justify-content: space-between; gap: 2rem; width: 100%; text-align: left; border: 0; background: none; padding: 0.1875rem 0.625rem; }
+button:focus { background: var(--accent); color: var(--on-accent); outline: none; }
+kbd { font: inherit; opacity: 0.65; }
 hr { border: 0; border-top: 1px solid var(--line); margin: 0.375rem 0.625rem; }
-@media (prefers-color-scheme: dark) { button:focus { color: #10131f; } }
 `;
 
-export function menuHtml(sections: readonly MenuSection[]): string {
-  let index = 0;
+export function menuOverlay(sections: readonly MenuSection[]): Overlay {
   const rows = sections.map(({ label, entries }) => {
-    const items = entries.map((entry) =>
-      entry
-        ? `<button role="menuitem" data-call="${entryCall(index++)}">${escapeHtml(entry.label)}</button>`
-        : '<hr role="separator">',
-    );
+    const items = entries.map((entry) => (entry ? buttonOf(entry) : '<hr role="separator">'));
     return `<section role="group" aria-label="${escapeHtml(label)}"><h2>${escapeHtml(label)}</h2>${items.join("")}</section>`;
   });
-  return ownPageHtml({
-    title: "Plenara Menu",
+  return {
+    html: `<main role="menu" aria-label="Plenara">${rows.join("")}</main>`,
     style: STYLE,
-    body: `<main role="menu" aria-label="Plenara">${rows.join("\n")}</main>`,
-    script: `
-const items = [...document.querySelectorAll("button")];
-const focus = (at) => items.at(at % items.length)?.focus();
-for (const item of items) {
-  item.addEventListener("click", () => menu[item.dataset.call]());
-  item.addEventListener("pointerenter", () => item.focus());
+    isMenu: true,
+  };
 }
-focus(0);
-addEventListener("keydown", (event) => {
-  const at = items.indexOf(document.activeElement);
-  const next = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: -1 }[event.key];
-  if (next !== undefined) { event.preventDefault(); focus(next); }
-  if (event.key === "Escape") menu.leave();
-  if (event.key.length === 1 && event.key !== " ") {
-    const rest = [...items.slice(at + 1), ...items.slice(0, at + 1)];
-    rest.find((item) => item.textContent.toLowerCase().startsWith(event.key.toLowerCase()))?.focus();
-  }
-});
-let isAlt = false;
-addEventListener("keydown", ({ key }) => { isAlt = key === "Alt"; });
-addEventListener("keyup", ({ key }) => { if (key === "Alt" && isAlt) menu.leave(); });
-addEventListener("blur", () => menu.leave());`,
-  });
+
+function buttonOf({ label, keys }: MenuEntry): string {
+  const shown = keys ? `<kbd aria-hidden="true">${keys}</kbd>` : "";
+  const spoken = keys ? ` aria-keyshortcuts="${keys}"` : "";
+  return `<button role="menuitem"${spoken}><span>${escapeHtml(label)}</span>${shown}</button>`;
 }

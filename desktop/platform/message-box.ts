@@ -1,5 +1,6 @@
 import { escapeHtml } from "../../common/escape-html.js";
-import { ownPageHtml } from "./own-page.js";
+import type { Overlay } from "./browser/overlay.js";
+import { OVERLAY_STYLE, OWN_LOOK, ownPageHtml } from "./own-page.js";
 import type { MessageBox } from "./types.js";
 
 export const BOX_WIDTH = 480;
@@ -29,7 +30,7 @@ export const okBox = (box: Pick<MessageBox, "kind" | "title" | "message" | "deta
 });
 
 const STYLE = `
-main { min-height: 100%; padding: 1.5rem; display: flex; flex-direction: column; gap: 0.75rem; }
+main { padding: 1.5rem; display: flex; flex-direction: column; gap: 0.75rem; }
 p { color: var(--quiet); white-space: pre-wrap; overflow-wrap: anywhere; }
 h1 { overflow-wrap: anywhere; }
 /* A message of several sentences is no heading. */
@@ -37,20 +38,37 @@ h1:has(+ p:empty) { font-size: 0.9375rem; font-weight: 400; line-height: 1.5; }
 footer { margin-top: auto; padding-top: 0.75rem; display: flex; justify-content: flex-end; gap: 0.5rem; }
 `;
 
-export function messageBoxHtml(box: MessageBox): string {
+function bodyOf(box: MessageBox, { title = "", isChosen = false }): string {
   const buttons = box.buttons.map((label, index) => {
     const isDefault = index === box.defaultButton;
-    return `<button${isDefault ? ' class="first" autofocus' : ""} data-call="${buttonCall(index)}">${escapeHtml(label)}</button>`;
+    const first = isDefault ? ` class="first"${isChosen ? " autofocus" : ""}` : "";
+    return `<button${first} data-call="${buttonCall(index)}">${escapeHtml(label)}</button>`;
   });
   const role = box.kind === "question" || box.kind === "info" ? "dialog" : "alertdialog";
-  return ownPageHtml({
-    title: box.title,
-    style: STYLE,
-    body: `<main role="${role}" aria-labelledby="message" aria-describedby="detail">
-<h1 id="message">${escapeHtml(box.message)}</h1>
+  return `<main role="${role}" aria-labelledby="message" aria-describedby="detail">
+${title}<h1 id="message">${escapeHtml(box.message)}</h1>
 <p id="detail">${escapeHtml(box.detail ?? "")}</p>
 <footer>${buttons.join("\n")}</footer>
-</main>`,
+</main>`;
+}
+
+const OVERLAY_PLACE = `
+main { left: 50%; top: 30%; translate: -50% -30%; width: ${BOX_WIDTH / 16}rem; }
+.title { font-size: 0.8125rem; }
+`;
+
+/** For a question that comes by itself: no button is chosen. */
+export const messageOverlay = (box: MessageBox): Overlay => ({
+  html: bodyOf(box, { title: `<p class="title">${escapeHtml(box.title)}</p>` }),
+  style: `${OWN_LOOK}${OVERLAY_STYLE}${STYLE}${OVERLAY_PLACE}`,
+  isMenu: false,
+});
+
+export function messageBoxHtml(box: MessageBox): string {
+  return ownPageHtml({
+    title: box.title,
+    style: `${STYLE}main { min-height: 100%; }`,
+    body: bodyOf(box, { isChosen: true }),
     script: `
 const buttons = [...document.querySelectorAll("button")];
 for (const button of buttons) button.addEventListener("click", () => box[button.dataset.call]());

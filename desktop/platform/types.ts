@@ -33,6 +33,11 @@ export interface MessageBox {
   defaultButton: number;
   /** The answer of whoever closes the box. */
   dismissed: number;
+  /**
+   * It comes by itself, while its user may be typing. So it lies in the window that it is shown over, waits until that is
+   * quiet, and no button is chosen before somebody does.
+   */
+  isUnasked?: boolean;
 }
 
 /** What the platform knows to do by itself. */

@@ -1,40 +1,13 @@
-import type { BrowserWindow, BrowserWindowOptions } from "./browser/window.js";
-import { entryCall, MENU_WIDTH, type MenuEntry, menuHeight, menuHtml, menuSections } from "./menu-page.js";
-import { dataUrl } from "./own-page.js";
+import type { BrowserWindow } from "./browser/window.js";
+import { menuOverlay, menuSections } from "./menu-page.js";
 import type { AppMenu, MenuRole } from "./types.js";
 
-interface WindowMenuOptions {
-  open(options: Pick<BrowserWindowOptions, "width" | "height" | "bridge" | "place">): Promise<BrowserWindow>;
-  quit(): void;
-}
-
-/** Where the page's own bar ends. */
-const BELOW_BAR = { left: 16, top: 56 };
-
-/** The menu in a small window of its own, since the browser has no menu bar for us. */
-export function createWindowMenu({ open, quit }: WindowMenuOptions) {
-  let isShown = false;
-
+/** The menu over the page, since the browser has no menu bar for us. */
+export function createWindowMenu({ quit }: { quit(): void }) {
   async function showMenu(menus: readonly AppMenu[], window: BrowserWindow): Promise<void> {
     const sections = menuSections(menus);
-    const entries = sections.flatMap((section) => section.entries).filter((entry) => entry !== null);
-    const { left, top } = await window.bounds();
-    let choose: (entry: MenuEntry | null) => void = () => undefined;
-    const chosen = new Promise<MenuEntry | null>((resolve) => {
-      choose = resolve;
-    });
-    const calls = Object.fromEntries(
-      entries.map((entry, index) => [entryCall(index), async () => choose(entry)]),
-    );
-    const menu = await open({
-      width: MENU_WIDTH,
-      height: menuHeight(sections),
-      place: { left: left + BELOW_BAR.left, top: top + BELOW_BAR.top },
-      bridge: { name: "menu", calls: { ...calls, leave: async () => choose(null) } },
-    });
-    await menu.load(dataUrl(menuHtml(sections)));
-    const entry = await Promise.race([chosen, menu.closed]);
-    await menu.close({ isUnasked: true });
+    const chosen = await window.show(menuOverlay(sections));
+    const entry = sections.flatMap(({ entries }) => entries.filter((entry) => entry !== null))[chosen ?? -1];
     if (!entry) return;
     if ("click" in entry.run) entry.run.click();
     else await play(entry.run.role, window);
@@ -50,25 +23,17 @@ export function createWindowMenu({ open, quit }: WindowMenuOptions) {
       case "reload":
         return void tab.send("Page.reload");
       case "minimize":
-        return window.setState("minimized");
+        return window.minimize();
       default:
-        // What the user marked is still marked; the page only has to have the focus again.
-        await tab.send("Page.bringToFront");
+        // What the user marked is still marked.
         await tab.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [role] });
     }
   }
 
   return {
-    async show(menus: readonly AppMenu[], window: BrowserWindow): Promise<void> {
-      if (isShown) return;
-      isShown = true;
-      try {
-        await showMenu(menus, window);
-      } catch {
-        // The window has gone meanwhile.
-      } finally {
-        isShown = false;
-      }
+    show(menus: readonly AppMenu[], window: BrowserWindow): void {
+      // The window, or its page, may go meanwhile.
+      showMenu(menus, window).catch(() => undefined);
     },
   };
 }

@@ -9,6 +9,7 @@ import { desktopLog } from "../log.js";
 import { dataUrl } from "../platform/own-page.js";
 import { quit } from "../quit.js";
 import type { Shell } from "../shell.js";
+import { windowSeen } from "../update/window-seen.js";
 import { openInBrowser } from "./open-url.js";
 import { signInPageHtml, signupUrl } from "./sign-in-page.js";
 
@@ -49,6 +50,7 @@ export async function openSignInWindow(
     },
   });
   await window.load(dataUrl(signInPageHtml(settings.baseUrl)));
+  windowSeen(shell, window);
 }
 
 async function signIn(settings: QuellanSettings): Promise<SignInAnswer> {

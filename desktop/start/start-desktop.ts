@@ -7,6 +7,7 @@ import { errorMessage } from "../../server/lib/log.js";
 import { isPackagedBuild } from "../../server/lib/program.js";
 import { wait } from "../../server/lib/wait.js";
 import { isConfigured, resolveQuellanSettings } from "../../server/store/cloud/quellan-settings.js";
+import { fatalBox } from "../fatal.js";
 import { desktopLog } from "../log.js";
 import { installAppMenu } from "../menu.js";
 import type { DesktopWindow } from "../platform/types.js";
@@ -15,7 +16,9 @@ import type { Shell } from "../shell.js";
 import { runSignInStep } from "../sign-in/sign-in-step.js";
 import { signOutFlow } from "../sign-in/sign-out.js";
 import { startUpdates } from "../update/start-updates.js";
+import { windowSeen } from "../update/window-seen.js";
 import { chooseServerMode, OLD_SERVER_LIMIT_MS } from "./choose-server-mode.js";
+import { probeOwnerHealth } from "./probes.js";
 
 const MAIN_WINDOW = { width: 1440, height: 900 };
 const LOOK_AGAIN_MS = 200;
@@ -38,8 +41,45 @@ export async function startDesktop(shell: Shell): Promise<void> {
   if (shell.isQuitting) return;
   await window.load(url);
   if (shell.isQuitting) return;
+  windowSeen(shell, window);
   installAppMenu(platform, signOutHandler(shell, config, window));
   startUpdates(shell, window);
+  shell.startedAgain = serverFinder(shell, window, url);
+}
+
+/**
+ * A joined server is replaced by nobody while it may come back. But who starts Plenara wants one that works, so what has
+ * ended is followed then.
+ */
+function serverFinder(shell: Shell, window: DesktopWindow, firstUrl: string): () => void {
+  let url = firstUrl;
+  let isLooking = false;
+
+  async function follow(): Promise<void> {
+    if ((await probeOwnerHealth(Number(new URL(url).port))) !== null) return;
+    desktopLog("the joined server has ended");
+    const found = await findServer(shell, await prepareProgram("", desktopLog), Promise.resolve());
+    if (shell.isQuitting) return;
+    // On the same address the page finds it by itself, and keeps what was typed.
+    if (found !== url) await window.load(found);
+    url = found;
+    startUpdates(shell, window);
+  }
+
+  async function look(): Promise<void> {
+    if (isLooking || shell.serverMode !== "join" || shell.isQuitting || shell.isRestarting) return;
+    isLooking = true;
+    try {
+      await follow();
+    } catch (error) {
+      desktopLog(`no server to join: ${errorMessage(error)}`);
+      await shell.platform.showBox(fatalBox(error), window).catch(() => undefined);
+    } finally {
+      isLooking = false;
+    }
+  }
+
+  return () => void look();
 }
 
 /** Gives the address of this machine's server, which this process becomes where there is none. */

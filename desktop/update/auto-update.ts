@@ -97,6 +97,7 @@ export function restartPrompt(
     buttons: ["Restart now", "Later"],
     defaultButton: RESTART_NOW,
     dismissed: 1,
+    isUnasked: true,
   };
 }
 

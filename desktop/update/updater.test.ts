@@ -16,16 +16,21 @@ import { join } from "node:path";
 import { describe, expect, it, onTestFinished } from "vitest";
 import { filePlace, freePort } from "../../test/bench/index.js";
 import { signedText } from "./feed.js";
+import { startNewVersion } from "./first-start.js";
+import { installationOf, putOnTrial } from "./installation.js";
 import { createUpdater } from "./updater.js";
 
 const keys = generateKeyPairSync("ed25519");
 const { platform, arch } = process;
 
-/** A build that only tells which version somebody started. */
-function makeBuild(home: string, version: string): string {
+/** A build that only tells its version, and which one somebody started. */
+function makeBuild(home: string, version: string, { cli = `console.log("${version}")`, desktop = "" } = {}) {
   const folder = join(home, `plenara-${version}`);
-  for (const name of ["dist", "bin"]) mkdirSync(join(folder, name), { recursive: true });
-  writeFileSync(join(folder, "dist", "cli.js"), "");
+  for (const name of ["dist", "bin", "node/bin"]) mkdirSync(join(folder, name), { recursive: true });
+  symlinkSync(process.execPath, join(folder, "node", "bin", "node"));
+  writeFileSync(join(folder, "package.json"), JSON.stringify({ version }));
+  writeFileSync(join(folder, "dist", "cli.js"), cli);
+  writeFileSync(join(folder, "dist", "desktop.js"), desktop);
   writeFileSync(join(folder, "bin", "plenara-desktop"), `#!/bin/sh\necho ${version} > "$PLENARA_MARK"\n`, {
     mode: 0o755,
   });
@@ -33,13 +38,13 @@ function makeBuild(home: string, version: string): string {
 }
 
 /** Version 1.0.0, and a feed that offers another one. */
-async function install(offered: string, { cutShort = false } = {}) {
+async function install(offered: string, { cutShort = false, cli = undefined as string | undefined } = {}) {
   const root = mkdtempSync(join(filePlace().tmpDir, "u-"));
   const home = join(root, "home");
   const running = makeBuild(home, "1.0.0");
   symlinkSync("plenara-1.0.0", join(home, "current"));
   const file = "next.tar.gz";
-  makeBuild(join(root, "feed"), offered);
+  makeBuild(join(root, "feed"), offered, { cli });
   execFileSync("tar", ["-czf", join(root, file), "-C", join(root, "feed"), `plenara-${offered}`]);
   const archive = readFileSync(join(root, file));
   const sha256 = createHash("sha256").update(archive).digest("hex");
@@ -83,7 +88,9 @@ describe("createUpdater", () => {
     expect(await updater.check()).toBeNull();
     updater.quitAndInstall();
     expect(current()).toBe(join(home, "plenara-2.0.0"));
-    await expect.poll(started).toBe("2.0.0");
+    // The version before starts it, and comes back where it fails.
+    await expect.poll(started).toBe("1.0.0");
+    expect(realpathSync(join(home, "before"))).toBe(join(home, "plenara-1.0.0"));
   });
 
   it("starts the old build again where the new one can't be put in place", async () => {
@@ -98,6 +105,23 @@ describe("createUpdater", () => {
 
   it("has no use for an older build", async () => {
     expect(await (await install("0.9.0")).updater.check()).toBeNull();
+  });
+
+  it("has no use for a build that failed here, nor for one whose program does not run", async () => {
+    const { home, updater, current } = await install("2.0.0");
+    await (await updater.check())?.download();
+    // Seen by an application with another data directory.
+    writeFileSync(join(home, "failed-versions"), "1.9.0\n2.0.0\n");
+    updater.putInPlace();
+    expect(current()).toBe(join(home, "plenara-1.0.0"));
+    const again = await install("2.0.0");
+    writeFileSync(join(again.home, "failed-versions"), "2.0.0\n");
+    expect(await again.updater.check()).toBeNull();
+
+    const broken = await install("2.0.0", { cli: "throw new Error('no such library')" });
+    const update = await broken.updater.check();
+    await expect(update?.download()).rejects.toThrow(/^version 2\.0\.0 does not run .*no such library/s);
+    expect(existsSync(join(broken.home, "plenara-2.0.0"))).toBe(false);
   });
 
   it("leaves nothing of a download that breaks off", async () => {
@@ -120,7 +144,6 @@ describe("createUpdater", () => {
     const { home, updater, current } = await install("2.0.0");
     const update = await updater.check();
     const later = makeBuild(home, "3.0.0");
-    writeFileSync(join(later, "package.json"), JSON.stringify({ version: "3.0.0" }));
     rmSync(join(home, "current"));
     symlinkSync("plenara-3.0.0", join(home, "current"));
     await update?.download();
@@ -134,5 +157,31 @@ describe("createUpdater", () => {
     await Promise.all(updates.map((update) => update?.download()));
     updater.putInPlace();
     expect(current()).toBe(join(home, "plenara-2.0.0"));
+  });
+});
+
+describe("startNewVersion", () => {
+  const seen = 'require("node:fs").rmSync(__dirname + "/../../before");';
+
+  it.each([
+    ["comes back for one that fails", 'throw new Error("no such library")', { failedVersion: "2.0.0" }],
+    ["comes back for one that shows no window", "setInterval(() => {}, 1000)", { failedVersion: "2.0.0" }],
+    ["ends with one that its user closed at once", "", { exitCode: 0 }],
+    ["ends with one that worked, and crashed later", `${seen} process.exit(3)`, { exitCode: 3 }],
+  ])("%s", async (_, desktop, outcome) => {
+    const home = mkdtempSync(join(filePlace().tmpDir, "u-"));
+    const root = makeBuild(home, "1.0.0");
+    const next = makeBuild(home, "2.0.0", { desktop });
+    putOnTrial(installationOf(root), next);
+    const log: string[] = [];
+    const limitMs = desktop.startsWith("setInterval") ? 100 : 60_000;
+    const start = () => startNewVersion({ root, limitMs, log: (line) => log.push(line) });
+    expect(await start()).toEqual(outcome);
+    const isBack = "failedVersion" in outcome;
+    expect(realpathSync(join(home, "current"))).toBe(isBack ? root : next);
+    expect(existsSync(join(home, "before"))).toBe(desktop === "");
+    // For who asks why.
+    if (desktop.startsWith("throw")) expect(log.at(-1)).toMatch(/exit code 1\n.*no such library/s);
+    if (isBack) expect(await start()).toBeNull();
   });
 });

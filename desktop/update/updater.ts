@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { createWriteStream } from "node:fs";
-import { mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { isRunning } from "../../server/boot/ownership.js";
@@ -14,15 +14,19 @@ import {
   folderOf,
   type Installation,
   installationOf,
+  isFailed,
   isNeeded,
   nextVersion,
+  nodeOf,
+  putOnTrial,
   removeOldVersions,
+  STARTED_FILE,
   starterOf,
-  switchTo,
 } from "./installation.js";
 
 const DOWNLOAD_LIMIT_MS = 60 * 60_000;
 const UNPACK_LIMIT_MS = 10 * 60_000;
+const VERSION_LIMIT_MS = 60_000;
 const WORK_FOLDER = /^\.update-(\d+)-/;
 
 export interface UpdaterOptions {
@@ -48,10 +52,10 @@ export function createUpdater({
     if (!ready) return;
     const { installation, folder, version } = ready;
     ready = null;
-    // An application with another data directory may have installed a later one meanwhile.
-    if (isAbove(nextVersion(installation) ?? "", version)) return;
+    // An application with another data directory may have installed it or a later one meanwhile, or seen it fail.
+    if (!isAbove(version, nextVersion(installation) ?? "") || isFailed(installation, version)) return;
     try {
-      switchTo(installation, folder);
+      putOnTrial(installation, folder);
       log(`installed update ${version}`);
     } catch (error) {
       log(`update error: ${errorMessage(error)}`);
@@ -60,7 +64,7 @@ export function createUpdater({
 
   async function prepare(release: Release, feed: UpdateFeed): Promise<void> {
     assertGenuine(release, feed);
-    const installation = await installationOf(root);
+    const installation = installationOf(root);
     const folder = await bringIn(release, feed, installation);
     ready = { installation, folder, version: release.version };
     await removeOldVersions(installation, folder).catch((error: unknown) =>
@@ -75,6 +79,7 @@ export function createUpdater({
       const feed = getFeed();
       const release = await fetchRelease(feed);
       if (!isAbove(release.version, ready?.version ?? runningVersion)) return null;
+      if (isFailed(installationOf(root), release.version)) return null;
       return {
         version: release.version,
         async download() {
@@ -125,15 +130,26 @@ async function bringIn(release: Release, feed: UpdateFeed, installation: Install
     if (unpacked.code !== 0)
       throw new Error(`version ${release.version} could not be unpacked: ${unpacked.stderr.trim()}`);
     const fresh = join(work, `plenara-${release.version}`);
-    await stat(join(fresh, "dist", "cli.js"));
-    // Else its starter takes it for one that a person has put there, and makes it the current one.
-    await writeFile(join(fresh, ".started"), "");
+    await assertRuns(fresh, release.version);
+    await writeFile(join(fresh, STARTED_FILE), "");
     await rm(folder, { recursive: true, force: true });
     await rename(fresh, folder);
     return folder;
   } finally {
     await rm(work, { recursive: true, force: true });
   }
+}
+
+/** Agents outlive the quit that puts a version in place, and go on with its `plenara` before any window shows it. */
+async function assertRuns(folder: string, version: string): Promise<void> {
+  const program = join(folder, "dist", "cli.js");
+  const { code, stdout, stderr } = await runProcess(nodeOf(folder), [program, "--version"], {
+    timeoutMs: VERSION_LIMIT_MS,
+  });
+  if (code !== 0 || stdout.trim() !== version)
+    throw new Error(
+      `version ${version} does not run on this computer: ${stderr.trim() || `exit code ${code}`}`,
+    );
 }
 
 /** Who quits in the middle of a download leaves it behind. */

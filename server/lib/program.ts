@@ -6,7 +6,8 @@ import { once } from "./once.js";
 /** The link beside an installed build that leads to the newest one. An update replaces it. */
 export const CURRENT_LINK = "current";
 
-const realRoot = once((): string => {
+/** The folder of the version that runs, by its real name, which an update may remove later. */
+export const realRoot = once((): string => {
   const start = realpathSync(dirname(fileURLToPath(import.meta.url)));
   for (let folder = start; ; folder = dirname(folder)) {
     if (isProgramRoot(folder)) return folder;

@@ -35,8 +35,9 @@ function folderFromEnvironment(...names: string[]): string | null {
 const below = (...parts: string[]) => join(getDataDir(), ...parts);
 
 export const getConfigPath = () => below("config.json");
-/** The desktop application's log, and what its browser keeps. */
+/** The desktop application's log, where its window was left, and what its browser keeps. */
 export const getDesktopLogPath = () => below("desktop.log");
+export const getDesktopWindowPath = () => below("desktop-window.json");
 export const getDesktopBrowserDir = () => below("desktop-browser");
 /** The key of a sign-in session on Windows, encrypted for the user's account. */
 export const getSessionKeyPath = (name: string) => below(`quellan-session-key-${assertPlainName(name)}.bin`);

@@ -27,13 +27,19 @@ export interface Screen {
   /** As a click on the window's cross. */
   closeWindow(title: string): Promise<void>;
   minimize(title: string): Promise<void>;
+  maximize(title: string): Promise<void>;
+  /** Left, top, width and height, no longer maximised. */
+  place(title: string, bounds: readonly [number, number, number, number]): Promise<void>;
+  movePointer(left: number, top: number): Promise<void>;
+  /** By which the system tells programs apart. */
+  classOf(title: string): Promise<string>;
   /** The process that draws a window. */
   processOf(title: string): Promise<number>;
 }
 
-export async function openScreen(place: Place): Promise<Screen> {
+export async function openScreen(place: Place, size = "1600x1000"): Promise<Screen> {
   // By itself it starts anew whenever its last client leaves, and cuts off a window manager that is just coming.
-  const options = ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp", "-noreset"];
+  const options = ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp", "-noreset"];
   const server = spawn("Xvfb", options, { env: place.env, stdio: ["ignore", "ignore", "ignore", "pipe"] });
   const [number] = await once(server.stdio[3] ?? server, "data");
   const display = `:${String(number).trim()}`;
@@ -71,6 +77,18 @@ export async function openScreen(place: Place): Promise<Screen> {
       Number(await tool("xdotool", "search", "--name", `^${title}$`, "getwindowpid")),
     async minimize(title) {
       await tool("xdotool", "search", "--name", `^${title}$`, "windowminimize", "--sync");
+    },
+    async maximize(title) {
+      await tool("wmctrl", "-F", "-r", title, "-b", "add,maximized_vert,maximized_horz");
+    },
+    async place(title, bounds) {
+      await tool("wmctrl", "-F", "-r", title, "-b", "remove,maximized_vert,maximized_horz");
+      await tool("wmctrl", "-F", "-r", title, "-e", `0,${bounds}`);
+    },
+    movePointer: async (left, top) => void (await tool("xdotool", "mousemove", String(left), String(top))),
+    async classOf(title) {
+      const line = (await tool("wmctrl", "-lx")).split("\n").find((line) => line.endsWith(` ${title}`));
+      return line?.split(/\s+/)[2] ?? "";
     },
   };
 }

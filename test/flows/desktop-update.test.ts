@@ -13,17 +13,20 @@ import {
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { stop } from "esbuild";
+import type { Page } from "playwright-core";
 import { beforeAll, expect, it } from "vitest";
 import { writeFeed, writePackage } from "../../scripts/package-parts.mjs";
 import {
   agentEvent,
   apiOf,
+  type Desktop,
   filePlace,
   freePort,
   isAlive,
   openPlace,
   openScreen,
   releaseAgent,
+  type Screen,
   startDesktop,
 } from "../bench/index.js";
 import { openSite, reaches } from "./session-server.js";
@@ -44,8 +47,47 @@ function copyBuild(folder: string, version: string): string {
   return folder;
 }
 
-function publish(version: string): void {
-  writeFeed(copyBuild(join(feed, `plenara-${version}`), version), { version, key: privateKey });
+function publish(version: string, { isBroken = false } = {}): void {
+  const folder = copyBuild(join(feed, `plenara-${version}`), version);
+  const program = join(folder, "dist", "desktop.js");
+  if (isBroken) {
+    rmSync(program);
+    writeFileSync(program, 'throw new Error("no such library");');
+  }
+  writeFeed(folder, { version, key: privateKey });
+}
+
+/** What the window says when a newer version could not take over. */
+async function readFailure(desktop: Desktop, screen: Screen, version: string): Promise<void> {
+  const box = await desktop.page("Update failed");
+  await box.getByText(`Plenara ${version} did not start, so 1.0.0 runs again.`).waitFor();
+  expect(desktop.log()).toMatch(new RegExp(`${version} did not start: exit code 1\\n[^]*no such library`));
+  await expect.poll(() => screen.activeWindow(), LOOK).toBe("Update failed");
+  await screen.press("Return");
+}
+
+const offerOf = (page: Page, version: string) =>
+  page.getByRole("dialog", { name: `Plenara ${version} is ready to install.` });
+
+async function answerOffer(desktop: Desktop, version: string, answer: string): Promise<void> {
+  await offerOf(await desktop.page(TITLE), version)
+    .getByRole("button", { name: answer })
+    .click();
+}
+
+/** Somebody who is looking at the keyboard and sees no question. */
+async function typeOverOffer(desktop: Desktop, screen: Screen, version: string): Promise<void> {
+  const page = await desktop.page(TITLE);
+  const search = page.getByPlaceholder("Search projects");
+  await search.click();
+  await offerOf(page, version).waitFor();
+  await screen.press("Return");
+  expect(await offerOf(page, version).isVisible()).toBe(true);
+  await screen.type(" that goes on");
+  await screen.press("Return");
+  expect(await search.inputValue()).toBe(" that goes on");
+  expect(await offerOf(page, version).count()).toBe(0);
+  expect(desktop.log()).toContain(`update ${version} deferred; will install on next quit`);
 }
 
 async function version(port: number): Promise<unknown> {
@@ -83,7 +125,7 @@ it("takes an update at the next start, while an agent works on", async () => {
   const starter = join("bin", "plenara-desktop");
   const cardId = await site.addCard({ prompt: "until: go\nreply: Fixed." });
 
-  publish("9.9.9");
+  publish("9.9.9", { isBroken: true });
   let desktop = await startDesktop(site.place, screen, {
     command: join(home, "plenara-1.0.0", starter),
   });
@@ -95,11 +137,9 @@ it("takes an update at the next start, while an agent works on", async () => {
   await agentEvent(site.place.agentDir, "turn");
 
   for (const next of ["9.9.9", "10.0.0"]) {
-    const box = await desktop.page("Update ready");
-    await box.getByText(`Plenara ${next} is ready to install.`).waitFor();
+    if (next === "9.9.9") await typeOverOffer(desktop, screen, next);
+    else await answerOffer(desktop, next, "Later");
     if (next === "9.9.9") publish("10.0.0");
-    await box.getByRole("button", { name: "Later" }).click();
-    await expect.poll(() => screen.windows(), LOOK).toEqual([TITLE]);
     await screen.closeWindow(TITLE);
     expect(await desktop.ended).toMatchObject({ code: 0 });
     expect(realpathSync(join(home, "current"))).toBe(join(home, `plenara-${next}`));
@@ -107,14 +147,15 @@ it("takes an update at the next start, while an agent works on", async () => {
       command: join(home, "current", starter),
       port,
     });
+    if (next === "9.9.9") await readFailure(desktop, screen, next);
     await desktop.page(TITLE);
-    await expect.poll(() => version(port).catch(() => ""), LOOK).toBe(next);
+    await expect.poll(() => version(port).catch(() => ""), LOOK).toBe(next === "9.9.9" ? "1.0.0" : next);
   }
 
   releaseAgent(site.place.agentDir, "go");
   await reaches(site, cardId, "review");
   const oldNames = readdirSync(home).filter((name) => /^plenara-/.test(name));
-  expect(oldNames.sort()).toEqual(["plenara-10.0.0", "plenara-9.9.9"]);
+  expect(oldNames.sort()).toEqual(["plenara-1.0.0", "plenara-10.0.0"]);
   await screen.closeWindow(TITLE);
   expect(await desktop.ended).toMatchObject({ code: 0 });
 });
@@ -125,9 +166,17 @@ it("restarts at once for who wants that", async () => {
   const home = join(place.root, "app");
   mkdirSync(home);
   const command = join(copyBuild(join(home, "plenara-1.0.0"), "1.0.0"), "bin", "plenara-desktop");
+  publish("9.9.6", { isBroken: true });
+  let desktop = await startDesktop(place, screen, { command });
+  await answerOffer(desktop, "9.9.6", "Restart now");
+  expect(await desktop.ended).toMatchObject({ code: 0 });
+  await readFailure(desktop, screen, "9.9.6");
+  await screen.closeWindow(TITLE);
+  await expect.poll(() => existsSync(join(place.dataDir, "owner.json")), LOOK).toBe(false);
+
   publish("9.9.7");
-  const desktop = await startDesktop(place, screen, { command });
-  await (await desktop.page("Update ready")).getByRole("button", { name: "Restart now" }).click();
+  desktop = await startDesktop(place, screen, { command });
+  await answerOffer(desktop, "9.9.7", "Restart now");
   expect(await desktop.ended).toMatchObject({ code: 0 });
   await expect.poll(() => version(desktop.port).catch(() => ""), LOOK).toBe("9.9.7");
   await desktop.page(TITLE);

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { createTRPCClient, httpLink } from "@trpc/client";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { escapeHtml } from "../../common/escape-html.js";
 import type { AppRouter } from "../../server/api/app-router.js";
 import { openIdentityService } from "../bench/identity-service.js";
 import {
@@ -23,7 +24,9 @@ import {
   startServer,
   toolCalls,
 } from "../bench/index.js";
+import { cardOf } from "./board-page.js";
 import { openSite, reaches } from "./session-server.js";
+import { typedTo } from "./terminal-agent.js";
 
 const TITLE = "Plenara";
 const LOOK = { timeout: 30_000 };
@@ -47,12 +50,52 @@ it("opens one window, and a second start only brings it back", async () => {
   expect(second.code).toBe(0);
   await expect.poll(() => screen.activeWindow(), LOOK).toBe(TITLE);
   expect(await screen.windows()).toEqual([TITLE]);
+  expect(await screen.classOf(TITLE)).toMatch(/plenara/i);
 
   process.kill(await screen.processOf(TITLE), "SIGKILL");
   await expect.poll(() => desktop.log(), LOOK).toContain("the window's browser crashed");
   await (await desktop.page(TITLE)).getByText("Add your first project").waitFor();
   await screen.closeWindow(TITLE);
   expect(await desktop.ended).toMatchObject({ code: 0 });
+});
+
+it("fits the screen at first, and later comes back as it was left", async () => {
+  const place = openPlace();
+  const screen = await openScreen(place, "1366x768");
+  const start = async () => {
+    const desktop = await startDesktop(place, screen);
+    const page = await desktop.page(TITLE);
+    await page.getByText("Add your first project").waitFor();
+    const bounds = () =>
+      page.evaluate(() => {
+        const isWhole = screenY > 0 && screenY + outerHeight <= window.screen.height;
+        return [screenX, screenY, outerWidth, outerHeight, isWhole];
+      });
+    return { desktop, page, bounds };
+  };
+  const leave = async ({ desktop }: Awaited<ReturnType<typeof start>>) => {
+    await screen.closeWindow(TITLE);
+    expect(await desktop.ended).toMatchObject({ code: 0 });
+  };
+  // Below the title bar, which is not the browser's.
+  const whole = [0, expect.any(Number), 1366, expect.any(Number), true];
+  const first = await start();
+  await expect.poll(first.bounds, LOOK).toEqual(whole);
+  await screen.place(TITLE, [120, 80, 1000, 600]);
+  await expect.poll(first.bounds, LOOK).toEqual([120, 80, 1000, 600, true]);
+  await leave(first);
+
+  const second = await start();
+  await expect.poll(second.bounds, LOOK).toEqual([120, 80, 1000, 600, true]);
+  await screen.maximize(TITLE);
+  await expect.poll(second.bounds, LOOK).toEqual(whole);
+  await leave(second);
+
+  const third = await start();
+  await expect.poll(third.bounds, LOOK).toEqual(whole);
+  await runProgram(place, [], { program: DESKTOP, env: { DISPLAY: screen.display } });
+  expect(await third.bounds()).toEqual(whole);
+  await leave(third);
 });
 
 it("joins the server of the command line, and leaves it alone when it ends", async () => {
@@ -66,6 +109,28 @@ it("joins the server of the command line, and leaves it alone when it ends", asy
   expect(await desktop.ended).toMatchObject({ code: 0 });
   expect(isAlive(server.pid)).toBe(true);
   expect((await fetch(`${server.url}/api/health`)).status).toBe(200);
+});
+
+it("becomes the server when the joined one has ended and somebody starts it again", async () => {
+  const { place } = await openSite();
+  const screen = await openScreen(place);
+  const server = await startServer(place);
+  const desktop = await startDesktop(place, screen, { port: server.port });
+  const page = await desktop.page(TITLE);
+  const search = page.getByPlaceholder("Search projects");
+  await search.fill("Si");
+  await server.stop();
+  const silent = page.getByText("Plenara's server does not answer. Trying again").first();
+  await silent.waitFor();
+  await runProgram(place, [], { program: DESKTOP, env: { DISPLAY: screen.display } });
+  await silent.waitFor({ state: "hidden" });
+  expect(await search.inputValue()).toBe("Si");
+  expect(JSON.parse(readFileSync(join(place.dataDir, "owner.json"), "utf8"))).toMatchObject({
+    pid: desktop.pid,
+    port: server.port,
+  });
+  await screen.closeWindow(TITLE);
+  expect(await desktop.ended).toMatchObject({ code: 0 });
 });
 
 it("opens its own board where the server of other data has the port", async () => {
@@ -141,6 +206,7 @@ it("tells who holds the port in silence, and ends", async () => {
 it.each([
   ["a display", { DISPLAY: undefined }, "Plenara could not open its window: there is no display."],
   [
+    // Another browser can still say so to who sees no terminal.
     "a browser",
     { PLENARA_BROWSER: "/nowhere/chromium" },
     "Plenara could not open its window: /nowhere/chromium did not start. PLENARA_BROWSER can name another browser.",
@@ -152,6 +218,8 @@ it.each([
   expect({ code, last: stderr.trim().split("\n").at(-1) }).toEqual({ code: 1, last: sentence });
   expect(desktop.log()).toContain(sentence);
   expect(existsSync(join(place.dataDir, "owner.json"))).toBe(false);
+  const shown = toolCalls(place, "xdg-open").map(({ args: [path = ""] }) => readFileSync(path, "utf8"));
+  expect(shown).toEqual("DISPLAY" in env ? [] : [expect.stringContaining(escapeHtml(sentence))]);
 });
 
 it("signs in through the browser, and out by keyboard alone", async () => {
@@ -196,9 +264,8 @@ it("signs in through the browser, and out by keyboard alone", async () => {
   const ask = async () => {
     await expect.poll(() => screen.activeWindow(), LOOK).toBe(TITLE);
     await screen.press("alt");
-    await expect.poll(() => screen.activeWindow(), LOOK).toBe("Plenara Menu");
-    await (await desktop.page("Plenara Menu")).getByRole("menuitem", { name: "Sign out" }).waitFor();
-    await screen.press("Return");
+    await board.getByRole("menuitem", { name: "Sign out" }).waitFor();
+    await screen.press("Down", "Return");
     await expect.poll(() => screen.activeWindow(), LOOK).toBe("Sign out of Quellan");
     await (await desktop.page("Sign out of Quellan")).getByRole("button", { name: "Cancel" }).waitFor();
   };
@@ -219,6 +286,60 @@ it("signs in through the browser, and out by keyboard alone", async () => {
   releaseAgent(place.agentDir, "go");
   await reaches(site, cardId, "review");
   await screen.closeWindow(TITLE);
+  expect(await desktop.ended).toMatchObject({ code: 0 });
+});
+
+it("takes no letter for a touched Alt key, and chooses nothing for anybody", async () => {
+  const site = await openSite();
+  const cardId = await site.addCard({ title: "Write the report", prompt: "until: go" });
+  const screen = await openScreen(site.place);
+  const desktop = await startDesktop(site.place, screen);
+  const page = await desktop.page(TITLE);
+  const quit = page.getByRole("menuitem", { name: "Quit" });
+  const typeWithAlt = async () => {
+    await screen.type("Ask them, then");
+    await screen.press("alt");
+    await quit.waitFor();
+    // In a terminal, it could answer an agent's question.
+    await screen.press("Return");
+    expect(await quit.isVisible()).toBe(true);
+    await screen.type(" go on at once");
+    expect(await quit.count()).toBe(0);
+  };
+
+  const search = page.getByPlaceholder("Search projects");
+  await search.click();
+  await screen.press("alt");
+  const { x = 0, y = 0 } = (await quit.boundingBox()) ?? {};
+  await screen.press("alt");
+  await quit.waitFor({ state: "detached" });
+  const [left, top] = await page.evaluate(() => [screenX, screenY]);
+  await screen.movePointer(Number(left) + x + 20, Number(top) + y + 10);
+  await typeWithAlt();
+  expect(await search.inputValue()).toBe("Ask them, then go on at once");
+  await search.fill("");
+
+  const api = apiOf({ url: `http://127.0.0.1:${desktop.port}` });
+  await api.session.start.mutate({ slug: "site", cardId });
+  await agentEvent(site.place.agentDir, "turn");
+  await page.getByText("Site", { exact: true }).first().click();
+  await cardOf(page, "Write the report").click();
+  await page.getByRole("region", { name: "Terminal", exact: true }).getByRole("textbox").first().focus();
+  await typeWithAlt();
+  await expect.poll(() => typedTo(site), LOOK).toBe("Ask them, then go on at once");
+  await screen.press("ctrl+w");
+  await expect.poll(() => typedTo(site), LOOK).toBe("Ask them, then go on at once\x17");
+
+  // To many it deletes a word. In a terminal it does.
+  await page.getByRole("button", { name: "Back to All Projects" }).click();
+  await search.click();
+  await screen.press("ctrl+w");
+  await screen.type("still here");
+  expect(await search.inputValue()).toBe("still here");
+  releaseAgent(site.place.agentDir, "go");
+  await screen.press("alt");
+  await quit.waitFor();
+  await screen.press("Down", "Return");
   expect(await desktop.ended).toMatchObject({ code: 0 });
 });
 
@@ -259,8 +380,8 @@ it("stays with its page, and asks before unsaved text is lost", async () => {
   await page.mouse.click(700, 600);
   const quit = async () => {
     await screen.press("alt");
-    await (await desktop.page("Plenara Menu")).getByRole("menuitem", { name: "Quit" }).waitFor();
-    await screen.press("Return");
+    await page.getByRole("menuitem", { name: "Quit" }).waitFor();
+    await screen.press("Down", "Return");
   };
   for (const leave of [() => screen.closeWindow(TITLE), quit]) {
     const question = page.waitForEvent("dialog");

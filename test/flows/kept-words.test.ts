@@ -234,12 +234,12 @@ it("offers a task again whose tab was closed, until somebody has it back", async
   await first.close({ runBeforeUnload: true });
   const second = await openPage(url, { beside: first, expectErrors: ["404"] });
   await showBoard(second);
-  await button(second, "Bring it back").click();
+  await button(second, "Go on writing").click();
   expect(await second.getByLabel("Title").inputValue()).toBe("Fix the login");
   const third = await openPage(url, { beside: second, expectErrors: ["404"] });
   await showBoard(third);
   await third.getByRole("button", { name: "Add Card" }).first().waitFor();
-  expect(await button(third, "Bring it back").count()).toBe(0);
+  expect(await button(third, "Go on writing").count()).toBe(0);
 });
 
 it("gives no agent the rest of a prompt that is being written when somebody else starts it", async () => {

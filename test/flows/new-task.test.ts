@@ -161,7 +161,7 @@ describe("a new task", () => {
     await page.getByLabel("Prompt", { exact: true }).fill("An hour's work");
     await page.getByRole("switch", { name: "Start in plan mode" }).click();
     await page.keyboard.press("Escape");
-    await page.getByText("Task discarded.", { exact: true }).waitFor();
+    await page.getByText("Task discarded: “Fix the login”", { exact: true }).waitFor();
     // Offered or open, it is there after a reload.
     await page.reload();
     await showBoard(page);
@@ -170,8 +170,10 @@ describe("a new task", () => {
     await page.reload();
     await showBoard(page);
 
+    // It was open, so nobody has discarded it.
+    await page.getByText("Not created yet: “Fix the login”", { exact: true }).waitFor();
     await page.getByRole("button", { name: "Back to All Projects" }).click();
-    await page.getByRole("button", { name: "Bring it back" }).press("Enter");
+    await page.getByRole("button", { name: "Go on writing" }).press("Enter");
     await form(page).waitFor();
     await page.getByRole("button", { name: "Create", exact: true }).click();
     await form(page).waitFor({ state: "hidden" });
@@ -179,7 +181,7 @@ describe("a new task", () => {
       { input: { title: "Fix the login", prompt: "An hour's work", columnId: "backlog" } },
     ]);
     // Nothing is left to be lost.
-    expect(await page.getByText("Task discarded.", { exact: true }).count()).toBe(0);
+    expect(await page.getByText(/^(Task discarded|Not created yet)/).count()).toBe(0);
   });
 
   it("is linked to tickets and people where the project has them", async () => {

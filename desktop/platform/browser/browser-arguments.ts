@@ -15,6 +15,8 @@ export function browserArguments(start: BrowserStart): string[] {
     `--app=${start.address}`,
     `--user-data-dir=${start.profileDir}`,
     `--window-size=${start.width},${start.height}`,
+    // Else the system shows our windows among those of the user's own browser.
+    "--class=plenara",
     `--explicitly-allowed-ports=${start.ports.join(",")}`,
     "--no-first-run",
     "--no-default-browser-check",

@@ -16,6 +16,9 @@ export class NoWindowError extends Error {
   override name = "NoWindowError";
 }
 
+export const hasDisplay = (env = process.env) =>
+  process.platform !== "linux" || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+
 /** One page in a window of its own. */
 export interface Tab {
   target: string;
@@ -168,9 +171,8 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
   }
 
   function cannotOpen(): NoWindowError {
-    const hasDisplay = process.platform !== "linux" || env.DISPLAY || env.WAYLAND_DISPLAY;
     return new NoWindowError(
-      hasDisplay
+      hasDisplay(env)
         ? `Plenara could not open its window: ${executable} did not start. PLENARA_BROWSER can name another browser.`
         : "Plenara could not open its window: there is no display.",
     );

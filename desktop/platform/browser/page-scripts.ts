@@ -14,19 +14,50 @@ export const NO_NEW_WINDOWS = `(() => {
   for (const name of ["click", "auxclick"]) addEventListener(name, stay);
 })();`;
 
-export const MENU_WORLD = "plenara-menu";
+/** Where the page can't reach what is ours. */
+export const OWN_WORLD = "plenara";
 export const MENU_CALL = "showMenu";
 
-/** Calls us when Alt is pressed and released alone: with other keys it belongs to the page and its terminals. */
-export const MENU_KEY = `(() => {
+/**
+ * The keys of the application itself. Alt calls us when it is pressed and released alone: with other keys it belongs to
+ * the page and its terminals.
+ */
+export const OWN_KEYS = `(() => {
   let isAlone = false;
   const other = () => { isAlone = false; };
-  addEventListener("keydown", (event) => { isAlone = event.key === "Alt" && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.metaKey; }, true);
+  const isMac = navigator.platform.startsWith("Mac");
+  globalThis.plenara = { lastKey: -Infinity, overlay: null };
+  addEventListener("keydown", (event) => {
+    if (!event.isTrusted) return;
+    const { key, ctrlKey, shiftKey, altKey, metaKey } = event;
+    plenara.lastKey = performance.now();
+    isAlone = key === "Alt" && !event.repeat && !ctrlKey && !shiftKey && !metaKey;
+    plenara.overlay?.takeKey(event);
+    const [target] = event.composedPath();
+    // It closes the window, and for many it deletes a word. Last of all, since some editors do that.
+    if (key.toLowerCase() === "w" && ctrlKey && !shiftKey && !altKey && !isMac && target.matches?.(":read-write"))
+      target.addEventListener("keydown", (event) => event.preventDefault(), { once: true });
+  }, true);
   addEventListener("keyup", (event) => {
-    if (event.key === "Alt" && isAlone) ${MENU_CALL}("");
+    if (event.key === "Alt" && isAlone) {
+      const wasMenu = plenara.overlay?.isMenu;
+      plenara.overlay?.close();
+      if (!wasMenu) ${MENU_CALL}("");
+    }
     isAlone = false;
   }, true);
   for (const name of ["pointerdown", "wheel", "blur"]) addEventListener(name, other, true);
+})();`;
+
+export const PLACE_CALL = "tellPlace";
+
+/** Tells that the window has another size, and at its end where it is. */
+export const WATCH_PLACE = `(() => {
+  if (window !== top) return;
+  addEventListener("resize", () => ${PLACE_CALL}(""));
+  addEventListener("pagehide", () => {
+    ${PLACE_CALL}(JSON.stringify({ left: screenX, top: screenY, width: outerWidth, height: outerHeight }));
+  });
 })();`;
 
 export const answerEvent = (binding: string) => `${binding}-answer`;

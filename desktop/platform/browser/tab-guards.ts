@@ -2,14 +2,7 @@ import { isObject, parseJson } from "../../../common/json.js";
 import { getPkgVersion } from "../../../server/lib/program.js";
 import type { Bridge } from "../types.js";
 import type { Tab } from "./browser.js";
-import {
-  answerEvent,
-  bridgeScript,
-  MENU_CALL,
-  MENU_KEY,
-  MENU_WORLD,
-  NO_NEW_WINDOWS,
-} from "./page-scripts.js";
+import { answerEvent, bridgeScript, MENU_CALL, NO_NEW_WINDOWS, OWN_KEYS, OWN_WORLD } from "./page-scripts.js";
 
 /** What the browser would ask the user for. All else stays as it is: without `clipboard-write` nothing could be copied. */
 const REFUSED = [
@@ -46,8 +39,8 @@ async function watchMenuKey(tab: Tab, onMenuKey: () => void): Promise<void> {
   tab.listen(({ method, params }) => {
     if (method === "Runtime.bindingCalled" && params.name === MENU_CALL) onMenuKey();
   });
-  await tab.send("Runtime.addBinding", { name: MENU_CALL, executionContextName: MENU_WORLD });
-  await tab.send("Page.addScriptToEvaluateOnNewDocument", { source: MENU_KEY, worldName: MENU_WORLD });
+  await tab.send("Runtime.addBinding", { name: MENU_CALL, executionContextName: OWN_WORLD });
+  await tab.send("Page.addScriptToEvaluateOnNewDocument", { source: OWN_KEYS, worldName: OWN_WORLD });
 }
 
 async function addBridge(tab: Tab, { name, calls }: Bridge): Promise<void> {

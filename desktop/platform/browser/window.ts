@@ -1,29 +1,33 @@
-import { isObject } from "../../../common/json.js";
 import { errorMessage } from "../../../server/lib/log.js";
 import { wait } from "../../../server/lib/wait.js";
 import type { Bridge, DesktopWindow, WindowOptions } from "../types.js";
 import type { Browser, Tab } from "./browser.js";
+import { type Overlay, showOverlay } from "./overlay.js";
 import { originOf, prepareTab, settlePermissions, stayWithin } from "./tab-guards.js";
-
-interface Bounds {
-  left: number;
-  top: number;
-  width: number;
-  height: number;
-}
+import {
+  type Bounds,
+  boundsOf,
+  keepPlace,
+  middleOf,
+  type PlaceFile,
+  screenOf,
+  setBounds,
+} from "./window-place.js";
 
 export interface BrowserWindow extends DesktopWindow {
   tab(): Tab;
   closed: Promise<void>;
   bounds(): Promise<Bounds>;
-  setState(state: "normal" | "minimized"): Promise<void>;
+  /** Over its page. See `showOverlay`. */
+  show(overlay: Overlay): Promise<number | null>;
+  minimize(): Promise<void>;
 }
 
 export interface BrowserWindowOptions extends WindowOptions {
   browser: Browser;
   bridge?: Bridge;
-  /** Else it stays where the browser puts it. */
-  place?: { left: number; top: number } | "middle";
+  /** With a file, where it was left. */
+  place: { left: number; top: number } | "middle" | PlaceFile;
   onMenuKey?(): void;
   /** An application window comes back after a crash of the browser, a box doesn't. */
   returns?: boolean;
@@ -34,17 +38,6 @@ const LOAD_LIMIT_MS = 30_000;
 /** A page that hangs never answers the wish to close it. */
 const CLOSE_LIMIT_MS = 2_000;
 const CRASH_PAUSE_MS = 60_000;
-
-async function middleOf(tab: Tab, { width, height }: { width: number; height: number }) {
-  const expression = "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]";
-  const { result } = await tab.send("Runtime.evaluate", { expression, returnByValue: true });
-  const values = isObject(result) && Array.isArray(result.value) ? result.value.map(Number) : [];
-  const [x = 0, y = 0, screenWidth = width, screenHeight = height] = values;
-  return {
-    left: Math.round(x + Math.max(0, screenWidth - width) / 2),
-    top: Math.round(y + Math.max(0, screenHeight - height) / 3),
-  };
-}
 
 export async function openBrowserWindow(options: BrowserWindowOptions): Promise<BrowserWindow> {
   const { browser, width, height, place, log } = options;
@@ -77,10 +70,11 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
   async function makeReady(opened: Tab): Promise<void> {
     await prepareTab(opened, options);
     await stayWithin(opened, () => originOf(address), log);
-    const { windowId } = await opened.send("Browser.getWindowForTarget");
+    if (place !== "middle" && "read" in place) return keepPlace(opened, place, options);
     // A window beside another one gets the size of that one.
-    const bounds = { width, height, ...(place === "middle" ? await middleOf(opened, options) : place) };
-    await opened.send("Browser.setWindowBounds", { windowId, bounds }).catch(() => undefined);
+    const bounds =
+      place === "middle" ? middleOf(await screenOf(opened), options) : { width, height, ...place };
+    await setBounds(opened, bounds).catch(() => undefined);
   }
 
   /** Whoever closes the window in the middle of a start doesn't miss what was to come. */
@@ -114,11 +108,6 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
     return "";
   }
 
-  async function setState(windowState: "normal" | "minimized"): Promise<void> {
-    const { windowId } = await tab.send("Browser.getWindowForTarget");
-    await tab.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
-  }
-
   /**
    * Settles when the window has closed for good. One whose browser crashed comes back: the server in this process may
    * hold agents that would end with it.
@@ -150,20 +139,12 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
     tab: () => tab,
     closed: follow(),
     load,
-    setState,
-    async bounds() {
-      const { bounds } = await tab.send("Browser.getWindowForTarget");
-      const numberOf = (key: string) => (isObject(bounds) && Number(bounds[key])) || 0;
-      return {
-        left: numberOf("left"),
-        top: numberOf("top"),
-        width: numberOf("width"),
-        height: numberOf("height"),
-      };
-    },
+    minimize: () => setBounds(tab, { windowState: "minimized" }),
+    show: (overlay) => showOverlay(tab, overlay),
+    bounds: () => boundsOf(tab),
     async bringToFront() {
       if (tab.isClosed()) return wake();
-      await setState("normal");
+      if ((await boundsOf(tab)).state === "minimized") await setBounds(tab, { windowState: "normal" });
       await tab.send("Page.bringToFront");
     },
     async close({ isUnasked: mayNotAsk = false } = {}) {

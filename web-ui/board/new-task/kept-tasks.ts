@@ -6,6 +6,8 @@ import { isTyped, newForm, type TaskForm } from "./form-state.js";
 interface KeptTask {
   place: CardPlace;
   form: TaskForm;
+  /** By its user, and not by a page that went. */
+  isGivenUp: boolean;
 }
 
 /** What gives the tasks that are being written, and those that the user can still have back. */
@@ -24,10 +26,13 @@ const nameOf = (slug: string) => `${slug}/`;
 /** Keeps a task for the next page for as long as `isWanted` says so. Returns what ends it. */
 export function keepTask(
   place: CardPlace,
-  draft: { readonly form: TaskForm },
+  draft: { readonly form: TaskForm; readonly isGivenUp: boolean },
   isWanted: () => boolean = () => true,
 ): () => void {
-  const read = () => (isTyped(draft.form) && isWanted() ? { place, form: draft.form } : null);
+  const read = () => {
+    const { form, isGivenUp } = draft;
+    return isTyped(form) && isWanted() ? { place, form, isGivenUp } : null;
+  };
   readers.add(read);
   return () => void readers.delete(read);
 }
@@ -41,13 +46,13 @@ export function takeLeftTasks(slug: string): KeptTask[] {
 }
 
 /** A file itself is gone with its page. It lies on the server, and its path stands in the prompt. */
-function withoutFiles({ place, form }: KeptTask): KeptTask {
-  return { place, form: { ...form, attachments: [] } };
+function withoutFiles(task: KeptTask): KeptTask {
+  return { ...task, form: { ...task.form, attachments: [] } };
 }
 
 function readTask(task: unknown): KeptTask | null {
-  const { place, form } = Object(task);
+  const { place, form, isGivenUp } = Object(task);
   const { slug, columnId } = Object(place);
   if (typeof slug !== "string" || typeof columnId !== "string" || !isObject(form)) return null;
-  return { place: { slug, columnId }, form: { ...newForm(), ...form } };
+  return { place: { slug, columnId }, form: { ...newForm(), ...form }, isGivenUp: isGivenUp === true };
 }

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { truncateText } from "../../../common/truncate-text.js";
 import { showToast, subscribeToasts, type ToastAction } from "../../kit/toast-store.js";
 import type { NewTaskInitialValues } from "../../shell/cards/types.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
@@ -9,6 +10,8 @@ import { cancelTask, isDiscarded } from "./submit-task.js";
 import { TaskDraft } from "./task-draft.js";
 import { TaskModal } from "./task-modal.js";
 import { useIsMultiRepo } from "./use-task-data.js";
+
+const MOST_OF_NAME = 60;
 
 export interface NewTaskDialogProps {
   slug: string;
@@ -70,11 +73,19 @@ function ProjectTaskDialog(props: NewTaskDialogProps) {
 /** One Escape is soon pressed, and a prompt can be an hour's work. */
 async function offerBack(draft: TaskDraft, place: CardPlace): Promise<void> {
   if (!(await isDiscarded(draft))) return;
-  const bringBack = () =>
-    askInDialog<void>((close) => <NewTaskDialog alwaysOpen {...place} draft={draft} onClose={close} />);
-  const action = { label: "Bring it back", run: () => void bringBack() };
+  const { isGivenUp, form } = draft;
+  const bringBack = () => {
+    draft.isGivenUp = false;
+    return askInDialog<void>((close) => (
+      <NewTaskDialog alwaysOpen {...place} draft={draft} onClose={close} />
+    ));
+  };
+  const action = { label: isGivenUp ? "Bring it back" : "Go on writing", run: () => void bringBack() };
   keepTask(place, draft, () => isOffered(action));
-  showToast("Task discarded.", "info", { sticky: true, actions: [action] });
+  // Several may wait here, each with a text of its own.
+  const name = truncateText(form.title.trim() || form.prompt, MOST_OF_NAME);
+  const said = isGivenUp ? "Task discarded" : "Not created yet";
+  showToast(name ? `${said}: “${name}”` : `${said}.`, "info", { sticky: true, actions: [action] });
 }
 
 /** A notice that the user has removed, or followed, offers nothing any more. */
@@ -86,11 +97,12 @@ function isOffered(action: ToastAction): boolean {
   return isShown;
 }
 
-/** What was being written when the page was reloaded is offered like what was given up. */
+/** What was being written when the page went, and what was offered there. */
 export function offerLeftTasks(slug: string): void {
-  for (const { place, form } of takeLeftTasks(slug)) {
+  for (const { place, form, isGivenUp } of takeLeftTasks(slug)) {
     const draft = new TaskDraft();
     draft.replace(form);
+    draft.isGivenUp = isGivenUp;
     void offerBack(draft, place);
   }
 }

@@ -71,6 +71,7 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
 /** Gives the draft of the next card. This one keeps all that is in it, in case the user wants it back. */
 export function cancelTask(draft: TaskDraft): TaskDraft {
   draft.report({ press: null });
+  draft.isGivenUp = true;
   const next = new TaskDraft();
   next.replace(afterCancel(draft.form));
   return next;

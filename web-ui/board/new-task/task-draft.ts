@@ -29,6 +29,8 @@ const OF_PROMPT = { upload: null, uploadErrors: [], isEnhancing: false, enhanceE
 export class TaskDraft {
   /** The card that is being made of it: that can't be taken back. */
   sent: Promise<{ id: string }> | null = null;
+  /** By its user, who may still want it back. */
+  isGivenUp = false;
   /** Where uploads put their paths. */
   promptField: HTMLTextAreaElement | null = null;
   /** Ends with the last upload. They go one after another. */

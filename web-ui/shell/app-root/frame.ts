@@ -89,10 +89,13 @@ export type SessionStates = Readonly<Record<string, { state: string; needsInput?
 export interface SessionNotificationsOptions {
   /** Those of the selected project; missing until they are read. */
   sessions: SessionStates | undefined;
-  titleOf: (taskId: string) => string;
+  titleOf: (taskId: string) => string | Promise<string>;
+  /** Shows the card to whoever presses its notification. */
+  open: (taskId: string) => void;
   /** Whether the selected project is the Cowork project. */
   inCowork: boolean;
   /** Those of the Cowork project, while it is not the selected one. */
   coworkSessions: SessionStates | undefined;
-  coworkTitleOf: (taskId: string) => string;
+  coworkTitleOf: (taskId: string) => string | Promise<string>;
+  openCowork: (taskId: string) => void;
 }

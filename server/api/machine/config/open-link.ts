@@ -23,14 +23,19 @@ const BROWSERS = new Map<string, Browser>([
 export function openLinkCommand(url: string, browser: string, platform: NodeJS.Platform): SpawnForm | null {
   if (!/^https?:\/\//i.test(url)) return null;
   const named = BROWSERS.get(browser);
-  if (platform === "darwin") return { command: "open", args: named ? ["-a", named.mac, url] : [url] };
-  if (platform === "win32") {
-    if (!named) return { command: "rundll32.exe", args: ["url.dll,FileProtocolHandler", url] };
-    // The command interpreter would take what follows a line break for a command of its own.
+  if (!named) return openWithSystem(url, platform);
+  if (platform === "darwin") return { command: "open", args: ["-a", named.mac, url] };
+  // The command interpreter would take what follows a line break for a command of its own.
+  if (platform === "win32")
     return /[\r\n]/.test(url) ? null : cmdExeSpawn(`start "" ${named.windows} ${cmdArgument(url)}`);
-  }
-  if (!named) return { command: "xdg-open", args: [url] };
   return named.other ? { command: named.other, args: [url] } : null;
+}
+
+/** Opens a link, or a file of our own, with the program that the system has for it. */
+export function openWithSystem(target: string, platform: NodeJS.Platform): SpawnForm {
+  if (platform === "darwin") return { command: "open", args: [target] };
+  if (platform === "win32") return { command: "rundll32.exe", args: ["url.dll,FileProtocolHandler", target] };
+  return { command: "xdg-open", args: [target] };
 }
 
 /**

@@ -3,6 +3,7 @@ import { notifySessionTransitions } from "./session-notifications.js";
 import { newsOfSessions } from "./spoken-sessions.js";
 
 const shown: string[] = [];
+const pressed: (() => void)[] = [];
 
 function openWindow(permission: string, visibilityState: string) {
   const Recorder = class {
@@ -10,13 +11,18 @@ function openWindow(permission: string, visibilityState: string) {
     constructor(title: string, { body }: { body: string }) {
       shown.push(`${title}: ${body}`);
     }
+    set onclick(press: () => void) {
+      pressed.push(press);
+    }
   };
   vi.stubGlobal("Notification", Recorder);
   vi.stubGlobal("document", { visibilityState });
+  vi.stubGlobal("window", { focus: () => shown.push("in front") });
 }
 
 afterEach(() => {
   shown.length = 0;
+  pressed.length = 0;
   vi.unstubAllGlobals();
 });
 
@@ -44,6 +50,25 @@ it("tells what came to need the user since the last look", () => {
     'Task Failed: "Card b" encountered an error',
     "Ready for you: Card a",
     'Task Failed: "Card b" encountered an error',
+  ]);
+});
+
+it("brings whoever presses to the card, and waits for the title of one that is new to the page", async () => {
+  openWindow("granted", "hidden");
+  const title = Promise.resolve("Book the hall");
+  notifySessionTransitions(
+    new Map([["a", "running"]]),
+    { a: { state: "review" } },
+    () => title,
+    false,
+    (id) => shown.push(`card ${id}`),
+  );
+  await title;
+  pressed[0]?.();
+  expect(shown).toEqual([
+    'Task Ready for Review: "Book the hall" is waiting for your review',
+    "in front",
+    "card a",
   ]);
 });
 

@@ -1,0 +1,137 @@
+import type { Tab } from "./browser.js";
+import { OWN_WORLD } from "./page-scripts.js";
+
+/** A menu or a question of ours that lies over the page in its own window. */
+export interface Overlay {
+  /** With a button for each answer. Trusted: whoever writes it has escaped what comes from elsewhere. */
+  html: string;
+  style: string;
+  /** A menu closes as soon as its user turns to something else. A question stays, but doesn't come in the way first. */
+  isMenu: boolean;
+}
+
+/** Since the last key in the page. */
+const QUIET_MS = 10_000;
+
+/**
+ * Gives the number of the button that was pressed, or null when its user closed it or just went on. Fails when the page
+ * is left meanwhile.
+ */
+export async function showOverlay(tab: Tab, overlay: Overlay): Promise<number | null> {
+  const world = { frameId: tab.target, worldName: OWN_WORLD };
+  const { executionContextId } = await tab.send("Page.createIsolatedWorld", world);
+  const { result, exceptionDetails } = await tab.send("Runtime.evaluate", {
+    expression: `(${SHOW})(${JSON.stringify(overlay)})`,
+    contextId: executionContextId,
+    awaitPromise: true,
+    returnByValue: true,
+  });
+  if (exceptionDetails) throw new Error("The page could not show it.");
+  const { value } = Object(result);
+  return typeof value === "number" ? value : null;
+}
+
+/**
+ * A window of its own would take the keyboard from whoever is typing, and nobody gets the keys that arrive before its
+ * page is there. Here the field keeps the focus until somebody chooses. So the keys just go on to it, and the overlay
+ * goes.
+ */
+const SHOW = `async ({ html, style, isMenu }) => {
+  const steps = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1, Tab: 1 };
+  const modifiers = ["Alt", "AltGraph", "CapsLock", "Control", "Fn", "Meta", "NumLock", "Shift"];
+
+  const quiet = () => new Promise((resolve) => {
+    const look = () => {
+      const left = plenara.lastKey + ${QUIET_MS} - performance.now();
+      if (!document.hasFocus()) addEventListener("focus", look, { once: true });
+      else if (left > 0) setTimeout(look, left);
+      else resolve();
+    };
+    look();
+  });
+  if (!isMenu) await quiet();
+
+  plenara.overlay?.close();
+  const host = document.createElement("div");
+  const root = host.attachShadow({ mode: "open" });
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(style);
+  root.adoptedStyleSheets = [sheet];
+  root.innerHTML = html;
+  host.popover = "manual";
+  document.documentElement.append(host);
+  host.showPopover();
+
+  const buttons = [...root.querySelectorAll("button")];
+  const before = document.activeElement;
+  return new Promise((resolve) => {
+    const listening = new AbortController();
+    const { signal } = listening;
+    const close = (answer = null) => {
+      if (signal.aborted) return;
+      listening.abort();
+      plenara.overlay = null;
+      const hadFocus = document.activeElement === host;
+      host.remove();
+      if (hadFocus) before?.focus({ preventScroll: true });
+      resolve(answer);
+    };
+
+    /** Before all listeners of the page. */
+    const takeKey = (event) => {
+      const { key, shiftKey } = event;
+      if (modifiers.includes(key)) return;
+      const keep = () => {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      };
+      const at = buttons.indexOf(root.activeElement);
+      const isPlain = !event.ctrlKey && !event.altKey && !event.metaKey;
+      const step = isPlain && (key === "Tab" && shiftKey ? -1 : steps[key]);
+      if (key === "Escape") {
+        keep();
+        close();
+      } else if (step) {
+        keep();
+        buttons.at(at < 0 ? Math.min(step, 0) : (at + step) % buttons.length).focus();
+      } else if (at >= 0) {
+        // The browser presses the chosen button for Enter and the space bar.
+        if (key === "Enter" || key === " ") return event.stopImmediatePropagation();
+        keep();
+        const end = { Home: 0, End: -1 }[key];
+        if (end !== undefined) buttons.at(end).focus();
+        const rest = [...buttons.slice(at + 1), ...buttons.slice(0, at + 1)];
+        if (isMenu && isPlain) rest.find(({ textContent }) => textContent.toLowerCase().startsWith(key.toLowerCase()))?.focus();
+      } else if (key === "Enter") {
+        // Nobody has chosen, and in a terminal it could answer an agent's question.
+        keep();
+      } else {
+        close();
+        // A button of the page that has the focus wasn't meant.
+        if (key === " " && !document.activeElement?.matches(":read-write, iframe")) keep();
+      }
+    };
+    plenara.overlay = { isMenu, close, takeKey };
+
+    // A frame in the page would keep the keys to itself.
+    if (before instanceof HTMLIFrameElement) {
+      host.tabIndex = -1;
+      host.focus({ preventScroll: true });
+    }
+    // The page's own selection and focus stay.
+    root.addEventListener("mousedown", (event) => event.preventDefault());
+    for (const [index, button] of buttons.entries()) {
+      button.addEventListener("click", ({ isTrusted }) => isTrusted && close(index));
+    }
+    if (!isMenu) return;
+    /** Browsers tell of a pointer that only rests where something opens, too. */
+    let resting = "";
+    root.addEventListener("pointermove", ({ screenX, screenY, target }) => {
+      const place = screenX + " " + screenY;
+      resting ||= place;
+      if (place !== resting) target.closest("button")?.focus();
+    });
+    addEventListener("pointerdown", (event) => event.composedPath().includes(host) || close(), { capture: true, signal });
+    addEventListener("blur", () => close(), { signal });
+  });
+}`;

@@ -1,0 +1,144 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { isObject, parseJson } from "../../../common/json.js";
+import type { Tab } from "./browser.js";
+import { OWN_WORLD, PLACE_CALL, WATCH_PLACE } from "./page-scripts.js";
+
+export interface Bounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+/** How a window was left. */
+export interface WindowPlace extends Bounds {
+  isMaximized: boolean;
+}
+
+/** Keeps a window's place for the next start: the browser goes by the address, which is a new one each time. */
+export interface PlaceFile {
+  read(): WindowPlace | null;
+  write(place: WindowPlace): void;
+}
+
+export function placeFile(path: string): PlaceFile {
+  return {
+    read() {
+      try {
+        return placeFrom(parseJson(readFileSync(path, "utf8")));
+      } catch {
+        return null;
+      }
+    },
+    // At once, since the process may be about to end.
+    write(place) {
+      try {
+        writeFileSync(path, `${JSON.stringify(place)}\n`, { mode: 0o600 });
+      } catch {
+        // Then it opens as the first time.
+      }
+    },
+  };
+}
+
+function placeFrom(value: unknown): WindowPlace | null {
+  if (!isObject(value)) return null;
+  const numbers = [value.left, value.top, value.width, value.height].map(Number);
+  const [left = 0, top = 0, width = 0, height = 0] = numbers;
+  if (!numbers.every(Number.isFinite) || width <= 0 || height <= 0) return null;
+  return { left, top, width, height, isMaximized: value.isMaximized === true };
+}
+
+/** So much of a window has to be seen that it can be taken and moved. */
+const GRIP = 48;
+/** The system may draw a title bar and borders around what the browser takes for the window. */
+const FRAME = 48;
+
+/** Moves a window that was left where no screen is any more. One that the screen has no room for fills it. */
+export function fitInto(screen: Bounds, place: WindowPlace): WindowPlace {
+  const right = screen.left + screen.width;
+  const bottom = screen.top + screen.height;
+  const { left, top, width, height, isMaximized } = place;
+  const isTooLarge = width > screen.width || height > screen.height;
+  const isSeen =
+    left + width >= screen.left + GRIP && left <= right - GRIP && top >= screen.top && top <= bottom - GRIP;
+  if (isSeen && !isTooLarge) return place;
+  return { ...middleOf(screen, place), isMaximized: isMaximized || isTooLarge };
+}
+
+type Size = Pick<Bounds, "width" | "height">;
+
+/** A little higher than the middle, with room for its frame. */
+export function middleOf(screen: Bounds, size: Size): Bounds {
+  const width = Math.min(size.width, screen.width - FRAME);
+  const height = Math.min(size.height, screen.height - FRAME);
+  return {
+    left: Math.round(screen.left + (screen.width - width) / 2),
+    top: Math.round(screen.top + (screen.height - height) / 3),
+    width,
+    height,
+  };
+}
+
+/** What the page's own screen has room for. */
+export async function screenOf(tab: Tab): Promise<Bounds> {
+  const expression = "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]";
+  const { result } = await tab.send("Runtime.evaluate", { expression, returnByValue: true });
+  const values = isObject(result) && Array.isArray(result.value) ? result.value.map(Number) : [];
+  const [left = 0, top = 0, width = Number.POSITIVE_INFINITY, height = Number.POSITIVE_INFINITY] = values;
+  return { left, top, width, height };
+}
+
+export async function boundsOf(tab: Tab): Promise<WindowPlace & { state: string }> {
+  const { bounds } = await tab.send("Browser.getWindowForTarget");
+  const { windowState, ...place } = isObject(bounds) ? bounds : {};
+  const state = String(windowState);
+  const numberOf = (key: string) => Number(Object(place)[key]) || 0;
+  return {
+    left: numberOf("left"),
+    top: numberOf("top"),
+    width: numberOf("width"),
+    height: numberOf("height"),
+    isMaximized: state === "maximized",
+    state,
+  };
+}
+
+export async function setBounds(tab: Tab, bounds: Partial<Bounds> | { windowState: string }): Promise<void> {
+  const { windowId } = await tab.send("Browser.getWindowForTarget");
+  await tab.send("Browser.setWindowBounds", { windowId, bounds });
+}
+
+/** Puts a window where it was left, and writes down where it is left next. */
+export async function keepPlace(tab: Tab, file: PlaceFile, size: Size): Promise<void> {
+  const kept = file.read();
+  const screen = await screenOf(tab);
+  const first = middleOf(screen, size);
+  let place = kept ?? { ...first, isMaximized: first.width < size.width || first.height < size.height };
+  await setBounds(tab, boundsIn(place));
+  if (kept) {
+    // Only there it tells of the screen that it is on.
+    place = fitInto(await screenOf(tab), kept);
+    if (place !== kept) await setBounds(tab, boundsIn(place));
+  }
+  if (place.isMaximized) await setBounds(tab, { windowState: "maximized" });
+
+  let state = place.isMaximized ? "maximized" : "normal";
+  const look = async () => {
+    const now = await boundsOf(tab);
+    if (now.state === "minimized") return;
+    ({ state } = now);
+    place = { ...(state === "normal" ? boundsIn(now) : place), isMaximized: now.isMaximized };
+  };
+  tab.listen(({ method, params }) => {
+    if (method !== "Runtime.bindingCalled" || params.name !== PLACE_CALL) return;
+    // A window that is closing can be asked no more, but its page still knows.
+    const left = placeFrom(parseJson(String(params.payload)));
+    if (!left) void look().catch(() => undefined);
+    else file.write({ ...place, ...(state === "normal" && boundsIn(left)) });
+  });
+  await tab.send("Runtime.addBinding", { name: PLACE_CALL, executionContextName: OWN_WORLD });
+  await tab.send("Page.addScriptToEvaluateOnNewDocument", { source: WATCH_PLACE, worldName: OWN_WORLD });
+}
+
+const boundsIn = ({ left, top, width, height }: Bounds): Bounds => ({ left, top, width, height });
