@@ -129,11 +129,13 @@ it("countWaiting counts the items of Cowork that get no further without the user
     item("handed-off", "done"),
     item("handed-off", "paused"),
     item("failed", "done"),
+    item("failed", "left"),
   ];
   const cards = {
     done: { columnId: "done" },
+    left: { columnId: "backlog" },
     paused: { columnId: "in-progress", sessionState: "paused" as const },
   };
   expect(countWaiting(items, cards)).toBe(3);
-  expect(countWaiting(items)).toBe(2);
+  expect(countWaiting(items)).toBe(3);
 });
