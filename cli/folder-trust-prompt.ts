@@ -49,8 +49,7 @@ export async function confirmFolderTrust(
     prompter.log("Allow the folder in the app first.");
     return false;
   }
-  const answer = await prompter.ask("Allow this folder? [y/N] ");
-  if (!/^(y|yes)$/i.test(answer.trim())) return false;
+  if (!(await confirm("Allow this folder?", prompter))) return false;
   try {
     await approveFolder(folder, scan.fingerprint);
     return true;
@@ -59,6 +58,12 @@ export async function confirmFolderTrust(
     prompter.log("The folder's settings changed while you were answering. Run the command again.");
     return false;
   }
+}
+
+/** Anything but a clear yes is a no. */
+export async function confirm(question: string, prompter: Pick<Prompter, "ask">): Promise<boolean> {
+  const answer = await prompter.ask(`${question} [y/N] `);
+  return /^(y|yes)$/i.test(answer.trim());
 }
 
 /**

@@ -1,6 +1,7 @@
 import { mergeCardDefaults } from "../../common/card-defaults.js";
-import { isObject } from "../../common/json.js";
+import { isObject, type JsonObject } from "../../common/json.js";
 import { cardDefaultsSchema } from "../../common/records/project.js";
+import { errorMessage } from "../../server/lib/log.js";
 import { ServerRpcError } from "../../server/lib/loopback-rpc.js";
 import { startWithTrustPrompt } from "../folder-trust-prompt.js";
 import { buildNewCardInput } from "./new-card.js";
@@ -66,16 +67,16 @@ async function createCard({ deps, request, project, server }: Visit, state: Proj
 
 const storedDefaults = (value: unknown) => cardDefaultsSchema.safeParse(value).data;
 
-function start({ deps, project, server }: Visit, cardId: string, promptOverride?: string): Promise<boolean> {
-  const input = { slug: project.slug, cardId, promptOverride };
-  return startWithTrustPrompt(() => server.mutate("session.start", input), deps.confirmTrust);
+function start(visit: Visit, cardId: string, promptOverride?: string): Promise<boolean> {
+  const input = { slug: visit.project.slug, cardId, promptOverride };
+  return bringAgent(visit, cardId, () => visit.server.mutate("session.start", input));
 }
 
 async function resume(visit: Visit, taskId: string): Promise<boolean> {
   const { deps, request, project, server } = visit;
   const input = { slug: project.slug, taskId, feedback: request.prompt };
   try {
-    return await startWithTrustPrompt(() => server.mutate("session.resume", input), deps.confirmTrust);
+    return await bringAgent(visit, taskId, () => server.mutate("session.resume", input));
   } catch (error) {
     if (!hasNoTranscript(error)) throw error;
     deps.log(
@@ -85,9 +86,29 @@ async function resume(visit: Visit, taskId: string): Promise<boolean> {
   }
 }
 
-function hasNoTranscript(error: unknown): boolean {
+/** Asks what the server wants to know first. False when the person says no. */
+async function bringAgent(
+  { deps, server }: Visit,
+  taskId: string,
+  call: () => Promise<unknown>,
+): Promise<boolean> {
+  for (;;) {
+    try {
+      return await startWithTrustPrompt(call, deps.confirmTrust);
+    } catch (error) {
+      const begun = causeOf(error, "BEGUN_ELSEWHERE");
+      if (!begun) throw error;
+      if (!(await deps.confirm(errorMessage(error)))) return false;
+      await server.mutate("session.allowSecondAgent", { taskId, owner: String(begun.owner) });
+    }
+  }
+}
+
+const hasNoTranscript = (error: unknown) => causeOf(error, "NO_LOCAL_TRANSCRIPT") !== null;
+
+function causeOf(error: unknown, type: string): JsonObject | null {
   const cause = error instanceof ServerRpcError ? error.cause : null;
-  return isObject(cause) && cause.type === "NO_LOCAL_TRANSCRIPT";
+  return isObject(cause) && cause.type === type ? cause : null;
 }
 
 /** The agent is at work already, and may get something more to do. */

@@ -26,17 +26,28 @@ const usualAnswers = {
   "session.start": session,
   "session.resume": session,
   "session.sendText": { delivered: true },
+  "session.allowSecondAgent": { ok: true },
 };
 type Answers = Partial<Record<keyof typeof usualAnswers, unknown>>;
+
+const begun = {
+  message: "Kim has begun this card on another machine. Start an agent here as well?",
+  data: { cause: { type: "BEGUN_ELSEWHERE", owner: "Kim" } },
+};
 
 /** Gives the port, and the names of all changes that were asked for. */
 async function serve(more: Answers) {
   const answers = new Map<string, unknown>(Object.entries({ ...usualAnswers, ...more }));
   const changes: string[] = [];
+  const answerTo = (name: string) => {
+    const isBeside = changes.includes("session.allowSecondAgent");
+    const data = answers.get(name);
+    return data === begun && isBeside ? session : data;
+  };
   const server = createServer((request, response) => {
     const name = request.url?.replace(/^\/trpc\/|\?.*$/g, "") ?? "";
     if (request.method === "POST") changes.push(name);
-    const data = answers.get(name);
+    const data = answerTo(name);
     const isRefusal = typeof data === "object" && data !== null && "message" in data;
     if (!answers.has(name)) response.writeHead(500).end("No JSON");
     else response.end(JSON.stringify(isRefusal ? { error: data } : { result: { data } }));
@@ -90,6 +101,7 @@ async function run({ answers = {}, deps = {}, words = [], tmux = [true], isServe
     worktreeDir: async () => "/trees/a1b2c",
     transcriptExists: async () => true,
     confirmTrust: async () => false,
+    confirm: async () => false,
     sleep: async () => undefined,
     log: (line) => void lines.push(line),
     ...deps,
@@ -154,6 +166,23 @@ it.each<[string, Scene, { code?: number; changes?: string[]; lines: string[] }]>
     "passes a refusal on",
     { tmux: [false], answers: { "session.resume": { message: "Take over first." } } },
     { code: 1, changes: ["session.resume"], lines: ["Take over first."] },
+  ],
+  [
+    "leaves a card to a colleague who has gone on with it",
+    { tmux: [false], answers: { "session.resume": begun } },
+    { code: 1, changes: ["session.resume"], lines: ["Not started. Card a1b2c stays where it is."] },
+  ],
+  [
+    "starts beside a colleague's agent when that is meant",
+    {
+      tmux: [false, true],
+      answers: { "session.resume": begun },
+      deps: { confirm: async (question) => question === begun.message },
+    },
+    {
+      changes: ["session.resume", "session.allowSecondAgent", "session.resume"],
+      lines: [attaching, detached],
+    },
   ],
   ["tells where the card went", { tmux: [true, false] }, { lines: [attaching, ended] }],
   [

@@ -5,7 +5,7 @@ import { wait } from "../../server/lib/wait.js";
 import { getPkgVersion } from "../../server/store/paths.js";
 import { ProjectRegistry } from "../../server/store/projects/project-registry.js";
 import { findNamedProject } from "../find-project.js";
-import { confirmFolderTrust, terminalPrompter } from "../folder-trust-prompt.js";
+import { confirm, confirmFolderTrust, terminalPrompter } from "../folder-trust-prompt.js";
 import { oneLine, print } from "../output.js";
 import { type ServerClient, serverRpcClient } from "../server-client.js";
 import { attachToAgent, tmuxPrefix } from "./attach.js";
@@ -36,6 +36,7 @@ export interface RunDeps {
   worktreeDir(cardId: string): Promise<string>;
   transcriptExists(conversation: string): Promise<boolean>;
   confirmTrust(folder: string): Promise<boolean>;
+  confirm(question: string): Promise<boolean>;
   sleep(ms: number): Promise<void>;
   log(text: string): void;
 }
@@ -78,6 +79,7 @@ export function defaultRunDeps(): RunDeps {
     worktreeDir: cardWorktreeDir,
     transcriptExists: async (conversation) => (await findTranscriptById(conversation)) !== null,
     confirmTrust: (folder) => confirmFolderTrust(folder, prompter),
+    confirm: (question) => confirm(question, prompter),
     sleep: wait,
     log: (text) => print(text.split("\n").map(oneLine).join("\n")),
   };

@@ -1,11 +1,11 @@
 import type { Card } from "../../common/records/board.js";
-import { IN_PROGRESS_COLUMN } from "../../common/records/columns.js";
 import { resolveClaudeBinary } from "../../server/agents/agent/agent-binary.js";
 import { ensureClaudeFolderTrusted } from "../../server/agents/agent/claude-settings.js";
-import { moveWithSession } from "../../server/agents/cards/move-with-session.js";
+import { takeCard } from "../../server/agents/cards/take-card.js";
 import { withCard } from "../../server/agents/session/card-queue.js";
 import { assertWorkingFolder, sessionPlace } from "../../server/agents/session/card-session.js";
 import { followAgent } from "../../server/agents/session/follow-agent.js";
+import { findAssignment } from "../../server/agents/session/primary-stamp.js";
 import { tmuxSocket } from "../../server/agents/terminal/tmux.js";
 import type { ServerContext } from "../../server/api/context.js";
 import { findLiveOwner } from "../../server/boot/ownership.js";
@@ -73,18 +73,26 @@ async function startHere(
   if (!(await confirmFolderTrust(cwd, prompter, "all"))) return null;
 
   const place = await sessionPlace(context, slug, project, card.id);
-  const { sessions, board } = place;
+  const { sessions } = place;
   const { terminalManager } = context;
   return withCard(card.id, async () => {
-    await sessions.create(card.id, cwd, card.totalTimeMs ?? 0);
-    await ensureClaudeFolderTrusted(cwd);
-    const useTmux = Buffer.byteLength(card.prompt) <= MAX_TMUX_PROMPT_BYTES;
-    if (useTmux) await sessions.setTmuxSocket(card.id, tmuxSocket(card.id));
-    await terminalManager.spawn(card.id, "claude", agentArgs(card), { cwd, useTmux });
+    const session = { ...place, card };
+    const assignment = await findAssignment(context, session, "starting");
+    const taking = await takeCard(context, session, { assignment, hasWork: true });
+    try {
+      await sessions.create(card.id, cwd, card.totalTimeMs ?? 0);
+      await sessions.addTakenAs(card.id, taking.names);
+      await ensureClaudeFolderTrusted(cwd);
+      const useTmux = Buffer.byteLength(card.prompt) <= MAX_TMUX_PROMPT_BYTES;
+      if (useTmux) await sessions.setTmuxSocket(card.id, tmuxSocket(card.id));
+      await terminalManager.spawn(card.id, "claude", agentArgs(card), { cwd, useTmux });
+    } catch (error) {
+      await taking.giveBack();
+      throw error;
+    }
     followAgent(context, place, null, "start");
     const pid = terminalManager.getPid(card.id) ?? null;
     await sessions.setState(card.id, "running", { pid });
-    await moveWithSession(board, card.id, IN_PROGRESS_COLUMN);
     return { pid };
   });
 }

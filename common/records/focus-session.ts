@@ -51,6 +51,10 @@ export const focusCardLinkSchema = z.object({
   cardTimeMsAtStart: z.number().optional(),
   /** The names under which this machine has taken a shared card. */
   takenAs: z.array(z.object({ name: z.string(), sub: z.string().optional() })).optional(),
+  /** Whether the session has put a shared card into In Progress. Missing in links from before that was noted. */
+  isAtWork: z.boolean().optional(),
+  /** The colleague whose agent works on the card too, once the user here has been told. */
+  toldOfOther: z.string().optional(),
 });
 export type FocusCardLink = z.infer<typeof focusCardLinkSchema>;
 

@@ -78,8 +78,9 @@ async function managerNeeds(ctx: ServerContext): Promise<FocusManagerNeeds> {
     designSkillInstruction: (skills) => ctx.designs.designSkillInstruction(skills, false),
     trackedCardOps: {
       get: async (link) => (await cardOps(ctx)).get(link),
-      move: async (link, columnId) => (await cardOps(ctx)).move(link, columnId),
       take: async (sessionId, link) => (await cardOps(ctx)).take(sessionId, link),
+      follow: async (sessionId, link) => (await cardOps(ctx)).follow(sessionId, link),
+      putBack: async (sessionId, link) => (await cardOps(ctx)).putBack(sessionId, link),
     },
   };
 }

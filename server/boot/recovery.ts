@@ -1,4 +1,4 @@
-import { isClosed } from "../../common/records/columns.js";
+import { DONE_COLUMN } from "../../common/records/columns.js";
 import type { ProjectMeta } from "../../common/records/project.js";
 import type { SessionRecord } from "../../common/records/session.js";
 import { attachAgent, deliverOwedPrompt, hasLivingAgent } from "../agents/session/adopt-session.js";
@@ -168,5 +168,6 @@ async function isStillWanted(
   const record = await sessions.get(taskId);
   if (!record || !isInterrupted(record) || ctx.terminalManager.isAlive(taskId)) return false;
   const card = await (await ctx.getBoardManager(slug)).getCard(taskId);
-  return !card || !isClosed(card.columnId);
+  // The upkeep closes the session of a card that is done.
+  return card?.columnId !== DONE_COLUMN;
 }

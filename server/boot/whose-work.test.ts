@@ -1,6 +1,8 @@
+import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { TeamCloud } from "../../test/bench/index.js";
 import { createCard } from "../agents/cards/create-card.js";
+import { recordAgentCard } from "../api/board/agent-cards.js";
 import { reattachTmuxSessions, resumeInterruptedSessions } from "./recovery.js";
 import { type Machine, openTwoMachines } from "./two-machines.fixture.js";
 
@@ -100,11 +102,126 @@ describe.each([
       skipped: [{ reason: expect.stringContaining(works) }],
     });
     expect(await b.app.session.startAll({ slug })).toMatchObject({ started: [] });
+    await expect(focusOn(b, cardId)).rejects.toThrow("Only Backlog cards can be adopted");
+    await recordAgentCard(slug, "lead", cardId);
+    const asAgent = { ...place, session: "lead" };
+    await expect(b.app.board.agentStartCard(asAgent)).rejects.toThrow("is not in Backlog");
+    await expect(b.app.board.agentCompleteCard(asAgent)).rejects.toThrow(
+      /not in Review|no work of this card/,
+    );
+    await b.app.board.trashCard(place);
+    // The cloud keeps the account of its time.
+    Object.assign(rowOf(cardId) ?? {}, { total_time_ms: 5_000 });
+    expect(await b.app.board.emptyTrash({ slug })).toMatchObject({ elsewhere: [{ owner }] });
+    await b.app.board.moveCard({ ...place, toColumnId: String(before.column_id) });
     await b.tick();
     const { column_id, primary_assignee_name } = rowOf(cardId) ?? {};
     expect([column_id, primary_assignee_name]).toEqual([before.column_id, owner]);
     expect(b.ctx.terminalManager.list()).toEqual([]);
     expect(living.filter((id) => !a.ctx.terminalManager.isAlive(id))).toEqual([]);
+  });
+});
+
+it.each([
+  ["that the team cloud tells", "Ann", null],
+  ["of git", "Ann of git", { status: 404 }],
+])(
+  "who has begun a card that a colleague went on with, reads their name %s at each door",
+  async (_, owner, whoami) => {
+    if (whoami) cloud.replace("GET /api/whoami", whoami);
+    b.use();
+    const cardId = await addCard();
+    await start(b, cardId);
+    await b.app.session.stop({ slug, taskId: cardId });
+    a.use();
+    await a.app.session.start({ slug, cardId, afresh: true });
+    await a.app.session.stop({ slug, taskId: cardId });
+    await a.app.board.moveCard({ slug, cardId, toColumnId: "review" });
+    b.use();
+    const place = { slug, cardId };
+    const question = `${owner} has begun this card on another machine. Start an agent here as well?`;
+    await expect(start(b, cardId)).rejects.toThrow(question);
+    await expect(b.app.session.resume({ slug, taskId: cardId })).rejects.toThrow(question);
+    // By that the page asks before it completes.
+    expect(await b.app.session.whoseWork({ slug, taskId: cardId })).toMatchObject({
+      kind: "taken over",
+      owner,
+    });
+    await recordAgentCard(slug, "lead", cardId);
+    await expect(b.app.board.agentCompleteCard({ ...place, session: "lead" })).rejects.toThrow(
+      `${owner} has gone on with this card on another machine. Leave it to them.`,
+    );
+    const works = `${owner} works on this card on another machine`;
+    await expect(b.app.board.deleteCard(place)).rejects.toThrow(works);
+    const move = { sourceSlug: slug, destSlug: "blog", cardIds: [cardId] };
+    expect(await b.app.board.moveCards(move)).toMatchObject({
+      skipped: [{ reason: expect.stringContaining(works) }],
+    });
+    await b.tick();
+    expect(rowOf(cardId)).toMatchObject({ column_id: "review", primary_assignee_name: owner });
+  },
+);
+
+it("who takes a card over in Teamwork is asked once, and nobody takes it from them", async () => {
+  for (const [machine, person] of [
+    [a, { id: 1, name: "Ann Lee" }],
+    [b, { id: 2, name: "Bob Ray" }],
+  ] as const) {
+    machine.use();
+    await machine.ctx.registry.updateMeta(slug, { teamworkProjectId: 5 });
+    machine.ctx.teamwork.me = async () => person;
+  }
+  a.use();
+  const [resting, running] = [await addCard(), await addCard()];
+  await focusOn(a, resting);
+  await start(a, running);
+  b.use();
+  for (const cardId of [resting, running]) {
+    await expect(start(b, cardId)).rejects.toThrow("Primary is Ann Lee. Take over before starting.");
+    await b.app.board.setPrimaryAssignee({ slug, cardId, userId: 2, name: "Bob Ray" });
+    await start(b, cardId);
+  }
+  a.use();
+  await a.tick();
+  expect(rowOf(resting)).toMatchObject({ column_id: "in-progress", primary_assignee_name: "Bob Ray" });
+  b.use();
+  await b.app.board.setPrimaryAssignee({ slug, cardId: running, userId: null, name: null });
+  await b.tick();
+  await expect.poll(() => rowOf(running)?.primary_assignee_name).toBe("Bob");
+});
+
+describe("a card that an agent of Focus works on", () => {
+  let cardId: string;
+  let sessionId: string;
+  beforeEach(async () => {
+    a.use();
+    cloud.replace("GET /api/whoami", { status: 503, times: 2 });
+    cardId = await addCard();
+    sessionId = await focusOn(a, cardId);
+    await a.app.focus.spawn({ sessionId, mode: "fresh" });
+    await expect.poll(() => rowOf(cardId)?.column_id).toBe("in-progress");
+    await expect.poll(() => rowOf(cardId)?.primary_assignee_name).toBe("Ann");
+  });
+
+  it("is named again when somebody has cleared the name, and put back in the end", async () => {
+    Object.assign(rowOf(cardId) ?? {}, { primary_assignee_name: null });
+    await a.tick();
+    await expect.poll(() => rowOf(cardId)?.primary_assignee_name).toBe("Ann");
+    await a.app.focus.kill({ sessionId });
+    expect(rowOf(cardId)?.column_id).toBe("backlog");
+  });
+
+  it("stays with a colleague who has started it too, and its user reads so", async () => {
+    b.use();
+    await b.app.session.allowSecondAgent({ taskId: cardId, owner: "Ann" });
+    await start(b, cardId);
+    a.use();
+    await a.tick();
+    await expect
+      .poll(() => a.app.session.endedAgents({ slug }))
+      .toMatchObject([{ cardId, startedBy: "Bob", workspacePath: join(a.place.home, "Shop") }]);
+    await a.app.focus.kill({ sessionId });
+    expect(rowOf(cardId)).toMatchObject({ column_id: "in-progress", primary_assignee_name: "Bob" });
   });
 });
 
@@ -172,6 +289,7 @@ it.each<[string, (cardId: string) => Promise<unknown>, string | null]>([
     (cardId) => b.app.board.moveCard({ slug, cardId, toColumnId: "review" }),
     "put into Review",
   ],
+  ["somebody has thrown away", (cardId) => b.app.board.trashCard({ slug, cardId }), "put into the trash"],
   [
     "somebody has taken over",
     async (cardId) => {

@@ -42,6 +42,11 @@ it("joins a project of the team, and sends the boards of this machine there", as
   expect((await run("join", "shop", "--path", target)).stdout).toContain(
     "Project already registered locally.",
   );
+  // Without a server this process names its user on the card, or colleagues would take that for free.
+  expect(await run("task", "shop", "exit: 0", "--start")).toMatchObject({ code: 0 });
+  expect(cloud.projects.get("shop")?.cards).toMatchObject([
+    { column_id: "review", primary_assignee_name: expect.stringMatching(/./) },
+  ]);
   expect(await run("join", "notes")).toMatchObject({
     code: 1,
     stderr: expect.stringContaining("its stored repository, /home/ann/notes, is a folder on another machine"),

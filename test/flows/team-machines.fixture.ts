@@ -33,6 +33,8 @@ export interface TeamMachine {
   /** The folder of "shop". */
   folder: string;
   api: Api;
+  /** Where its server shows the page. */
+  url: string;
   /** A card of "vediza-dav" whose agent has made this page. */
   addDesign(title: string, page: string): Promise<string>;
   /** Ends the server as a crash does. */
@@ -104,6 +106,9 @@ async function openMachine(
     ...{ name, token, place, folder: join(place.home, "Shop") },
     get api() {
       return apiOf(running());
+    },
+    get url() {
+      return running().url;
     },
     async addDesign(title, page) {
       use();

@@ -1,3 +1,4 @@
+import type { Card } from "../../../common/records/board.js";
 import { isInProgress } from "../../../common/records/columns.js";
 import type { CardOwner } from "../../../common/records/session.js";
 import { logFailure } from "../../lib/log.js";
@@ -7,12 +8,14 @@ import type { CardSession } from "../session/card-session.js";
 import type { Assignment } from "../session/primary-stamp.js";
 import { isSameOwner, ownerOf, takenOverBy } from "./card-owner.js";
 import { moveWithSession } from "./move-with-session.js";
-import { writeName, writeOwner } from "./write-owner.js";
+import { nameHere, writeName, writeOwner } from "./write-owner.js";
 
 /** A card that an agent of this machine comes to. */
 export interface Taking {
   /** The names that it may carry; none where others can't tell by them. */
   names: readonly CardOwner[];
+  /** Who has taken the card since, by what it says now; null for nobody. */
+  takenBy(card: Readonly<Card>): string | null;
   /** For an agent that doesn't come after all. What somebody has changed meanwhile stays. */
   giveBack(): Promise<void>;
 }
@@ -29,20 +32,29 @@ export async function takeCard(
   const { board, card } = session;
   const { id, columnId } = card;
   const earlier = ownerOf(card);
-  const names = assignment ? [] : await writeOwner(ctx, session, { replaces: true });
-  await assignment?.write();
+  const names = assignment
+    ? await assign(ctx, session, assignment)
+    : await writeOwner(ctx, session, { replaces: true });
+  const takenBy = (now: Readonly<Card>) => {
+    const { primaryAssigneeUserId: userId, primaryAssigneeName: name } = now;
+    const isAssigned = assignment?.userId !== undefined && (userId ?? null) !== null;
+    if (isAssigned && String(userId) !== String(assignment.userId)) return name || `User ${userId}`;
+    return takenOverBy(now, names)?.name ?? null;
+  };
   const moves = hasWork && !isInProgress(columnId);
   const move = () => moveWithSession(board, id, "in-progress");
   const giveBack = async () => {
     const now = await board.getCard(id);
-    if (!now || takenOverBy(now, names)) return;
+    if (!now || takenBy(now) !== null) return;
     if (moves && isInProgress(now.columnId)) await wholeBoard(board).moveCard(id, columnId);
-    const owner = ownerOf(now);
+    // A person who is responsible in Teamwork stays so.
+    const owner = assignment ? null : ownerOf(now);
     const isOurs = owner && names.some((name) => isSameOwner(name, owner));
     if (isOurs && !(earlier && isSameOwner(earlier, owner))) await writeName(board, id, earlier);
   };
   const taking: Taking = {
     names,
+    takenBy,
     giveBack: () => giveBack().catch((error) => logFailure("board", `${id} was not given back`, error)),
   };
   try {
@@ -52,4 +64,14 @@ export async function takeCard(
     throw error;
   }
   return taking;
+}
+
+/** Should somebody clear the name that Teamwork knows, that of the person here takes its place. */
+async function assign(
+  ctx: Pick<AgentsContext, "getCloudConfig">,
+  { project }: CardSession,
+  assignment: Assignment,
+): Promise<CardOwner[]> {
+  await assignment.write();
+  return project.cloudSynced ? [(await nameHere(ctx, project)).owner] : [];
 }

@@ -16,6 +16,13 @@ const LATER_TRIES = 30;
 
 type Context = Pick<AgentsContext, "getCloudConfig">;
 
+interface Writing {
+  /** Whether an earlier name on a shared card makes way. */
+  replaces: boolean;
+  /** Keeps a name that the cloud tells later, before the card has it. By default in the record of the card's session. */
+  noteLater?(person: CardOwner): Promise<unknown>;
+}
+
 /**
  * Names the person at this machine on a card, so that others know whose work it is, and gives the names that it may carry
  * from then on. On a shared board it is never left empty: where the team cloud tells no name, git's or the computer's
@@ -24,7 +31,7 @@ type Context = Pick<AgentsContext, "getCloudConfig">;
 export async function writeOwner(
   ctx: Context,
   session: CardSession,
-  { replaces }: { replaces: boolean },
+  { replaces, noteLater = (person) => session.sessions.addTakenAs(session.cardId, [person]) }: Writing,
 ): Promise<CardOwner[]> {
   const { card, board, project } = session;
   const cloud = ctx.getCloudConfig();
@@ -37,7 +44,7 @@ export async function writeOwner(
   const names = owner ? [owner] : [];
   if (cloud && !isSure) {
     const what = `${card.id} may have nobody responsible for it`;
-    inBackground("board", what, writeLater(session, cloud, names));
+    inBackground("board", what, writeLater(session, { cloud, names, noteLater }));
   }
   return names;
 }
@@ -65,9 +72,12 @@ export async function nameHere(
 
 /** Once the team cloud tells the name, unless the card has got another one by then. */
 async function writeLater(
-  { cardId, board, sessions }: CardSession,
-  cloud: CloudAccess,
-  names: CardOwner[],
+  { cardId, board }: CardSession,
+  {
+    cloud,
+    names,
+    noteLater,
+  }: { cloud: CloudAccess; names: CardOwner[] } & Required<Pick<Writing, "noteLater">>,
 ): Promise<void> {
   for (let tries = 0; tries < LATER_TRIES; tries++) {
     if (hasSaidOwner(cloud)) return;
@@ -79,7 +89,7 @@ async function writeLater(
     if (!now || (owner && !names.some((name) => isSameOwner(name, owner)))) return;
     // First, since the card would seem to be taken over in between.
     names.push(person);
-    await sessions.addTakenAs(cardId, [person]);
+    await noteLater(person);
     await writeName(board, cardId, person);
     return;
   }

@@ -7,7 +7,6 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
-import { takenOverBy } from "../cards/card-owner.js";
 import { type Taking, takeCard } from "../cards/take-card.js";
 import { whoseWork } from "../cards/whose-work.js";
 import type { AgentsContext, SiteHold } from "../context.js";
@@ -306,11 +305,11 @@ async function isWhole({ card, project }: CardSession, folder: string): Promise<
 }
 
 /** Making the folder takes a while, in which a colleague can have pressed the same. The last name counts on both machines. */
-async function assertIsStillOurs({ project, card, board }: CardSession, { names }: Taking): Promise<void> {
+async function assertIsStillOurs({ project, card, board }: CardSession, { takenBy }: Taking): Promise<void> {
   if (!project.cloudSynced) return;
   const now = await board.getCard(card.id);
   if (!now) throw new RpcError("NOT_FOUND", `Card "${card.id}" not found`);
-  const owner = takenOverBy(now, names)?.name;
+  const owner = takenBy(now);
   if (owner)
     throw new Refusal(`${owner} has just started this card.`, { reason: `${owner} has just started it` });
 }

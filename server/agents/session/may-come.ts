@@ -1,4 +1,4 @@
-import { BACKLOG_COLUMN, REVIEW_COLUMN } from "../../../common/records/columns.js";
+import { BACKLOG_COLUMN, REVIEW_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { assertNoFocusSession } from "../cards/focus-check.js";
 import type { AgentsContext } from "../context.js";
 import { assertWorktreesThere } from "../git/worktrees-folder.js";
@@ -61,8 +61,13 @@ async function assertIsStillWanted(_: AgentsContext, { session, wish }: Visit): 
   if (wish.kind !== "restart") return;
   const record = await sessions.get(cardId);
   // One that is through only comes back to be asked, or to be completed.
-  const isAside = card.columnId === REVIEW_COLUMN && record?.turn !== "over";
-  if (card.columnId !== BACKLOG_COLUMN && !isAside) return;
-  const place = card.columnId === BACKLOG_COLUMN ? "back into the backlog" : "into Review";
-  throw new Refusal(`Its card was put ${place} while this computer was off.`);
+  const isThrough = card.columnId === REVIEW_COLUMN && record?.turn === "over";
+  const place = isThrough ? undefined : ASIDE.get(card.columnId);
+  if (place) throw new Refusal(`Its card was put ${place} while this computer was off.`);
 }
+
+const ASIDE = new Map([
+  [BACKLOG_COLUMN, "back into the backlog"],
+  [REVIEW_COLUMN, "into Review"],
+  [TRASH_COLUMN, "into the trash"],
+]);

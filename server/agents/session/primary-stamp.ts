@@ -44,6 +44,8 @@ export async function stampPrimary(ctx: Context, session: CardSession): Promise<
 
 /** A card whose primary assignee Teamwork knows. */
 export interface Assignment {
+  /** The person at this machine, where nobody was responsible before. */
+  userId?: number;
   /** Makes it that of the person at this machine, unless it is already. */
   write(): Promise<void>;
 }
@@ -69,6 +71,7 @@ export async function findAssignment(
   }
   const { userId: primaryAssigneeUserId, name: primaryAssigneeName } = decision;
   return {
+    userId: primaryAssigneeUserId,
     async write() {
       // A subject that is still there may be somebody else's.
       const primaryAssigneeSub = undefined;

@@ -1,15 +1,18 @@
+import { teamworkFlags } from "../../../common/teamwork-flags.js";
 import { whoseWork } from "../cards/whose-work.js";
 import type { AgentsContext } from "../context.js";
+import type { CardSession } from "./card-session.js";
 import type { Visit } from "./may-come.js";
+import { decidePrimaryStamp } from "./primary-stamp.js";
 import { Refusal } from "./refusal.js";
 
-/** Long enough for the page to send the same wish again. */
+/** Long enough to send the same wish again, and to answer what else it is asked. */
 const ANSWER_MS = 60_000;
 
 /** Cards on which somebody wants an agent here as well, with the colleague whose agent they know of. */
 const answers = new Map<string, { owner: string; until: number }>();
 
-/** Yes to the question below. It counts for the next start, and for nobody but this colleague. */
+/** Yes to the question below. It counts for no other colleague, and the card names nobody else once the agent is here. */
 export function allowSecondAgent({ taskId, owner }: { taskId: string; owner: string }) {
   answers.set(taskId, { owner, until: Date.now() + ANSWER_MS });
   return { ok: true } as const;
@@ -27,12 +30,31 @@ export async function assertNobodyElseWorks(
   if (whose.kind !== "elsewhere" && whose.kind !== "taken over") return;
   const { owner, isThisPerson } = whose;
   const answer = answers.get(session.cardId);
-  answers.delete(session.cardId);
   const isAllowed = answer?.owner === owner && Date.now() < answer.until;
   // The person at this machine may have another one.
   if (isAllowed || (isThisPerson && wish?.kind !== "restart")) return;
+  if (await isSettledInTeamwork(ctx, session, { isAskedNext: wish !== undefined })) return;
   const sentence = `${owner} has begun this card on another machine.`;
   if (wish?.isUnattended) throw new Refusal(sentence, { code: "CONFLICT" });
   const cause = { type: "BEGUN_ELSEWHERE", owner };
   throw new Refusal(`${sentence} Start an agent here as well?`, { code: "CONFLICT", cause });
+}
+
+/**
+ * Whether the person at this machine is responsible for the card in Teamwork, or is asked next whether they take that over:
+ * who has, wants the agent. Their name there may be another one.
+ */
+async function isSettledInTeamwork(
+  ctx: AgentsContext,
+  { card, project }: CardSession,
+  { isAskedNext }: { isAskedNext: boolean },
+): Promise<boolean> {
+  const assigned = card.primaryAssigneeUserId ?? null;
+  if (assigned === null || !teamworkFlags(project).assignees) return false;
+  const person = await ctx.teamwork.me().catch(() => null);
+  if (!person) return false;
+  return (
+    String(person.id) === String(assigned) ||
+    (isAskedNext && decidePrimaryStamp(card, person).kind === "mismatch")
+  );
 }

@@ -45,7 +45,10 @@ export async function agentAddDependency(
   if (!isKnown && waitingFor(cardId, dependencies).has(after)) {
     throw new RpcError("BAD_REQUEST", `${after} already waits for ${cardId}; that would be a loop`);
   }
-  if ((await board.getCard(after))?.columnId === TRASH_COLUMN) {
+  const blocker = await board.getCard(after);
+  // A colleague may have deleted it. The other card would wait for ever.
+  if (!blocker) throw new RpcError("NOT_FOUND", `Card ${after} is not on the board any more.`);
+  if (blocker.columnId === TRASH_COLUMN) {
     throw new RpcError("BAD_REQUEST", `Card ${after} is in the trash. Ask the user to restore it first.`);
   }
   if (!isKnown) await board.addDependency(after, cardId);

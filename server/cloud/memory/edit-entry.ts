@@ -21,7 +21,7 @@ export interface EntryEdit extends Texts {
 const PAGE_SIZE = 200;
 const PAGES_AT_ONCE = 10;
 
-const entryChanges = new LookedAfter();
+const entryChanges = new LookedAfter<Texts | null>();
 
 /**
  * Changes the texts of an entry. An agent or a colleague may have corrected it since somebody began: what only they
@@ -43,12 +43,19 @@ export async function editEntry(
   return entryChanges.change(id, async () => {
     const stored = await read();
     const result = await memory.edit(id, stored ? await merged(stored) : changes);
-    const look = async () => {
-      const now = await read();
-      const texts = now && (await merged(now));
-      if (now && texts && !isSameJson({ ...now, ...texts }, now)) await memory.edit(id, texts);
+    const redo = async (entry: Texts | null) => {
+      const again = entry && { ...entry, ...(await merged(entry)) };
+      return isSameJson(again, entry) ? entry : again;
     };
-    return { result, look };
+    const write = async (entry: Texts | null, before: Texts | null) => {
+      if (!entry) return;
+      const { title, body } = entry;
+      await memory.edit(id, {
+        ...(title !== before?.title && { title }),
+        ...(body !== before?.body && { body }),
+      });
+    };
+    return { result, made: { read, redo, write } };
   });
 }
 

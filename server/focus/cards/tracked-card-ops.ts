@@ -1,14 +1,27 @@
-import { DONE_COLUMN, IN_PROGRESS_COLUMN, isInProgress } from "../../../common/records/columns.js";
+import {
+  BACKLOG_COLUMN,
+  DONE_COLUMN,
+  IN_PROGRESS_COLUMN,
+  isInProgress,
+} from "../../../common/records/columns.js";
 import type { FocusCardLink } from "../../../common/records/focus-session.js";
+import type { CardOwner } from "../../../common/records/session.js";
 import { takenOverBy } from "../../agents/cards/card-owner.js";
 import { changeColumn } from "../../agents/cards/change-column.js";
+import { findOwnerTask } from "../../agents/cards/follow-owner.js";
 import { whoseWork } from "../../agents/cards/whose-work.js";
-import { writeOwner } from "../../agents/cards/write-owner.js";
+import { nameHere, writeOwner } from "../../agents/cards/write-owner.js";
 import { type CardSession, sessionPlace } from "../../agents/session/card-session.js";
 import { findAssignment } from "../../agents/session/primary-stamp.js";
+import { Refusal } from "../../agents/session/refusal.js";
 import { assertNobodyElseWorks } from "../../agents/session/second-agent.js";
+import { logFailure } from "../../lib/log.js";
+import { wait } from "../../lib/wait.js";
 import type { FocusContext } from "../context.js";
 import type { TrackedCardOps } from "../manager/tracked-cards.js";
+
+/** A session can be worked in without the team cloud, which may keep a request waiting for long. */
+const LOOK_LIMIT_MS = 5_000;
 
 async function openCard(
   ctx: FocusContext,
@@ -20,11 +33,20 @@ async function openCard(
   return card ? { ...(await sessionPlace(ctx, slug, project, cardId)), card } : null;
 }
 
-/** Before a session is spawned: a colleague's agent may work on its card. */
+/** Before a session is spawned: a colleague's agent may work on its card. What can't be told holds up no session. */
 export async function assertCardIsFree(ctx: FocusContext, sessionId: string): Promise<void> {
   const link = (await (await ctx.getFocusStore()).get(sessionId))?.cardLink;
-  const session = link && (await openCard(ctx, link));
-  if (session) await assertNobodyElseWorks(ctx, { session });
+  if (!link) return;
+  const look = async () => {
+    const session = await openCard(ctx, link);
+    if (session) await assertNobodyElseWorks(ctx, { session });
+  };
+  const looked = look().catch((error: unknown) => {
+    if (error instanceof Refusal) return error;
+    logFailure("focus", `nobody could say whether somebody works on ${link.cardId}`, error);
+  });
+  const refusal = await Promise.race([looked, wait(LOOK_LIMIT_MS, { unref: true })]);
+  if (refusal instanceof Refusal) throw refusal;
 }
 
 /** Names the person at this machine on the card, and keeps here what was written. */
@@ -34,38 +56,107 @@ export async function nameTrackedCard(
   link: FocusCardLink,
 ): Promise<void> {
   const session = await openCard(ctx, link);
-  if (!session?.project.cloudSynced || (await findAssignment(ctx, session, "starting"))) return;
-  const takenAs = await writeOwner(ctx, session, { replaces: true });
+  if (!session?.project.cloudSynced) return;
+  await changeLink(ctx, sessionId, link, ({ isAtWork = false }) => ({ isAtWork }));
+  const assignment = await findAssignment(ctx, session, "starting").catch((error: unknown) => {
+    // The session works on the card of somebody else all the same.
+    if (error instanceof Refusal) return { write: async () => undefined };
+    throw error;
+  });
+  if (assignment) return assignment.write();
+  const noteLater = (person: CardOwner) =>
+    changeLink(ctx, sessionId, link, ({ takenAs = [] }) => ({ takenAs: [...takenAs, person] }));
+  const takenAs = await writeOwner(ctx, session, { replaces: true, noteLater });
+  await changeLink(ctx, sessionId, link, () => ({ takenAs: [...takenAs], toldOfOther: undefined }));
+}
+
+/** Nothing for a session that has let go of the card meanwhile. */
+async function changeLink(
+  ctx: FocusContext,
+  sessionId: string,
+  { cardId }: FocusCardLink,
+  change: (link: Readonly<FocusCardLink>) => Partial<FocusCardLink>,
+): Promise<void> {
   await (await ctx.getFocusStore()).mutate(sessionId, ({ cardLink }) => {
-    if (cardLink?.cardId === link.cardId) cardLink.takenAs = takenAs;
+    if (cardLink?.cardId === cardId) Object.assign(cardLink, change(cardLink));
   });
 }
 
 /** The session's agent has come. One that a colleague has finished since stays in Done. */
 async function takeTrackedCard(ctx: FocusContext, sessionId: string, link: FocusCardLink): Promise<void> {
-  const { projectSlug, cardId } = link;
-  const card = (await openCard(ctx, link))?.card;
-  if (card?.columnId === DONE_COLUMN && takenOverBy(card, link.takenAs)) return;
+  const session = await openCard(ctx, link);
+  if (!session) return;
+  const { card, project } = session;
+  if (project.cloudSynced && card.columnId === DONE_COLUMN) return;
   await nameTrackedCard(ctx, sessionId, link);
-  if (card && isInProgress(card.columnId)) return;
-  await changeColumn(ctx, { slug: projectSlug, cardId, toColumnId: IN_PROGRESS_COLUMN, isFocus: true });
+  if (isInProgress(card.columnId)) return;
+  await moveCard(ctx, sessionId, link, IN_PROGRESS_COLUMN);
+}
+
+async function moveCard(
+  ctx: FocusContext,
+  sessionId: string,
+  link: FocusCardLink,
+  toColumnId: typeof IN_PROGRESS_COLUMN | typeof BACKLOG_COLUMN,
+): Promise<void> {
+  const { projectSlug, cardId } = link;
+  await changeColumn(ctx, { slug: projectSlug, cardId, toColumnId, isFocus: true });
+  await changeLink(ctx, sessionId, link, ({ isAtWork }) =>
+    isAtWork === undefined ? {} : { isAtWork: toColumnId === IN_PROGRESS_COLUMN },
+  );
+}
+
+async function followTrackedCard(ctx: FocusContext, sessionId: string, link: FocusCardLink): Promise<void> {
+  if (!(await ctx.registry.get(link.projectSlug))?.cloudSynced) return;
+  const focus = await (await ctx.getFocusStore()).get(sessionId);
+  const session = focus?.cardLink?.cardId === link.cardId && (await openCard(ctx, focus.cardLink));
+  if (!session) return;
+  const { slug, project, card } = session;
+  const { takenAs, toldOfOther, isAtWork } = focus.cardLink ?? {};
+  const task = findOwnerTask(ctx, slug, card, {
+    // Nothing was written while the team cloud was silent.
+    takenAs: takenAs ?? [(await nameHere(ctx, project)).owner],
+    toldOfOther,
+    folder: focus.workingProjectDir,
+    isAgentThere: true,
+    noteTold: (name) => changeLink(ctx, sessionId, link, () => ({ toldOfOther: name })),
+  });
+  if (task) await task();
+  else if (isAtWork === false && card.columnId === BACKLOG_COLUMN)
+    await takeTrackedCard(ctx, sessionId, link);
+}
+
+async function putBack(ctx: FocusContext, sessionId: string, { cardId }: FocusCardLink): Promise<void> {
+  const link = (await (await ctx.getFocusStore()).get(sessionId))?.cardLink;
+  const session = link?.cardId === cardId && (await openCard(ctx, link));
+  if (!session || !isInProgress(session.card.columnId) || !(await isItsToMove(ctx, session, link))) return;
+  await moveCard(ctx, sessionId, link, BACKLOG_COLUMN);
+}
+
+/** On a shared board a colleague may have started a card that only rests here, or have gone on with it. */
+async function isItsToMove(
+  ctx: FocusContext,
+  session: CardSession,
+  { isAtWork, takenAs }: FocusCardLink,
+): Promise<boolean> {
+  const { card, project } = session;
+  if (!project.cloudSynced) return true;
+  if (isAtWork !== undefined) return isAtWork && !takenOverBy(card, takenAs);
+  const isAssigned = (card.primaryAssigneeUserId ?? null) !== null;
+  return !isAssigned && (await whoseWork(ctx, session, card)).kind === "here";
 }
 
 /** The boards on which sessions track a card, as the manager of the sessions needs them. */
 export function trackedCardOps(ctx: FocusContext): TrackedCardOps {
   return {
     async get(link) {
-      const session = await openCard(ctx, link);
-      if (!session) return null;
-      const { columnId, title, prompt, notes, sourceEmail, linkedTask } = session.card;
-      const isOthers = link.takenAs
-        ? takenOverBy(session.card, link.takenAs) !== null
-        : (await whoseWork(ctx, session, session.card)).kind === "taken over";
-      return { columnId, title, prompt, notes, sourceEmail, linkedTask, isOthers };
-    },
-    async move({ projectSlug, cardId }, columnId) {
-      await changeColumn(ctx, { slug: projectSlug, cardId, toColumnId: columnId, isFocus: true });
+      const card = (await openCard(ctx, link))?.card;
+      if (!card) return null;
+      const { title, prompt, notes, sourceEmail, linkedTask } = card;
+      return { title, prompt, notes, sourceEmail, linkedTask };
     },
     take: (sessionId, link) => takeTrackedCard(ctx, sessionId, link),
+    follow: (sessionId, link) => followTrackedCard(ctx, sessionId, link),
+    putBack: (sessionId, link) => putBack(ctx, sessionId, link),
   };
 }

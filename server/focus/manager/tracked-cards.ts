@@ -1,20 +1,18 @@
 import type { Card } from "../../../common/records/board.js";
-import { BACKLOG_COLUMN, isInProgress } from "../../../common/records/columns.js";
 import type { FocusCardLink, FocusSession } from "../../../common/records/focus-session.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 
-export interface TrackedCard
-  extends Pick<Card, "columnId" | "title" | "prompt" | "notes" | "sourceEmail" | "linkedTask"> {
-  /** A colleague has gone on with it, and moves it. */
-  isOthers?: boolean;
-}
+export type TrackedCard = Pick<Card, "title" | "prompt" | "notes" | "sourceEmail" | "linkedTask">;
 
 /** The boards on which sessions track a card. */
 export interface TrackedCardOps {
   get(link: FocusCardLink): Promise<TrackedCard | null>;
-  move(link: FocusCardLink, columnId: string): Promise<void>;
   /** Shows on the board that the session works on the card. */
   take(sessionId: string, link: FocusCardLink): Promise<void>;
+  /** Looks whether the board still says so, while the session works. */
+  follow(sessionId: string, link: FocusCardLink): Promise<void>;
+  /** Takes the card out of In Progress, unless a colleague has gone on with it. */
+  putBack(sessionId: string, link: FocusCardLink): Promise<void>;
 }
 
 type Tracking = Pick<FocusSession, "id" | "cardLink">;
@@ -39,6 +37,12 @@ export class TrackedCards {
     });
   }
 
+  followTrackedCard({ id, cardLink }: Tracking): Promise<void> {
+    return this.change(id, async () => {
+      if (cardLink) await this.ops.follow(id, cardLink);
+    });
+  }
+
   /**
    * Puts a card back into the backlog that nobody works on any more. What a person has moved elsewhere stays there.
    * `isOver` is asked when it comes to that.
@@ -48,10 +52,7 @@ export class TrackedCards {
     isOver: () => Promise<boolean> | boolean = () => true,
   ): Promise<void> {
     return this.change(id, async () => {
-      if (!cardLink || !(await isOver())) return;
-      const card = await this.ops.get(cardLink);
-      if (card && isInProgress(card.columnId) && !card.isOthers)
-        await this.ops.move(cardLink, BACKLOG_COLUMN);
+      if (cardLink && (await isOver())) await this.ops.putBack(id, cardLink);
     });
   }
 

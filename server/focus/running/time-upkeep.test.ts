@@ -14,18 +14,19 @@ async function openUpkeep(state: State) {
   const now: { state: State; isClosing: boolean; firstLooks: State[] } = {
     ...{ state, isClosing: false, firstLooks: [] },
   };
-  const moved: string[] = [];
+  const putBack: string[] = [];
   const cards = new TrackedCards({
-    get: async () => ({ columnId: "in-progress", title: "", prompt: "" }),
-    move: async (_, columnId) => void moved.push(columnId),
+    get: async () => null,
     take: async () => undefined,
+    follow: async () => undefined,
+    putBack: async (_, { cardId }) => void putBack.push(cardId),
   });
   const upkeep = new FocusUpkeep(
     { store, cards, isClosing: () => now.isClosing },
     () => now.firstLooks.shift() ?? now.state,
   );
   const read = async () => store.get(id);
-  return { upkeep, now, moved, read };
+  return { upkeep, now, putBack, read };
 }
 
 it("extends the time of a running session every half minute, and closes that of one that is over", async () => {
@@ -55,13 +56,13 @@ it("extends the time of a running session every half minute, and closes that of 
 });
 
 it("puts the card of a session back that doesn't run, if it still doesn't when it comes to that", async () => {
-  const { upkeep, now, moved } = await openUpkeep("over");
+  const { upkeep, now, putBack } = await openUpkeep("over");
   // Somebody starts it after the first look.
   now.firstLooks = ["over", "running"];
   await upkeep.sweepTrackedCards(0);
   await vi.waitFor(() => expect(now.firstLooks).toEqual([]));
   await upkeep.sweepTrackedCards(29_999);
-  expect(moved).toEqual([]);
+  expect(putBack).toEqual([]);
   await upkeep.sweepTrackedCards(30_000);
-  await vi.waitFor(() => expect(moved).toEqual(["backlog"]));
+  await vi.waitFor(() => expect(putBack).toEqual(["c1"]));
 });

@@ -35,16 +35,19 @@ export class FocusUpkeep {
     }
   }
 
-  /** Takes cards out of In Progress whose session doesn't run. */
+  /** Takes cards out of In Progress whose session doesn't run, and sees to those of the others. */
   async sweepTrackedCards(now = Date.now()): Promise<void> {
     const { store, cards } = this.parts;
     for (const session of await this.list()) {
-      if (!session.cardLink || this.stateNow(session) !== "over") continue;
+      const state = this.stateNow(session);
+      if (!session.cardLink || state === "changing") continue;
       if (!isDue(this.cardSweepAt, session.id, now)) continue;
-      void cards.demoteTrackedCard(session, async () => {
-        const current = await store.get(session.id);
-        return current !== null && this.stateNow(current) === "over";
-      });
+      if (state === "running") void cards.followTrackedCard(session);
+      else
+        void cards.demoteTrackedCard(session, async () => {
+          const current = await store.get(session.id);
+          return current !== null && this.stateNow(current) === "over";
+        });
     }
   }
 

@@ -24,6 +24,8 @@ function openBoard(silenceLimitMs = 10_000) {
   return { slug, project, store, requests, replace };
 }
 
+const withWord = (text: string, word: string) => (text.includes(word) ? text : `${text} ${word}`);
+
 describe("CloudBoardClient", () => {
   it("writes a text once more when another machine's took its place right after", async () => {
     const { store } = openBoard();
@@ -35,6 +37,18 @@ describe("CloudBoardClient", () => {
     });
     const changed = await store.changeTexts(id, async ({ prompt }) => ({ prompt: `${prompt} and mine` }));
     expect(changed.prompt).toBe("theirs and mine");
+  });
+
+  it("brings all of its latest texts back when another machine has written what it read before them", async () => {
+    const { store, project } = openBoard();
+    const { id } = await store.createCard(cardInput("One", { prompt: "a" }));
+    await store.changeTexts(id, async ({ prompt }) => ({ prompt: withWord(prompt, "mine") }));
+    await store.changeTexts(id, async ({ prompt }) => ({ prompt: withWord(prompt, "more") }));
+    await store.changeNotes(id, (notes) => `${notes}Done`);
+    Object.assign(project.cards[0] ?? {}, { prompt: "theirs", notes: "" });
+    await expect
+      .poll(() => project.cards[0], { timeout: 5_000 })
+      .toMatchObject({ prompt: "theirs mine more", notes: "Done" });
   });
 
   it.each<[string, Replacement, number]>([

@@ -1,7 +1,7 @@
 import { additionTo } from "../../../common/note-additions.js";
 import type { Card, Column, Dependency } from "../../../common/records/board.js";
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
-import { LookedAfter } from "../../lib/later-look.js";
+import { LookedAfter, type MadeChange } from "../../lib/later-look.js";
 import { logFailure } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { type AnswerShape, aList, anObject, anObjectOrNothing, NOTHING } from "../cloud/answer-shapes.js";
@@ -32,7 +32,7 @@ export class CloudBoardClient implements BoardStore {
   /** The token in here is replaced when the cloud refuses it and this machine stores a newer one. */
   private readonly access: CloudAccess;
   private readonly times: CloudBoardTimes;
-  private readonly textChanges = new LookedAfter();
+  private readonly textChanges = new LookedAfter<Card>();
 
   constructor(
     slug: string,
@@ -171,11 +171,11 @@ export class CloudBoardClient implements BoardStore {
       const after = change(before);
       const result = await this.updateCard(cardId, { notes: after });
       const added = additionTo(before, after) ?? after.trim();
-      const look = async () => {
-        const { notes = "" } = await this.cardOf(cardId);
-        if (!notes.includes(added)) await this.updateCard(cardId, { notes: change(notes) });
+      const redo = async (card: Card) => {
+        const { notes = "" } = card;
+        return notes.includes(added) ? card : { ...card, notes: change(notes) };
       };
-      return { result, look };
+      return { result, made: this.madeChange(cardId, redo) };
     });
   }
 
@@ -188,13 +188,25 @@ export class CloudBoardClient implements BoardStore {
         result = await this.updateCard(cardId, texts);
         if (hasTexts(result, texts)) break;
       }
-      const look = async () => {
-        const card = await this.cardOf(cardId);
+      const redo = async (card: Card) => {
         const texts = await change(card);
-        if (!hasTexts(card, texts)) await this.updateCard(cardId, texts);
+        return hasTexts(card, texts) ? card : { ...card, ...texts };
       };
-      return { result, look };
+      return { result, made: this.madeChange(cardId, redo) };
     });
+  }
+
+  private madeChange(cardId: string, redo: MadeChange<Card>["redo"]): MadeChange<Card> {
+    return {
+      read: () => this.cardOf(cardId),
+      redo,
+      write: ({ title, prompt, notes }, before) =>
+        this.updateCard(cardId, {
+          ...(title !== before.title && { title }),
+          ...(prompt !== before.prompt && { prompt }),
+          ...(notes !== before.notes && { notes }),
+        }),
+    };
   }
 
   async reorderCards(_columnId: string, cardIds: string[]): Promise<void> {

@@ -4,6 +4,7 @@ import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Failure } from "../../kit/failure.js";
 import { Modal } from "../../kit/modal.js";
+import { whoWentOn } from "../../shell/completion/ask-while-working.js";
 import { Waiting } from "../../shell/on-demand.js";
 import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
 import { focusAgentId } from "../../shell/terminal/terminal-id.js";
@@ -119,7 +120,9 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
   useAgentStarts(sessionId, () => setSetupOpen(false));
   const end = async () => {
     if (!(await shells.confirmEnd())) return;
-    if ((await endSession(sessionId)) && cardLink) setEnded(true);
+    if (!(await endSession(sessionId)) || !cardLink) return;
+    // The card stays with whoever works on it now.
+    if ((await whoWentOn(cardLink.projectSlug, cardLink.cardId)) === null) setEnded(true);
   };
   const start = {
     session,

@@ -11,14 +11,13 @@ import { storeSetup } from "./setup-changes.js";
 
 /**
  * What is done with a session as a whole. It goes on when its page has gone, and nobody begins it twice. False when it
- * failed, which the user was told.
+ * failed, which the user was told, and when they have left it (`null`).
  */
 async function act(name: string, work: () => Promise<unknown>): Promise<boolean> {
   let isDone = false;
   try {
     await onceAtATime(name, async () => {
-      await work();
-      isDone = true;
+      isDone = (await work()) !== null;
     });
   } catch (error) {
     showToast(errorSentence(error), "error");
@@ -51,9 +50,10 @@ export function spawnAgent(
     await storeSetup(sessionId);
     const cardLink = (await pageCache.focus.get.fetch({ sessionId }).catch(() => null))?.session?.cardLink;
     const spawn = () => server.focus.spawn.mutate({ sessionId, mode, conversation }, longCall);
-    await (cardLink ? withTakeOver(cardLink.projectSlug, cardLink.cardId, spawn) : spawn());
+    const spawned = await (cardLink ? withTakeOver(cardLink.projectSlug, cardLink.cardId, spawn) : spawn());
     await refresh(sessionId);
-    starts.tell(sessionId);
+    if (spawned !== null) starts.tell(sessionId);
+    return spawned;
   });
 }
 

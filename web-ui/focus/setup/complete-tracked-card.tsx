@@ -6,6 +6,7 @@ import { largeAnswer, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../../shell/cards/about-card.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
+import { isMeantHere } from "../../shell/completion/ask-while-working.js";
 import { completeCard } from "../../shell/completion/complete-card.js";
 import { tellWhatStarts } from "../../shell/completion/tell-what-starts.js";
 import { tellUnmergedMove } from "../../shell/completion/unmerged-move.js";
@@ -44,11 +45,12 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
       void pageCache.focus.get.invalidate({ sessionId });
       return null;
     }
+    const { cardContext } = time;
+    if (cardContext && !(await isMeantHere(cardContext.projectSlug, cardContext.cardId))) return null;
     const willOfferLog = unloggedMs(time.session) > 0 && (await isTeamworkConfigured());
     const answer = await whileShowing(willOfferLog, () =>
       server.focus.completeTrackedCard.mutate({ sessionId }),
     );
-    const { cardContext } = time;
     if (!cardContext || !tellUnmerged(answer, cardContext)) showToast("Card completed", "success");
     if (cardContext) {
       void tellWhatStarts({ slug: cardContext.projectSlug, taskId: cardContext.cardId });

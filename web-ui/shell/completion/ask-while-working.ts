@@ -4,27 +4,34 @@ import { onceAtATime } from "../under-way.js";
 
 /**
  * Whether a card is to be completed now, and here. A completion ends its agent, and half of its work would be on the
- * base: while it is busy, that is asked. Its screen tells, since the state "running" also has one that waits. The same
- * where a colleague has taken the card up since: their work is on their machine, and would be left out.
+ * base: while it is busy, that is asked. Its screen tells, since the state "running" also has one that waits.
  */
 export async function isMeantNow(slug: string, taskId: string): Promise<boolean> {
   // Null: the question stands already, and answers for this press too.
   const answer = await onceAtATime(`ask before completing ${taskId}`, async () => {
-    const [isWorking, whose] = await Promise.all([
-      server.session.isWorking.query({ taskId }).catch(() => false),
-      server.session.whoseWork.query({ slug, taskId }).catch(() => null),
-    ]);
-    if (isWorking) {
-      return confirmDialog("Claude is still working on this card. Complete it with what is there now?", {
-        title: "Complete while Claude works",
-        confirmLabel: "Complete now",
-      });
-    }
-    if (whose?.kind !== "taken over") return true;
-    return confirmDialog(
-      `${whose.owner} has gone on with this card on another computer, and what was made there is not here. Complete it with what this computer has?`,
-      { title: "Worked on elsewhere", confirmLabel: "Complete it here" },
-    );
+    const working = server.session.isWorking.query({ taskId }).catch(() => false);
+    if (!(await isMeantHere(slug, taskId))) return false;
+    if (!(await working)) return true;
+    return confirmDialog("Claude is still working on this card. Complete it with what is there now?", {
+      title: "Complete while Claude works",
+      confirmLabel: "Complete now",
+    });
   });
   return answer === true;
+}
+
+/** Asks where a colleague has taken the card up since: their work is on their machine, and would be left out. */
+export async function isMeantHere(slug: string, taskId: string): Promise<boolean> {
+  const owner = await whoWentOn(slug, taskId);
+  if (owner === null) return true;
+  return confirmDialog(
+    `${owner} has gone on with this card on another computer, and what was made there is not here. Complete it with what this computer has?`,
+    { title: "Worked on elsewhere", confirmLabel: "Complete it here" },
+  );
+}
+
+/** The colleague who has taken up a card that was begun here; null for nobody, and while that can't be told. */
+export async function whoWentOn(slug: string, taskId: string): Promise<string | null> {
+  const whose = await server.session.whoseWork.query({ slug, taskId }).catch(() => null);
+  return whose?.kind === "taken over" ? whose.owner : null;
 }

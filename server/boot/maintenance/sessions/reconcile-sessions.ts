@@ -1,11 +1,11 @@
 import type { Card } from "../../../../common/records/board.js";
 import { DONE_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionRecord } from "../../../../common/records/session.js";
+import { findOwnerTask } from "../../../agents/cards/follow-owner.js";
 import { isCardInTurn, withCard } from "../../../agents/session/card-queue.js";
 import { sessionPlace } from "../../../agents/session/card-session.js";
 import type { ProjectPass } from "../pass.js";
 import { ACTIVE_SESSION_STATES, findRemedy } from "./find-remedy.js";
-import { findOwnerTask } from "./follow-owner.js";
 import { forgetSessions } from "./forget-sessions.js";
 import { mendSession, signsOf } from "./mend-session.js";
 
@@ -36,7 +36,15 @@ export async function reconcileSessions(
     if (card && mayHaveOpenTime(record, card)) {
       ctx.timeAutoLog.cardFoundDone(slug, await ctx.getBoardManager(slug), taskId);
     }
-    const task = card && findOwnerTask(ctx, slug, record, card);
+    const task =
+      card &&
+      findOwnerTask(ctx, slug, card, {
+        takenAs: record.takenAs,
+        toldOfOther: record.toldOfOther,
+        folder: record.workspacePath,
+        isAgentThere: ctx.terminalManager.isAlive(taskId),
+        noteTold: (name) => sessions.setToldOfOther(taskId, name),
+      });
     if (task) aside(`owner of ${taskId}`, task);
     const remedy = await findRemedy(record, card, signsOf(ctx, taskId));
     // Such a session can wait for its user for weeks, and each look starts a program.

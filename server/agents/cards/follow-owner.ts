@@ -1,0 +1,48 @@
+import type { Card } from "../../../common/records/board.js";
+import { isInProgress, REVIEW_COLUMN } from "../../../common/records/columns.js";
+import type { CardOwner } from "../../../common/records/session.js";
+import { noteEndedAgent } from "../../store/sessions/ended-agents.js";
+import type { AgentsContext } from "../context.js";
+import { ownerOf, takenOverBy } from "./card-owner.js";
+import { writeName } from "./write-owner.js";
+
+/** What this machine knows of a shared card that it works on. */
+interface Hold {
+  /** The names that it has written on the card. */
+  takenAs: readonly CardOwner[] | undefined;
+  /** The colleague of whom the user here has read. */
+  toldOfOther: string | undefined;
+  /** Where the agent works. */
+  folder: string;
+  isAgentThere: boolean;
+  /** Keeps the colleague's name as the one of whom the user has read. */
+  noteTold(name: string): Promise<unknown>;
+}
+
+/**
+ * What the name on a shared card asks of the machine that works on it; null for nothing. It is written again when
+ * somebody has cleared it, or the card would seem free. When a colleague's agent works on it too, the user here is told.
+ */
+export function findOwnerTask(
+  ctx: Pick<AgentsContext, "getBoardManager">,
+  slug: string,
+  card: Readonly<Card>,
+  { takenAs, toldOfOther, folder, isAgentThere, noteTold }: Hold,
+): (() => Promise<void>) | null {
+  const { id: cardId, columnId, title } = card;
+  if (!takenAs?.length || !(isInProgress(columnId) || columnId === REVIEW_COLUMN)) return null;
+  const own = takenAs.at(-1);
+  if (own && !ownerOf(card)) {
+    return async () => {
+      const board = await ctx.getBoardManager(slug);
+      const now = await board.getCard(cardId);
+      if (now && !ownerOf(now)) await writeName(board, cardId, own);
+    };
+  }
+  const startedBy = takenOverBy(card, takenAs)?.name;
+  if (!startedBy || startedBy === toldOfOther || !isAgentThere) return null;
+  return async () => {
+    await noteEndedAgent(slug, { cardId, title: title || cardId, workspacePath: folder, startedBy });
+    await noteTold(startedBy);
+  };
+}
