@@ -41,6 +41,7 @@ const answers: Record<string, ProcedureAnswer> = {
   "project.gitStatus": () => ({
     shape: "single",
     branch: "main",
+    isSentUp: false,
     changedFiles: 0,
     insertions: 0,
     deletions: 0,

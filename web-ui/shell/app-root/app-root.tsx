@@ -29,7 +29,7 @@ export function AppRoot() {
 
   const isAllowed = useNotificationsAllowed();
   const data = useProjectData(at.project, isAllowed);
-  useUntrueNotices(data);
+  useUntrueNotices(at.project, data);
   const coworkProject = projects?.find(isInCoworkFolder)?.id ?? null;
   useAgentNotifications({ project: at.project, coworkProject, data, isAllowed });
 

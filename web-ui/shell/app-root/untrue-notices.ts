@@ -1,16 +1,32 @@
-import { useEffect, useRef } from "react";
+import { skipToken } from "@tanstack/react-query";
+import { useCallback, useEffect, useRef } from "react";
 import { isClosed } from "../../../common/records/columns.js";
+import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { takeBackToast } from "../../kit/toast-store.js";
 import { startName } from "../cards/start-card.js";
 import { completionName, timeLogName } from "../completion/completing.js";
+import { pushName } from "../completion/handle-outcome.js";
 import type { ProjectCards, SessionMap } from "../project-records.js";
 import type { ProjectData } from "./project-data.js";
 
-/** Takes back what was told of a card and is not so any more, whoever has changed it: another window, an agent, a colleague. */
-export function useUntrueNotices({ sessionMap, cards }: ProjectData): void {
+/**
+ * Takes back what was told of a card or a branch and is not so any more, whoever has changed it: another window, an agent,
+ * a colleague.
+ */
+export function useUntrueNotices(project: string | null, { sessionMap, cards }: ProjectData): void {
   useTakenBack(sessionMap, untrueBySessions);
   useTakenBack(cards, untrueByCards);
+  // The bar reads it.
+  const input = project === null ? skipToken : { slug: project };
+  const status = rpc.project.gitStatus.useQuery(input, { enabled: false }).data;
+  const untrueByStatus = useCallback(
+    ({ branch, isSentUp }: Status) => (project && branch && isSentUp ? [pushName(project, branch)] : []),
+    [project],
+  );
+  useTakenBack(status, untrueByStatus);
 }
+
+type Status = RpcOutputs["project"]["gitStatus"];
 
 const untrueBySessions = (sessions: SessionMap) =>
   Object.values(sessions).flatMap(({ taskId, state, timeLogged }) => [

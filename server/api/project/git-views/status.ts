@@ -11,9 +11,11 @@ export interface WorkingChanges extends ChangeCounts {
   shape: RepoShape["kind"] | null;
   /** What is checked out, also before its first commit. Null where that is no branch, and outside of one repository. */
   branch: string | null;
+  /** It holds nothing that its remote branch doesn't have. */
+  isSentUp: boolean;
 }
 
-const NO_CHANGES = { branch: null, changedFiles: 0, insertions: 0, deletions: 0 };
+const NO_CHANGES = { branch: null, isSentUp: false, changedFiles: 0, insertions: 0, deletions: 0 };
 
 export async function workingChanges(
   ctx: Pick<ServerContext, "registry">,
@@ -45,7 +47,10 @@ function changesIn(folder: string): Promise<Omit<WorkingChanges, "shape"> | null
     ]);
     const [head = "", ...files] = stdout.split("\n").filter(Boolean);
     // New files count too, which the figures leave out.
-    return { ...parseShortStat(figures), branch: branchOf(head), changedFiles: files.length };
+    const branch = branchOf(head);
+    // Without counts git only says whether the two differ, as "main...origin/main [different]".
+    const isSentUp = branch !== null && /\.\.\.\S+$/.test(head);
+    return { ...parseShortStat(figures), branch, isSentUp, changedFiles: files.length };
   });
 }
 
