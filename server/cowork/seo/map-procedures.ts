@@ -3,12 +3,13 @@ import { parseCsv } from "../../../common/csv.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import type { CoworkContext } from "../context.js";
+import { type LeftByHand, leftByHand } from "./redirects/correct-map.js";
 import type { DecidedRules } from "./redirects/decisions.js";
 import { inMapThread } from "./redirects/in-map-thread.js";
 import { isRankMathExport } from "./redirects/read-rules.js";
 import type { MapFile } from "./redirects/rule.js";
 import { RedirectDecisionStore, RedirectMapStore, type StoredMap } from "./redirects/stores.js";
-import { type CsvRow, runRankMathApply, runRedirectScript } from "./scripts/scripts.js";
+import { runRankMathApply, runRedirectScript } from "./scripts/scripts.js";
 
 type Context = Pick<CoworkContext, "registry">;
 
@@ -18,15 +19,11 @@ export interface ScriptInput {
   siteUrl?: string | undefined;
 }
 
-export interface CorrectedExport {
+export interface CorrectedExport extends LeftByHand {
   text: string;
   filename: string;
   summary: string;
   stale: DecidedRules["stale"];
-  skippedMultiSource: CsvRow[];
-  unsafeDeletions: { source: string; destination: string }[];
-  otherFiles: string[];
-  circles: string[];
 }
 
 /** The rest of a long list is only counted. */
@@ -62,14 +59,14 @@ export async function exportCorrected(
   const merged = await runRankMathApply(redirectsCsv, plan.csv);
   if (merged.error !== undefined) throw new RpcError("INTERNAL_SERVER_ERROR", merged.error);
   const { text, marked } = await inMapThread("markDeletions", merged.text, plan.deletions);
-  const { skippedMultiSource } = merged;
+  const left = leftByHand(plan);
   const parts = [
     `${plan.corrected} corrections`,
     `${marked} duplicates removed`,
     `${plan.decided} decided`,
     `${plan.fixed} fixed automatically`,
     ...counted(plan.stale, "decisions no longer apply"),
-    ...counted(skippedMultiSource, "need splitting by hand"),
+    ...counted(left.skippedMultiSource, "need splitting by hand"),
     ...counted(plan.byHand, "duplicates need removing by hand"),
     ...counted(plan.otherFiles, "to be changed in the other files"),
     ...counted(plan.circles, "circles to be decided by hand"),
@@ -79,10 +76,7 @@ export async function exportCorrected(
     filename: slug ? `redirects-corrected-${slug}.csv` : "redirects-corrected.csv",
     summary: `${merged.summary} — ${parts.join(", ")}.`,
     stale: plan.stale,
-    skippedMultiSource,
-    unsafeDeletions: plan.byHand,
-    otherFiles: plan.otherFiles,
-    circles: plan.circles,
+    ...left,
   };
 }
 

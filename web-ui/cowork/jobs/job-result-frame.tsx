@@ -29,10 +29,12 @@ export function JobResultFrame(props: JobResultFrameProps) {
     const asked = await readAsked(item);
     if (asked) onTryAgain?.(asked);
   };
+  // The run itself says so before the list of items does.
+  const hasFailed = item.status === "failed" || live.data?.status === "failed" || lost !== null;
   const footer = (
     <DialogFooter onCancel={onClose} cancelLabel="Close">
       {actions}
-      {onTryAgain && (item.status === "failed" || lost) && (
+      {onTryAgain && hasFailed && (
         <Button type="button" variant="primary" onClick={() => void tryAgain()}>
           Try again
         </Button>

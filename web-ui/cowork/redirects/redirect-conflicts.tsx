@@ -6,7 +6,7 @@ import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { useSettled } from "../../shell/use-settled.js";
 import { ProjectField } from "./map-form.js";
 import { RedirectConflictCard } from "./redirect-conflict-card.js";
-import { isNothingLeft, leftByHand, pageAddress, type RedirectMap } from "./redirect-map.js";
+import { exportInput, isNothingLeft, leftByHand, pageAddress, type RedirectMap } from "./redirect-map.js";
 import { useHasBeenSeen } from "./use-has-been-seen.js";
 
 type Conflict = RpcOutputs["seo"]["analyse"]["conflicts"][number];
@@ -61,7 +61,8 @@ export function RedirectConflicts({ map, conflicts, decisions, undecided }: Redi
   const { siteUrl, projectId } = map;
   const settled = useSettled(siteUrl);
   if (conflicts.length === 0) {
-    const isFixed = isNothingLeft(leftByHand(map));
+    const canExport = map.read !== null && exportInput(map.read) !== null;
+    const isFixed = isNothingLeft(leftByHand(map)) && (canExport || map.read?.analysis.autoFixed === 0);
     return (
       <p>
         No conflicting redirects.

@@ -7,7 +7,7 @@ interface ExportBoxProps {
   /** Null while nobody knows what was decided. */
   conflicts: number | null;
   undecided: number;
-  byHand: ByHand;
+  byHand: ByHand | null;
   /** What stands in the way of an export, and how to put it there. */
   missing: ReactNode;
 }
@@ -38,7 +38,7 @@ export function ExportBox({ ref, conflicts, undecided, byHand, missing }: Export
         Export your current redirects first and keep that file. It carries the real ids, so it is both the
         backup and the thing corrections merge into.
       </p>
-      <HandWork byHand={byHand} />
+      {byHand && <HandWork byHand={byHand} />}
     </section>
   );
 }

@@ -15,22 +15,15 @@ export interface MapFile {
 
 export type MapAnalysis = RpcOutputs["seo"]["analyse"];
 
-type CorrectedExport = RpcOutputs["seo"]["exportCorrected"];
-
 /** What no file that is imported can mend. */
-export type ByHand = Pick<
-  CorrectedExport,
-  "skippedMultiSource" | "unsafeDeletions" | "otherFiles" | "circles"
->;
+export type ByHand = MapAnalysis["byHand"];
 
-/** Circles are known before the first export. */
-export function leftByHand({ byHand, read }: Pick<RedirectMap, "byHand" | "read">): ByHand {
-  const none = { skippedMultiSource: [], unsafeDeletions: [], otherFiles: [] };
-  return byHand ?? { ...none, circles: read?.analysis.circles ?? [] };
-}
+/** As the last export has left it; before the first, as far as it is known. */
+export const leftByHand = ({ byHand, read }: Pick<RedirectMap, "byHand" | "read">) =>
+  byHand ?? read?.analysis.byHand ?? null;
 
-export const isNothingLeft = (left: ByHand): boolean =>
-  Object.values(left).every((list) => list.length === 0);
+export const isNothingLeft = (left: ByHand | null): boolean =>
+  Object.values(left ?? {}).every((list) => list.length === 0);
 
 interface MapFields {
   projectId: string | null;

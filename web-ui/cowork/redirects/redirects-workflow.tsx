@@ -75,6 +75,7 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
   };
   const undecided = decisions.problem ? 0 : conflicts.filter((each) => !isDecided(each)).length;
   const input = exportInput(read);
+  const left = leftByHand(map);
   const exportBox = useRef<HTMLElement>(null);
   const build = useAction(rpc.seo.exportCorrected, {
     trpc: longCall,
@@ -124,12 +125,12 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
         )}
         <MapChecks files={files} siteUrl={siteUrl} onStarted={closeIfHere} />
         <DeadUrlMatcher files={files} siteUrl={siteUrl} projectId={projectId} onStarted={closeIfHere} />
-        {(input || conflicts.length > 0) && (
+        {(input || conflicts.length > 0 || !isNothingLeft(left)) && (
           <ExportBox
             ref={exportBox}
             conflicts={decisions.problem ? null : conflicts.length}
             undecided={undecided}
-            byHand={leftByHand(map)}
+            byHand={left}
             missing={
               !input && (
                 <p className="flex flex-wrap items-center gap-2 text-warn">

@@ -33,7 +33,8 @@ it.each([
 it("exports only what can be imported again, with all other files beside it", () => {
   const files = [file("long", "xxxxxxxxx"), file("export", "id"), file("small", "i")];
   const analysis = {
-    ...{ total: 0, unreadable: [], autoFixed: 0, circles: [], conflicts: [] },
+    ...{ total: 0, unreadable: [], autoFixed: 0, conflicts: [] },
+    byHand: { otherFiles: [], circles: [], skippedMultiSource: [], unsafeDeletions: [] },
     counts: {
       ...{ "soft-404": 0, loop: 0, chain: 0 },
       ...{ "conflicting-source": 0, "duplicate-source": 0, "non-permanent": 0 },

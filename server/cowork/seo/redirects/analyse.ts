@@ -1,4 +1,5 @@
-import { auditRedirects, circlesOf, type IssueCounts, rulesBySource, summariseIssues } from "./audit.js";
+import { auditRedirects, type IssueCounts, rulesBySource, summariseIssues } from "./audit.js";
+import { correctMap, type LeftByHand, leftByHand } from "./correct-map.js";
 import { applyRedirectFixes } from "./fixes.js";
 import { siteAddress } from "./normalise-url.js";
 import { poolRules, type ReadFile, readMapFile } from "./read-map.js";
@@ -19,8 +20,8 @@ export interface MapAnalysis {
   unreadable: UnreadableLine[];
   counts: IssueCounts;
   autoFixed: number;
-  /** Addresses that lead to each other, which nobody can mend by a rule. */
-  circles: string[];
+  /** What no export could mend, as far as nothing of it has to be decided first. */
+  byHand: LeftByHand;
   conflicts: RedirectConflict[];
 }
 
@@ -63,7 +64,20 @@ export function analyseMap({
     unreadable: read.flatMap(({ unreadable }) => unreadable).slice(0, SHOWN_UNREADABLE),
     counts: summariseIssues(findings),
     autoFixed: applyRedirectFixes(rules, findings).applied.length,
-    circles: circlesOf(rules, findings),
+    byHand: leftByExport(files, read, siteUrl),
     conflicts,
   };
+}
+
+/** The page exports the longest file that can be imported again. */
+function leftByExport(
+  files: readonly MapFile[],
+  read: readonly ReadFile[],
+  siteUrl: string | undefined,
+): LeftByHand {
+  const exports = files.filter((_, index) => read[index]?.format === "rankmath");
+  const [longest] = exports.toSorted((a, b) => b.text.length - a.text.length);
+  const others = files.filter((file) => file !== longest);
+  const exported = longest?.text ?? "";
+  return leftByHand(correctMap({ exported, others, decisions: [], ...(siteUrl && { siteUrl }) }));
 }

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { csvText, parseCsv } from "../../../../common/csv.js";
+import { analyseMap } from "./analyse.js";
 import { correctMap, markDeletions } from "./correct-map.js";
 import { makeDecision, type RedirectDecision } from "./decisions.js";
 import { exactDestination, normaliseDestination } from "./normalise-url.js";
@@ -163,6 +164,79 @@ it("leads each address of a corrected map where it should, and leaves all others
     }
   }
   expect(corrected).toBeGreaterThan(5_000);
+});
+
+/** A redirect as people, guides and hosting panels write it. */
+const DIRECTIVES: readonly ((from: string, to: string) => string)[] = [
+  (from, to) => `Redirect 301 /${from} /${to}`,
+  (from, to) => `redirect 301 "/${from}" "https://www.${SITE}/${to}/"`,
+  (from, to) => `RedirectMatch 301 "^/${from}/?$" "/${to}"`,
+  (from, to) => `RewriteRule ^/?${from}/?$ /${to} [L,R=301]`,
+  (from, to) =>
+    `RewriteCond %{HTTP_HOST} ^www\\.${SITE}$\nRewriteRule ^${from}\\/?$ "https\\:\\/\\/${SITE}\\/${to}" [R=301,L]`,
+];
+
+/** Where a visitor ends; null for one who is sent in a circle. */
+function endOfWay(start: string, next: (page: string) => string | undefined): string | null {
+  const visited = new Set([start]);
+  let at = start;
+  for (let to = next(at); to !== undefined; to = next(at)) {
+    if (visited.has(to)) return null;
+    visited.add(to);
+    at = to;
+  }
+  return at;
+}
+
+it("brings each visitor where the decided map says, once the lines are changed that it names", () => {
+  const pages = ["a", "b", "c", "d", "e", "f"];
+  let named = 0;
+  for (let seed = 1; seed <= 2_000; seed += 1) {
+    const pick = random(seed * 7_919);
+    const rules = (count: number) =>
+      Array.from({ length: count }, () => ({ from: pages[pick(6)] ?? "a", to: pages[pick(6)] ?? "a" }));
+    const [rows, lines] = [rules(1 + pick(6)), rules(pick(4))];
+    const redirects = rows.map(({ from, to }, index): Redirect => {
+      const facts = { matching: "exact", type: "301", status: "active" };
+      return { id: `${index + 1}`, sources: [from], destination: `/${to}`, ...facts };
+    });
+    const text = lines.map(({ from, to }) => DIRECTIVES[pick(DIRECTIVES.length)]?.(from, to)).join("\n");
+    const exported = exportOf(redirects);
+    const others = [{ name: ".htaccess", text }];
+    const files = [{ name: "export.csv", text: exported }, ...others];
+    const decisions = analyseMap({ files, siteUrl: SITE }).conflicts.map(({ source, candidates }) =>
+      makeDecision(source, source, candidates[pick(candidates.length)]?.destination ?? "", ""),
+    );
+    const plan = correctMap({ exported, others, siteUrl: SITE, decisions });
+    named += plan.otherFiles.length;
+
+    const said = new Map<string, string>();
+    for (const { from, to } of [...rows, ...lines]) if (from !== to && !said.has(from)) said.set(from, to);
+    for (const { source, destination } of decisions) said.set(source.slice(1), destination.slice(1));
+    const server = new Map(lines.toReversed().map(({ from, to }) => [from, to]));
+    for (const line of plan.otherFiles) {
+      const [, from = "", to] = /: \/(.) .*, should (?:be \/(.)|go)$/.exec(line) ?? [];
+      if (to) server.set(from, to);
+      else server.delete(from);
+    }
+    const plugin = new Map(
+      importInto(redirects, plan.csv, plan.deletions).map(({ sources: [from = ""], destination }) => [
+        from,
+        page(destination).slice(1),
+      ]),
+    );
+    for (const start of pages) {
+      const end = endOfWay(start, (at) => said.get(at));
+      const message = `seed ${seed} /${start}\n${exported}\n${text}\n${JSON.stringify([decisions, plan])}`;
+      if (end === null) expect(plan.circles, message).not.toEqual([]);
+      else
+        expect(
+          endOfWay(start, (at) => server.get(at) ?? plugin.get(at)),
+          message,
+        ).toBe(end);
+    }
+  }
+  expect(named).toBeGreaterThan(500);
 });
 
 it("writes a destination as the map does, and names what only other files can change", () => {

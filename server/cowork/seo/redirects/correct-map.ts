@@ -39,6 +39,20 @@ interface Outcome {
   code: number;
 }
 
+/** What is left to people once the corrected export is imported. */
+export interface LeftByHand extends Pick<MapCorrections, "otherFiles" | "circles"> {
+  /** Addresses that share their redirect with others, which are to lead elsewhere. */
+  skippedMultiSource: { source: string; intended_destination: string }[];
+  unsafeDeletions: MapCorrections["byHand"];
+}
+
+export function leftByHand({ csv, byHand, otherFiles, circles }: MapCorrections): LeftByHand {
+  const skippedMultiSource = parseCsv(csv).rows.flatMap(({ id, source = "", destination = "" }) =>
+    id ? [] : [{ source, intended_destination: destination || "410 (gone)" }],
+  );
+  return { skippedMultiSource, unsafeDeletions: byHand, otherFiles, circles };
+}
+
 interface ExportRow {
   id: string;
   /** Null where the row plays no part, such as one for many addresses. */
@@ -87,9 +101,8 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
     if (rule.written && !spelling.has(outcome.end)) spelling.set(outcome.end, rule.written);
   }
   const isOwn = ({ source }: { source: string }) => ownSources.has(source);
-  const plan = planRows(rows, (source) =>
-    undecided.has(source) ? "as it is" : (outcomes.get(source) ?? null),
-  );
+  const outcomeOf = (source: string) => (undecided.has(source) ? "as it is" : (outcomes.get(source) ?? null));
+  const plan = planRows(rows, outcomeOf);
   const lines = plan.corrections.map(({ source, outcome, id }) => [
     source.replace(/^\//, ""),
     spelling.get(outcome.end) ?? outcome.end,
@@ -103,11 +116,7 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
     byHand: plan.byHand,
     decided: decided.resolved.filter(isOwn).length,
     fixed: fixes.applied.filter((note) => isOwn(note) && !undecided.has(note.source)).length,
-    otherFiles: otherMaps.flatMap((map) =>
-      linesToChange(map, siteHost, (source) =>
-        undecided.has(source) ? "as it is" : (outcomes.get(source) ?? null),
-      ),
-    ),
+    otherFiles: linesToChange(otherMaps, siteHost, outcomeOf),
     circles: circlesOf(decided.redirects, findings),
     stale: decided.stale,
   };
@@ -115,23 +124,50 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
 
 type OutcomeOf = (source: string) => Outcome | null | "as it is";
 
-function linesToChange(
-  { name, redirects, unreadable }: ReadFile,
-  host: string | null,
-  outcomeOf: OutcomeOf,
-): string[] {
-  const wrong = redirects.filter(takesPart).flatMap((rule) => {
-    const wanted = outcomeOf(rule.source);
-    if (wanted === "as it is") return [];
-    const { end } = outcomeOfRule(rule, host);
-    const line = `${name}: ${rule.source} → ${end || "410"}`;
-    if (!wanted) return `${line}, should go`;
-    // By way of another page it gets there, too.
-    const after = rule.destination ? outcomeOf(rule.destination) : null;
-    const isRight = end === wanted.end || (after && after !== "as it is" && after.end === wanted.end);
-    return isRight ? [] : `${line}, should be ${wanted.end || "410"}`;
-  });
-  return [...wrong, ...unreadable.map(({ line }) => `${name}: ${line} (could not be read)`)];
+/**
+ * The lines that keep visitors from where they should get. A server follows these files before it asks the plugin, and
+ * of two lines for one address the first.
+ */
+function linesToChange(maps: readonly ReadFile[], host: string | null, outcomeOf: OutcomeOf): string[] {
+  const rules = maps.flatMap(({ redirects }) => redirects.filter(takesPart));
+  const first = new Map(rules.toReversed().map((rule) => [rule.source, rule]));
+  const wrong = new Set<RedirectRule>();
+  const endOf = (rule: RedirectRule) => outcomeOfRule(rule, host).end;
+
+  /** By way of other pages it gets there, too. `next` gives the line that comes after. */
+  const leadsTo = (end: string, rule: RedirectRule, next: (page: string) => RedirectRule | undefined) => {
+    const visited = new Set([rule.source]);
+    for (let at: RedirectRule | undefined = rule; at; at = next(at.destination)) {
+      if (visited.has(at.destination)) return false;
+      if (endOf(at) === end) return true;
+      visited.add(at.destination);
+      if (next(at.destination)) continue;
+      const after = outcomeOf(at.destination);
+      return after !== null && after !== "as it is" && after.end === end;
+    }
+    return false;
+  };
+  // First with all others as they should be, so that only the one to blame is named; then with those that stay, which
+  // may lead to each other.
+  const stays = (page: string) => {
+    const rule = first.get(page);
+    return rule && !wrong.has(rule) ? rule : undefined;
+  };
+  for (const next of [() => undefined, stays])
+    for (const rule of rules) {
+      const wanted = outcomeOf(rule.source);
+      if (wanted !== "as it is" && !(wanted && leadsTo(wanted.end, rule, next))) wrong.add(rule);
+    }
+  return maps.flatMap(({ name, redirects, unreadable }) => [
+    ...redirects
+      .filter((rule) => wrong.has(rule))
+      .map((rule) => {
+        const wanted = outcomeOf(rule.source);
+        const change = wanted && wanted !== "as it is" ? `should be ${wanted.end || "410"}` : "should go";
+        return `${name}: ${rule.source} → ${endOf(rule) || "410"}, ${change}`;
+      }),
+    ...unreadable.map(({ line }) => `${name}: ${line} (could not be read)`),
+  ]);
 }
 
 function readExport(text: string, site: string | undefined): { rows: ExportRow[]; siteHost: string | null } {

@@ -154,9 +154,9 @@ function readRewrite(
   return patternRule(source, destination, code);
 }
 
-/** Hosting panels write a single address as a pattern, such as "^sofa\/?$". As one it could not be compared. */
+/** Hosting panels and guides write a single address as a pattern, such as "^/?sofa\/?$". As one it could not be compared. */
 function patternRule(pattern: string, destination: string, code: number): WrittenRule {
-  const body = /^\^(.*)\$$/.exec(pattern)?.[1]?.replace(/\\?\/\?$/, "");
+  const body = /^\^(.*)\$$/.exec(pattern)?.[1]?.replace(/^\\?\/\?|\\?\/\?$/g, "");
   const isSingle =
     body !== undefined && !destination.includes("$") && !/[.*+?()[\]{}|^$]/.test(body.replace(/\\./g, ""));
   if (!isSingle) return { source: pattern, destination, code, matching: "regex" };

@@ -105,8 +105,8 @@ it("asks for no destination that depends on the request", () => {
 it("mends no circle, and says which addresses are in it", () => {
   const text =
     "Redirect 301 /menu /speisekarte\nRedirect 301 /speisekarte /karte\nRedirect 301 /karte /menu\nRedirect 301 /a /menu";
-  const { autoFixed, circles, counts } = analyseMap({ files: [{ name: "a", text }] });
-  expect([autoFixed, circles, counts.chain]).toEqual([
+  const { autoFixed, byHand, counts } = analyseMap({ files: [{ name: "a", text }] });
+  expect([autoFixed, byHand.circles, counts.chain]).toEqual([
     0,
     ["/menu, /speisekarte and /karte lead to each other."],
     0,

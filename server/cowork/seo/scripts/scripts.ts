@@ -9,7 +9,6 @@ import { lastParagraph, rowsOf, runSeoScript, type ScriptOptions } from "./run-s
 export type CsvRow = Record<string, string>;
 
 const MINUTE_MS = 60_000;
-const SKIPPED_FILE = "updated-SKIPPED-multisource.csv";
 const TABLES_FILE = "tables.csv";
 const CLASSIFY_LIMIT_MS = 60 * MINUTE_MS;
 const CLASSIFY_START_MS = MINUTE_MS;
@@ -27,8 +26,8 @@ export async function runRankMathApply(
   exported: string,
   corrections: string,
   options: ScriptOptions = {},
-): Promise<{ summary: string; text: string; skippedMultiSource: CsvRow[] } & Failure> {
-  const { summary, files, error } = await runSeoScript("rankmath_apply", ["updated.csv", SKIPPED_FILE], {
+): Promise<{ summary: string; text: string } & Failure> {
+  const { summary, files, error } = await runSeoScript("rankmath_apply", ["updated.csv"], {
     ...options,
     purpose: "the merge cannot run",
     inputs: { "export.csv": exported, "corrections.csv": corrections },
@@ -37,8 +36,8 @@ export async function runRankMathApply(
       ...["--out", at("updated.csv")],
     ],
   });
-  if (error !== undefined) return { summary: "", text: "", skippedMultiSource: [], error };
-  return { summary, text: files["updated.csv"] ?? "", skippedMultiSource: rowsOf(files[SKIPPED_FILE]) };
+  if (error !== undefined) return { summary: "", text: "", error };
+  return { summary, text: files["updated.csv"] ?? "" };
 }
 
 /** A check that is stopped gives what it has found so far. */
