@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
@@ -74,6 +74,27 @@ it("finds its project by the folder, since the user may have one of that name", 
   expect(slug).not.toBe(await ctx.registry.resolveSlug(id));
   expect(await ctx.registry.get(slug)).toMatchObject({ repoPath: getWordpressDeploysRepoDir() });
   expect(await app.coworker.ensureWpDeployProject()).toEqual({ slug });
+});
+
+it("lets an agent that goes on with a deploy sign in as the settings say now", async () => {
+  vi.spyOn(ctx.terminalManager, "spawn").mockResolvedValue();
+  const login = { authMethod: "password", host: "ssh.example", username: "deploy" } as const;
+  const acme = {
+    ...login,
+    name: "Acme",
+    siteUrl: "https://acme.example",
+    wpUsername: "ann",
+    wpAppPassword: "x",
+  };
+  const { id } = await app.sites.upsert({ ...acme, password: "old" });
+  const { cardId = "" } = await deploy(id);
+  const file = join(getDeployCredentialsDir(), `${cardId}.json`);
+  // It goes a day after its card was closed.
+  rmSync(file);
+  await app.sites.upsert({ ...acme, id, password: "new" });
+  const { slug } = await app.coworker.ensureWpDeployProject();
+  await app.session.start({ slug, cardId });
+  expect(JSON.parse(readFileSync(file, "utf8"))).toMatchObject({ host: "ssh.example", password: "new" });
 });
 
 it("removes the logins of cards that are gone, a day later", async () => {

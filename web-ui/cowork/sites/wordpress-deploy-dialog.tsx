@@ -1,3 +1,4 @@
+import { isReadOnlySite } from "../../../common/records/wordpress-site.js";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
 import { Failure } from "../../kit/failure.js";
@@ -78,7 +79,10 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
           <Failure>{unread && `Couldn't load the designs. ${unread}`}</Failure>
         </div>
         <div className="flex flex-col gap-1.5">
-          <Field label="WordPress site" hint="Manage sites in Settings → Connections → WordPress.">
+          <Field
+            label="WordPress site"
+            hint={site && isReadOnlySite(site) ? null : "Manage sites in Settings → Connections → WordPress."}
+          >
             <Select value={site?.id ?? ""} onChange={({ target }) => change({ wpSiteId: target.value })}>
               <option value="">Select a site...</option>
               {optionsOf(

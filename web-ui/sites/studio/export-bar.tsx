@@ -54,7 +54,7 @@ export function ExportBar(props: ExportBarProps) {
           </Button>
         )}
       </div>
-      <IconButton label="Dismiss" size="sm" onClick={onDismiss}>
+      <IconButton label="Dismiss" size="sm" className="my-0.75" onClick={onDismiss}>
         ×
       </IconButton>
     </section>
