@@ -160,6 +160,8 @@ describe("a project with Teamwork tasks", () => {
     expect(syncCardToTeamwork).toHaveBeenCalledTimes(2);
     await expect(sync("none")).rejects.toThrow("Card not found");
     await site.ctx.registry.updateMeta(slug, { teamworkTasklistId: null });
+    await expect(sync()).rejects.toThrow(/^Pick a default tasklist/);
+    await site.ctx.registry.updateMeta(slug, { teamworkProjectId: null });
     await expect(sync()).rejects.toThrow(/^Project is not linked to Teamwork\./);
     await expect(site.call.syncCardToTeamwork({ slug: "gone", cardId })).rejects.toThrow("Project not found");
   });

@@ -74,7 +74,8 @@ describe("with the team cloud", () => {
     const project = cloud.addProject(slug, { cards: [{ id: "abc12" }, { id: "other" }] });
     expect(await site.call.removeFromVoxbury(card)).toEqual({ ok: true, removed: true });
     expect(project.cards).toEqual([{ id: "other" }]);
-    expect(await site.call.removeFromVoxbury(card)).toEqual({ ok: true, removed: true });
+    const reason = "This card is not in Voxbury.";
+    expect(await site.call.removeFromVoxbury(card)).toEqual({ ok: true, removed: false, reason });
     cloud.replace("DELETE /**", { status: 500, json: {}, times: 1 });
     await expect(site.call.removeFromVoxbury(card)).rejects.toThrow("Voxbury returned HTTP 500");
 
