@@ -156,8 +156,10 @@ it("takes an update at the next start, while an agent works on", async () => {
   await reaches(site, cardId, "review");
   const oldNames = readdirSync(home).filter((name) => /^plenara-/.test(name));
   expect(oldNames.sort()).toEqual(["plenara-1.0.0", "plenara-10.0.0"]);
-  await screen.closeWindow(TITLE);
+  // The version before, which has started this one, passes it on.
+  desktop.child.kill("SIGTERM");
   expect(await desktop.ended).toMatchObject({ code: 0 });
+  expect(existsSync(join(site.place.dataDir, "owner.json"))).toBe(false);
 });
 
 it("restarts at once for who wants that", async () => {

@@ -2,7 +2,8 @@ import { writeOwnStored } from "./stored.js";
 
 /** How any screen asks the frame to go somewhere, without knowing it. Each with what it carries. */
 export interface WindowEvents {
-  "voxbury:open-board-card": { slug: string; cardId: string };
+  /** On its board, unless `search` is false: then the card itself opens. */
+  "voxbury:open-board-card": { slug: string; cardId: string; search?: boolean };
   /** The values are fields of the board's New Task dialog, which alone knows them. */
   "voxbury:open-project": { projectId: string };
   "voxbury:open-new-card": { slug: string; initialValues: object };
@@ -38,6 +39,11 @@ export function onWindowEvent<Name extends keyof WindowEvents>(
 /** The project's id or slug. */
 export function openBoardCard(slug: string, cardId: string, target?: EventTarget): void {
   send("voxbury:open-board-card", { slug, cardId }, target);
+}
+
+/** Its own screen, for who was called to it. */
+export function openCard(slug: string, cardId: string): void {
+  send("voxbury:open-board-card", { slug, cardId, search: false });
 }
 
 export function openProjectBoard(projectId: string): void {

@@ -42,7 +42,7 @@ const SHOW = `async ({ html, style, isMenu }) => {
 
   const quiet = () => new Promise((resolve) => {
     const look = () => {
-      const left = plenara.lastKey + ${QUIET_MS} - performance.now();
+      const left = plenara.lastKey + ${QUIET_MS} - Date.now();
       if (!document.hasFocus()) addEventListener("focus", look, { once: true });
       else if (left > 0) setTimeout(look, left);
       else resolve();
@@ -113,11 +113,6 @@ const SHOW = `async ({ html, style, isMenu }) => {
     };
     plenara.overlay = { isMenu, close, takeKey };
 
-    // A frame in the page would keep the keys to itself.
-    if (before instanceof HTMLIFrameElement) {
-      host.tabIndex = -1;
-      host.focus({ preventScroll: true });
-    }
     // The page's own selection and focus stay.
     root.addEventListener("mousedown", (event) => event.preventDefault());
     for (const [index, button] of buttons.entries()) {

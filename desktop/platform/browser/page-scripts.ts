@@ -26,13 +26,23 @@ export const OWN_KEYS = `(() => {
   let isAlone = false;
   const other = () => { isAlone = false; };
   const isMac = navigator.platform.startsWith("Mac");
-  globalThis.plenara = { lastKey: -Infinity, overlay: null };
+  const own = { lastKey: -Infinity, overlay: null };
+  globalThis.plenara = own;
+  /** A frame keeps its keys to itself, but what lies over the page is for all of them. */
+  const ofPage = () => {
+    try {
+      return top.plenara ?? own;
+    } catch {
+      return own;
+    }
+  };
   addEventListener("keydown", (event) => {
     if (!event.isTrusted) return;
     const { key, ctrlKey, shiftKey, altKey, metaKey } = event;
-    plenara.lastKey = performance.now();
+    const page = ofPage();
+    page.lastKey = Date.now();
     isAlone = key === "Alt" && !event.repeat && !ctrlKey && !shiftKey && !metaKey;
-    plenara.overlay?.takeKey(event);
+    page.overlay?.takeKey(event);
     const [target] = event.composedPath();
     // It closes the window, and for many it deletes a word. Last of all, since some editors do that.
     if (key.toLowerCase() === "w" && ctrlKey && !shiftKey && !altKey && !isMac && target.matches?.(":read-write"))
@@ -40,9 +50,9 @@ export const OWN_KEYS = `(() => {
   }, true);
   addEventListener("keyup", (event) => {
     if (event.key === "Alt" && isAlone) {
-      const wasMenu = plenara.overlay?.isMenu;
-      plenara.overlay?.close();
-      if (!wasMenu) ${MENU_CALL}("");
+      const { overlay } = ofPage();
+      overlay?.close();
+      if (!overlay?.isMenu) ${MENU_CALL}("");
     }
     isAlone = false;
   }, true);

@@ -23,7 +23,7 @@ export function useWindowEvents(go: Navigator, features: readonly PageFeature[] 
     const stops = [
       () => window.removeEventListener("hashchange", openLinkedDesign),
       onWindowEvent("voxbury:open-board-card", (card) =>
-        enter("dev", () => go.requestCard({ ...card, search: true })),
+        enter("dev", () => go.requestCard({ search: true, ...card })),
       ),
       onWindowEvent("voxbury:open-project", ({ projectId }) => enter("dev", () => go.openProject(projectId))),
       onWindowEvent("voxbury:open-new-card", ({ slug, initialValues }) =>
