@@ -40,3 +40,12 @@ it("keeps the columns of a table whose cells reach over several", () => {
     "| Total |  |  | 1,300 € |",
   ]);
 });
+
+it.each([
+  ["text between them", "<ol><li>a<li>b</ol><p>c</p><ol start=3><li>d</ol>", "1. a\n2. b\n\nc\n\n3. d"],
+  ["a number of their own", "<ol><li>a<li value=7>b<li>c</ol>", "1. a\n7) b\n8) c"],
+  // Else the second list would go on with the numbers of the first.
+  ["another list right behind", "<ol><li>a</ol><ol><li>b</ol><ol><li>c</ol>", "1. a\n\n1) b\n\n1. c"],
+])("numbers steps as the page does that have %s", (_, html, text) => {
+  expect(readHtml(html, { markdown: true }).text).toBe(text);
+});

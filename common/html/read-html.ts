@@ -50,6 +50,7 @@ export function* readHtmlInSteps(
   let title: string | null = null;
   let link: { url: string; from: number } | null = null;
   const lists: ListAround[] = [];
+  let lastNumbered: { list: ListAround; end: number } | null = null;
   let verbatim = 0;
   let pieces = 0;
 
@@ -106,7 +107,7 @@ export function* readHtmlInSteps(
     if (name === "br") {
       out.endLine();
     } else if (name === "li") {
-      out.beginEntry(isClosing ? "" : markerIn(markdown ? lists.at(-1) : undefined));
+      out.beginEntry(isClosing ? "" : markerIn(markdown ? lists.at(-1) : undefined, attributes));
     } else if (name === "tr") {
       out.beginRow();
     } else if (name === "td" || name === "th") {
@@ -124,8 +125,13 @@ export function* readHtmlInSteps(
       const outerLists = lists.length;
       if (name === "pre") verbatim = deeper(verbatim);
       if (name === "ul" || name === "ol") {
-        if (isClosing) lists.pop();
-        else lists.push(listWithin(lists.at(-1), name === "ol"));
+        if (isClosing) {
+          const list = lists.pop();
+          if (list?.next != null) lastNumbered = { list, end: out.length };
+        } else {
+          const before = lastNumbered?.end === out.length ? lastNumbered.list : undefined;
+          lists.push(listWithin(lists.at(-1), name === "ol" ? attributes : null, before));
+        }
         if (isClosing) out.beginEntry("");
       }
       if (name === "dl" && isClosing) out.beginEntry("");
@@ -143,22 +149,45 @@ interface ListAround {
   indent: string;
   /** Null where the entries have no numbers. */
   next: number | null;
+  /** Behind the numbers. In Markdown a list goes on for as long as that is the same. */
+  mark: "." | ")";
 }
+
+const otherMark = (mark: ListAround["mark"]) => (mark === "." ? ")" : ".");
 
 /** More is no outline any more, and a page made to harm could fill the memory with blanks. */
 const DEEPEST_INDENT = 24;
 
-/** Its entries stand below the words of the one that holds it. */
-function listWithin(outer: ListAround | undefined, isNumbered: boolean): ListAround {
+/** Its entries stand below the words of the one that holds it. `before`: a numbered one that ends where it begins. */
+function listWithin(
+  outer: ListAround | undefined,
+  numbering: string | null,
+  before: ListAround | undefined,
+): ListAround {
   const width = outer ? outer.indent.length + (outer.next === null ? 2 : `${outer.next - 1}. `.length) : 0;
-  return { indent: " ".repeat(Math.min(width, DEEPEST_INDENT)), next: isNumbered ? 1 : null };
+  return {
+    indent: " ".repeat(Math.min(width, DEEPEST_INDENT)),
+    next: numbering === null ? null : (numberIn(numbering, "start") ?? 1),
+    mark: otherMark(before?.mark ?? ")"),
+  };
 }
 
-function markerIn(list: ListAround | undefined): string {
+function markerIn(list: ListAround | undefined, attributes: string): string {
   if (!list) return "- ";
   if (list.next === null) return `${list.indent}- `;
-  list.next += 1;
-  return `${list.indent}${list.next - 1}. `;
+  const number = numberIn(attributes, "value") ?? list.next;
+  // Markdown looks at the number of a list's first entry alone.
+  if (number !== list.next) list.mark = otherMark(list.mark);
+  list.next = number + 1;
+  return `${list.indent}${number}${list.mark} `;
+}
+
+/** Markdown takes no longer ones, and none below zero. */
+const NUMBER = /^\s*\d{1,9}\s*$/;
+
+function numberIn(attributes: string, name: string): number | null {
+  const text = attributeOf(attributes, name) ?? "";
+  return NUMBER.test(text) ? Number(text) : null;
 }
 
 /** What a link's words hold when they name its address themselves. */

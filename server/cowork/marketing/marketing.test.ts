@@ -340,6 +340,10 @@ describe("a proposal", () => {
     const { html } = await coworker.buildPortal({ itemId, choices });
     expect(html).toContain("<title>Proposal for Lakeside</title>");
     expect(html).toMatch(/Prepared for<\/dt><dd>Lakeside</);
+    // What its user calls it is for them alone, also while no client is named.
+    await coworker.saveProposalDraft({ itemId, content: { ...SAMPLE_PROPOSAL, client: "" } });
+    await coworker.renameItem({ id: itemId, title: "Never pays on time" });
+    expect((await coworker.buildPortal({ itemId, choices })).html).not.toContain("Never pays");
     expect(html).toContain("12 Main St, Fairview<br>4 Lake Rd, Fairview");
     expect(html).toContain('<td colspan="5"><span class="tbc">[to confirm]</span></td>');
     expect(html).not.toContain("Invented");

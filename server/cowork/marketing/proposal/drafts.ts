@@ -1,5 +1,6 @@
 import { type Proposal, readProposal } from "../../../../common/cowork/plans/proposal.js";
 import type { ProposalDraft } from "../../../../common/cowork/plans/schemas.js";
+import { isObject } from "../../../../common/json.js";
 import type { CoworkerItem } from "../../../../common/records/cowork.js";
 import type { CoworkItem } from "../../../../common/records/cowork-items.js";
 import { mergeEdits } from "../../../lib/edits/merge-edits.js";
@@ -83,10 +84,15 @@ async function storeDraft(
   });
 }
 
-/** Proposals from before the field have only their title. */
+/**
+ * Proposals from before the field have only their title. Any other title is what its user calls the item, and stands on
+ * no page for clients.
+ */
 export function clientOf({ title, output }: Pick<CoworkerItem, "title" | "output">): string {
-  const client = readProposal(outputOf({ output }).proposalDraft)?.client.trim();
-  return client || (title === UNTITLED_PROPOSAL ? "" : title);
+  const { proposalDraft } = outputOf({ output });
+  const hasField = isObject(proposalDraft) && typeof proposalDraft.client === "string";
+  if (hasField) return readProposal(proposalDraft)?.client.trim() ?? "";
+  return title === UNTITLED_PROPOSAL ? "" : title;
 }
 
 export async function getProposalDraft(
