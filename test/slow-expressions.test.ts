@@ -28,7 +28,6 @@ const LEFT: readonly [file: string, expression: RegExp, reads: string][] = [
   ["server/agents/git/made-by-tools.ts", /([^/]+)\/$/, "the path of a folder"],
   ["server/agents/memory/conflict-copies.ts", /^.+\.conflict\..+\.[a-z0-9]+$/i, "the name of a file"],
   ["server/agents/terminal/screen-prompt.ts", /\s*│?\s*$/, "a row of a terminal"],
-  ["server/api/board/agent-words.ts", /Allow the folder before .* in it\.$/, "the program's own sentences"],
   ["server/api/machine/dependencies/probe.ts", /^\s*Command: *(.*?)\s*$/m, "what Claude says of a server"],
   ["server/api/machine/dependencies/windows-path.ts", /[\\/]+$/, "a folder of the search path"],
   ["server/boot/focus-services.ts", /\/+$/, "the path of a folder"],

@@ -57,6 +57,10 @@ it("keeps notes beside the board, which another window sees", async () => {
   await keyboard.type("Tea");
   await keyboard.press("Escape");
   await notesOf(page).getByText("and bread and salt").waitFor();
+  await notesOf(page).getByRole("button", { name: "Discard" }).click();
+  const loss = page.getByRole("dialog", { name: "Discard changes" });
+  await loss.getByRole("button", { name: "Discard" }).click();
+  await notesOf(page).getByText("not saved").waitFor({ state: "detached" });
   await keyboard.press("Enter");
   await keyboard.press("Control+a");
   await keyboard.press("Delete");

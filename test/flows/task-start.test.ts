@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, it } from "vitest";
 import { tmuxHasSession, tmuxSocket } from "../../server/agents/terminal/tmux.js";
@@ -30,16 +32,27 @@ describe("task --start beside a server", () => {
     await reaches(site, id, "review");
   });
 
-  it("says why nothing was started", async () => {
+  it.each([
+    ["git", ({ repo }: Site) => git(repo, "config", "alias.go", "!make"), /alias\.go.*\n {6}!make/],
+    [
+      "Cursor",
+      async ({ place, repo }: Site) => {
+        await runProgram(place, ["config", "set", "defaultAgent", "cursor"]);
+        mkdirSync(join(repo, ".cursor"));
+        writeFileSync(join(repo, ".cursor/mcp.json"), '{"mcpServers":{"a":{"command":"make"}}}');
+      },
+      /mcpServers\.a.*\n.*"make"/,
+    ],
+  ])("says what %s would run when nothing was started", async (_, prepare, program) => {
     const site = await openSite();
-    await git(site.repo, "config", "alias.go", "!make");
+    await prepare(site);
     await site.serve();
     const { code, stdout, stderr } = await runProgram(site.place, task("Go"));
     const { id, columnId } = (await onlyCard(site)) ?? {};
     expect({ code, columnId }).toEqual({ code: 1, columnId: "backlog" });
-    expect(stdout).toMatch(
-      /repo's settings run programs:\n.*alias\.go.*\n {6}!make\nAllow the folder in the app first\.\n$/,
-    );
+    expect(stdout).toMatch(/repo's settings run programs:\n/);
+    expect(stdout).toMatch(program);
+    expect(stdout).toMatch(/\nAllow the folder in the app first\.\n$/);
     expect(stderr).toBe(`Not started. Card ${id} stays in Backlog.\n`);
   });
 });

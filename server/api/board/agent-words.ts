@@ -15,7 +15,7 @@ interface Asked {
  * in the middle of a text.
  */
 const FOR_THE_USER: readonly [RegExp, string][] = [
-  [/Allow the folder before [^.]{1,80} in it\./, "Ask the user to allow the folder in Plenara."],
+  [/Allow the folder before [\w ]{1,40} in it\./, "Ask the user to allow the folder in Plenara."],
   [
     /Commit or stash them, then complete again\./,
     "Ask the user to commit or stash them, then complete again.",

@@ -49,7 +49,8 @@ function changesIn(folder: string): Promise<Omit<WorkingChanges, "shape"> | null
     // New files count too, which the figures leave out.
     const branch = branchOf(head);
     // Without counts git only says whether the two differ, as "main...origin/main [different]".
-    const isSentUp = branch !== null && /\.\.\.\S+$/.test(head);
+    const [, upstream = " "] = head.split("...");
+    const isSentUp = branch !== null && !upstream.includes(" ");
     return { ...parseShortStat(figures), branch, isSentUp, changedFiles: files.length };
   });
 }

@@ -63,7 +63,12 @@ export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps
           disabled={isBusy}
           onSelect={switchTo}
           button={switcher}
-          className={classNames(growth.branch, notice && "@max-lg:basis-13.5")}
+          className={classNames(
+            growth.branch,
+            // What is committed there is soon lost, so these words are never cut.
+            status.branch === null && "basis-30!",
+            notice && "@max-lg:basis-13.5",
+          )}
         />
       )}
       {notice && (
