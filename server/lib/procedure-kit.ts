@@ -13,7 +13,9 @@ type TrpcCode = TRPCError["code"];
 export function createProcedureKit<Context extends object>() {
   const t = initTRPC.context<Context>().create({
     errorFormatter({ shape, error }) {
-      const { code, httpStatus, path } = shape.data;
+      const { httpStatus, path } = shape.data;
+      // What a stream refuses later has passed no procedure's end, where refusals get their code.
+      const code = error.cause instanceof RpcError ? error.cause.code : shape.data.code;
       return {
         ...shape,
         message: sentenceOf(error),

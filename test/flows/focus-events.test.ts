@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync } from "node:fs";
+import { appendFileSync, mkdirSync, rmdirSync } from "node:fs";
 import { join } from "node:path";
 import { createTRPCClient } from "@trpc/client";
 import { expect, it, onTestFinished, vi } from "vitest";
@@ -45,8 +45,17 @@ it.each([
       for (const told of windows) expect(told.filter((event) => event.kind === kind)).toMatchObject(expected);
     }, PATIENCE);
   await expectBoth("hello", [{ turn: "none", locked: false }]);
-  const refusal = new Promise((onError) => page.focus.events.subscribe({ sessionId: "gone" }, { onError }));
-  expect(await refusal).toMatchObject({ message: "Session not found", data: { code: "NOT_FOUND" } });
+  const refusalOf = (id: string) =>
+    new Promise((onError) => page.focus.events.subscribe({ sessionId: id }, { onError }));
+  const code = "NOT_FOUND";
+  expect(await refusalOf("gone")).toMatchObject({ message: "Session not found", data: { code } });
+  const removed = join(place.home, "removed");
+  mkdirSync(removed);
+  const { id: other } = await page.focus.create.mutate();
+  await page.focus.updateSetup.mutate({ sessionId: other, patch: { workingProjectDir: removed } });
+  rmdirSync(removed);
+  expect(await refusalOf(other)).toMatchObject({ message: "Working directory not found", data: { code } });
+  await page.focus.discard.mutate({ sessionId: other });
 
   await page.focus.spawn.mutate({ sessionId, mode: "fresh" });
   await agentEvent(place.agentDir, "ready");

@@ -96,6 +96,9 @@ export function SplitPane(props: SplitPaneProps) {
   );
 }
 
+/** Finds the strip. */
+export const RESTORE = "[data-restore]";
+
 interface RestoreStripProps {
   isStacked: boolean;
   label: string;
@@ -107,6 +110,7 @@ function RestoreStrip({ isStacked, label, onRestore }: RestoreStripProps) {
   return (
     <button
       type="button"
+      data-restore=""
       aria-label={name}
       title={name}
       onClick={onRestore}

@@ -13,11 +13,13 @@ export const COLLAPSED = { margin: 3, minSize: 6 };
 /** The folded stretches are buttons that no key reaches. */
 export const foldsByKeys: Extension = [
   EditorView.domEventHandlers({
-    keydown: (event) => {
+    keydown: (event, view) => {
       const { target } = event;
       const isFold = target instanceof HTMLElement && target.matches(".cm-collapsedLines");
       if (!isFold || (event.key !== "Enter" && event.key !== " ")) return false;
       target.click();
+      // It is gone, and the keyboard would begin anew at the page's top.
+      view.focus();
       return true;
     },
   }),

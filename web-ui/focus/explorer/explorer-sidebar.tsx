@@ -4,6 +4,7 @@ import { Icon, type IconName } from "../../kit/icon.js";
 import { ScreenBoundary } from "../../shell/on-demand.js";
 import { ResizeStrip } from "../../shell/resize-strip.js";
 import { ChangesPanel, type ChangesPanelProps } from "../changes/changes-panel.js";
+import { followFocus } from "../model/follow-focus.js";
 import { clampExplorerWidth, MAX_EXPLORER_PX, MIN_EXPLORER_PX } from "../model/layout.js";
 import { FileTree, type FileTreeProps } from "./file-tree.js";
 import { SearchPanel } from "./search/search-panel.js";
@@ -28,6 +29,8 @@ export interface ExplorerSidebarProps extends FileTreeProps, ChangesPanelProps {
   searchFocusKey: number;
 }
 
+const EXPLORER = 'aside[aria-label="Explorer"]';
+
 /** The working folder beside its editor. Tree and search keep what they show while another tab is open. */
 export function ExplorerSidebar(props: ExplorerSidebarProps) {
   const { sessionId, tab, onTab, collapsed, onCollapsed, width, onWidth, onOpenAt } = props;
@@ -50,10 +53,13 @@ export function ExplorerSidebar(props: ExplorerSidebarProps) {
               type="button"
               aria-label={`Open the explorer on ${label}`}
               title={label}
-              onClick={() => {
-                onTab(key);
-                onCollapsed(false);
-              }}
+              data-chosen={key === tab || undefined}
+              onClick={() =>
+                followFocus(() => {
+                  onTab(key);
+                  onCollapsed(false);
+                }, `${EXPLORER} [aria-pressed="true"]`)
+              }
               className={classNames(
                 "focus-inset flex size-8 items-center justify-center rounded-control transition-colors hover:bg-surface-2 hover:text-ink",
                 key === tab ? "text-ink" : "text-muted",
@@ -87,7 +93,7 @@ export function ExplorerSidebar(props: ExplorerSidebarProps) {
               type="button"
               aria-label="Collapse the explorer"
               title="Collapse"
-              onClick={() => onCollapsed(true)}
+              onClick={() => followFocus(() => onCollapsed(true), `${EXPLORER} [data-chosen]`)}
               className="ml-auto size-7 shrink-0 rounded-control text-title text-muted hover:bg-surface-2 hover:text-ink"
             >
               ‹

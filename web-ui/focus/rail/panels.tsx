@@ -64,7 +64,10 @@ export function railPanels(around: RailSurroundings): RailPanel[] {
     ),
     panel("notes", "Notes", "notepad", <NotesPanel {...common} onSend={onSend} />),
     panel("clips", "Clipboard", "clipboard", <ClipsPanel session={session} />),
-    panel("transcript", "Transcript", "search", <TranscriptSearchPanel session={session} />),
+    {
+      ...panel("transcript", "Transcript", "search", <TranscriptSearchPanel session={session} />),
+      isSearch: true,
+    },
     panel("files", "Files", "paperclip", <AttachedFilesPanel {...common} />),
     panel("skills", "Skills", "layers", <SkillsLoaderPanel {...common} />),
     panel(

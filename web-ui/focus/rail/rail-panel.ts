@@ -7,4 +7,6 @@ export interface RailPanel {
   title: string;
   icon: ReactNode;
   content: ReactNode;
+  /** Whoever opens it types first. */
+  isSearch?: true;
 }

@@ -7,6 +7,7 @@ import { orderAfterDrop } from "../../kit/drag/drag-order.js";
 import type { Drop } from "../../kit/drag/drag-store.js";
 import { ScreenBoundary } from "../../shell/on-demand.js";
 import { ResizeStrip } from "../../shell/resize-strip.js";
+import { followFocus } from "../model/follow-focus.js";
 import type { RailPanel } from "./rail-panel.js";
 import {
   clampRailWidth,
@@ -39,6 +40,13 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
     return () => void style.removeProperty(WIDTH_VARIABLE);
   }, [isOpen, width]);
 
+  const openPanel = (key: string) => {
+    const icon = `[data-tour="rail-${key || openKey}-icon"]`;
+    const field =
+      key && panels.find((panel) => panel.key === key)?.isSearch ? "[data-rail-panel] input" : icon;
+    followFocus(() => setOpenKey(key), field);
+  };
+
   const keys = panels.map(({ key }) => key);
   const order = railOrder(keys, stored);
   const move = (drop: Drop) => {
@@ -50,7 +58,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
     <PanelIcons
       panels={order.flatMap((key) => panels.find((panel) => panel.key === key) ?? [])}
       openKey={open?.key ?? null}
-      onOpen={setOpenKey}
+      onOpen={openPanel}
       onDrop={move}
     />
   );
@@ -93,7 +101,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
           type="button"
           aria-label={`Collapse ${open.title}`}
           title={`Collapse ${open.title}`}
-          onClick={() => setOpenKey("")}
+          onClick={() => openPanel("")}
           className="size-7 rounded-control text-title hover:bg-surface-2 hover:text-ink"
         >
           ›
@@ -101,7 +109,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
       </header>
       <div className="border-b border-hairline px-2 pb-1">{icons}</div>
       {/* A panel that fails must not take the terminals with it. */}
-      <div key={open.key} className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+      <div key={open.key} data-rail-panel="" className="flex min-h-0 flex-1 flex-col overflow-y-auto">
         <ScreenBoundary>{open.content}</ScreenBoundary>
       </div>
     </aside>

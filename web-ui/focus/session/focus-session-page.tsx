@@ -13,8 +13,10 @@ import { childLabel } from "../console/chats/child-tab.js";
 import { useShellOpener } from "../console/open-shell.js";
 import { type ConsoleTarget, SessionConsole } from "../console/session-console.js";
 import { SessionShells } from "../console/session-shells.js";
+import { RESTORE } from "../console/split-pane.js";
 import type { EditorAccess } from "../editor/editor-access.js";
 import { SessionHeader, type SessionHeaderProps } from "../header/session-header.js";
+import { followFocus } from "../model/follow-focus.js";
 import { type FocusLayout, firstFocusLayout, readFocusLayout, writeFocusLayout } from "../model/layout.js";
 import { toggleBookmarkAtCursor } from "../rail/bookmarks/toggle-bookmark.js";
 import { useLegacyBlueprintConversion } from "../rail/legacy-blueprints.js";
@@ -183,7 +185,7 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
               splitRatio={layout.consoleRatio}
               onSplit={(consoleSplit) => changeLayout({ consoleSplit })}
               onSplitRatio={(consoleRatio) => changeLayout({ consoleRatio })}
-              onMinimize={() => changeLayout({ minimized: "console" })}
+              onMinimize={() => followFocus(() => changeLayout({ minimized: "console" }), RESTORE)}
               notRunning={
                 isFirstSetup ? null : (
                   <NotRunningPanel

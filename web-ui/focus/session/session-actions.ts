@@ -27,6 +27,8 @@ async function act(name: string, work: () => Promise<unknown>): Promise<boolean>
 
 const refresh = (sessionId: string) =>
   Promise.all([
+    // A start brings it back.
+    pageCache.focus.lostWorktree.invalidate({ sessionId }),
     pageCache.focus.get.invalidate({ sessionId }),
     pageCache.focus.conversations.invalidate({ sessionId }),
     pageCache.focus.list.invalidate(),

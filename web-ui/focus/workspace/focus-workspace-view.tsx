@@ -3,9 +3,10 @@ import { FolderTrustNotice } from "../../shell/cards/folder-trust-notice.js";
 import { useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { registerUnsavedFiles } from "../../shell/unsaved-files.js";
-import { SplitPane } from "../console/split-pane.js";
+import { RESTORE, SplitPane } from "../console/split-pane.js";
 import { ExplorerSidebar, type ExplorerTab } from "../explorer/explorer-sidebar.js";
 import { WorkingFolderPicker } from "../explorer/working-folder-picker.js";
+import { followFocus } from "../model/follow-focus.js";
 import type { FocusLayout } from "../model/layout.js";
 import { GatheredCalls } from "../session/gathered-calls.js";
 import { onLiveEvent, useLiveFolder, useLiveState } from "../session/live-feed.js";
@@ -126,7 +127,7 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
                 claudeRunning={props.claudeRunning}
                 reviewFor={reviewFor}
                 onCompare={(path) => void readComparison(sessionId, path, workspace).then(setComparison)}
-                onMinimize={() => onLayout({ minimized: "editor" })}
+                onMinimize={() => followFocus(() => onLayout({ minimized: "editor" }), RESTORE)}
               />
             )
           }
@@ -134,7 +135,8 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
           minimized={minimizedPanes[minimized]}
           restore={{
             label: minimized === "editor" ? "Editor" : "Console",
-            onRestore: () => onLayout({ minimized: "none" }),
+            onRestore: () =>
+              followFocus(() => onLayout({ minimized: "none" }), `[aria-label="Minimize the ${minimized}"]`),
           }}
         />
       </div>

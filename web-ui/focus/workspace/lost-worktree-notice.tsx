@@ -7,12 +7,18 @@ import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 const POLL_MS = 10_000;
+/** A shell or a side chat brings it back as well. */
+const LOST_POLL_MS = 2_000;
 
 /** The branch of a session's worktree that somebody has removed; null while it is there. */
 export function useLostWorktree(sessionId: string, folder: string): string | null {
   const { data } = rpc.focus.lostWorktree.useQuery(
     { sessionId },
-    { enabled: folder !== "", refetchInterval: POLL_MS, refetchOnWindowFocus: true },
+    {
+      enabled: folder !== "",
+      refetchInterval: ({ state }) => (state.data ? LOST_POLL_MS : POLL_MS),
+      refetchOnWindowFocus: true,
+    },
   );
   return data ?? null;
 }
