@@ -162,19 +162,26 @@ it("takes an update at the next start, while an agent works on", async () => {
   expect(existsSync(join(site.place.dataDir, "owner.json"))).toBe(false);
 });
 
-it("restarts at once for who wants that", async () => {
-  const place = openPlace();
+it("restarts at once for who wants that, while an agent works on", async () => {
+  const site = await openSite();
+  const { place } = site;
+  const cardId = await site.addCard({ prompt: "until: go\nreply: Fixed." });
   const screen = await openScreen(place);
   const home = join(place.root, "app");
   mkdirSync(home);
   const command = join(copyBuild(join(home, "plenara-1.0.0"), "1.0.0"), "bin", "plenara-desktop");
   publish("9.9.6", { isBroken: true });
   let desktop = await startDesktop(place, screen, { command });
+  await offerOf(await desktop.page(TITLE), "9.9.6").waitFor();
+  const api = apiOf({ url: `http://127.0.0.1:${desktop.port}` });
+  await api.session.start.mutate({ slug: "site", cardId });
+  await agentEvent(place.agentDir, "turn");
   await answerOffer(desktop, "9.9.6", "Restart now");
   expect(await desktop.ended).toMatchObject({ code: 0 });
   await readFailure(desktop, screen, "9.9.6");
   await screen.closeWindow(TITLE);
   await expect.poll(() => existsSync(join(place.dataDir, "owner.json")), LOOK).toBe(false);
+  expect(desktop.log().split("update available: 9.9.6")).toHaveLength(2);
 
   publish("9.9.7");
   desktop = await startDesktop(place, screen, { command });
@@ -182,6 +189,8 @@ it("restarts at once for who wants that", async () => {
   expect(await desktop.ended).toMatchObject({ code: 0 });
   await expect.poll(() => version(desktop.port).catch(() => ""), LOOK).toBe("9.9.7");
   await desktop.page(TITLE);
+  releaseAgent(place.agentDir, "go");
+  await reaches(site, cardId, "review");
   const { pid } = JSON.parse(readFileSync(join(place.dataDir, "owner.json"), "utf8"));
   await screen.closeWindow(TITLE);
   await expect.poll(() => isAlive(pid), LOOK).toBe(false);

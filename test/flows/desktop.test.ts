@@ -336,10 +336,19 @@ it("takes no letter for a touched Alt key, and chooses nothing for anybody", asy
   await screen.press("ctrl+w");
   await screen.type("still here");
   expect(await search.inputValue()).toBe("still here");
-  releaseAgent(site.place.agentDir, "go");
+  const choose = async (name: string, ...keys: string[]) => {
+    await screen.press("alt");
+    await page.getByRole("menuitem", { name }).waitFor();
+    await screen.press("Down", ...keys, "Return");
+  };
+  await choose("Select All", "s");
+  await choose("Cut", "c");
+  await expect.poll(() => search.inputValue(), LOOK).toBe("");
   await screen.press("alt");
-  await quit.waitFor();
-  await screen.press("Down", "Return");
+  await page.getByRole("menuitem", { name: "Paste" }).click();
+  await expect.poll(() => search.inputValue(), LOOK).toBe("still here");
+  releaseAgent(site.place.agentDir, "go");
+  await choose("Quit");
   expect(await desktop.ended).toMatchObject({ code: 0 });
 });
 
