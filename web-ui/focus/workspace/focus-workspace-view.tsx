@@ -28,7 +28,7 @@ export interface FocusWorkspaceViewProps {
   sessionId: string;
   /** Empty when none was chosen. */
   folder: string;
-  /** The folder is asked for in another place. */
+  /** What a new session needs is asked for in another place, and lies over this one. */
   isSetUpElsewhere: boolean;
   layout: FocusLayout;
   onLayout: (change: Partial<FocusLayout>) => void;
@@ -79,6 +79,7 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
       return path !== null;
     },
   });
+  const needsFolder = folder === "" && workspace.dirtyPaths().length === 0;
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
       <FolderTrustNotice folder={folder} />
@@ -116,8 +117,8 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
           ratio={layout.ratio}
           onRatio={(ratio) => onLayout({ ratio })}
           first={
-            folder === "" && workspace.dirtyPaths().length === 0 ? (
-              !props.isSetUpElsewhere && <WorkingFolderPicker sessionId={sessionId} />
+            props.isSetUpElsewhere && activeKey === null ? null : needsFolder ? (
+              <WorkingFolderPicker sessionId={sessionId} />
             ) : (
               <EditorPane
                 sessionId={sessionId}
