@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, it } from "vitest";
 import type { TeamCloud } from "../../test/bench/index.js";
 import { createCard } from "../agents/cards/create-card.js";
 import { recordAgentCard } from "../api/board/agent-cards.js";
+import { setConfig } from "../api/machine/config/procedures.js";
 import { reattachTmuxSessions, resumeInterruptedSessions } from "./recovery.js";
 import { type Machine, openTwoMachines } from "./two-machines.fixture.js";
 
@@ -143,10 +144,8 @@ it.each([
     await expect(start(b, cardId)).rejects.toThrow(question);
     await expect(b.app.session.resume({ slug, taskId: cardId })).rejects.toThrow(question);
     // By that the page asks before it completes.
-    expect(await b.app.session.whoseWork({ slug, taskId: cardId })).toMatchObject({
-      kind: "taken over",
-      owner,
-    });
+    const whose = () => b.app.session.whoseWork({ slug, taskId: cardId });
+    expect(await whose()).toMatchObject({ kind: "taken over", owner });
     await recordAgentCard(slug, "lead", cardId);
     await expect(b.app.board.agentCompleteCard({ ...place, session: "lead" })).rejects.toThrow(
       `${owner} has gone on with this card on another machine. Leave it to them.`,
@@ -159,6 +158,9 @@ it.each([
     });
     await b.tick();
     expect(rowOf(cardId)).toMatchObject({ column_id: "review", primary_assignee_name: owner });
+    // A start that comes to nothing leaves a folder alone.
+    await (await b.ctx.getSessionManager(slug)).remove(cardId);
+    expect(await whose()).toMatchObject({ kind: "taken over", owner });
   },
 );
 
@@ -259,6 +261,19 @@ it("who starts a second agent on purpose takes the card, and both know", async (
   await a.app.session.dismissEndedAgent({ slug, taskId: cardId });
   await a.tick();
   expect(await a.app.session.endedAgents({ slug })).toEqual([]);
+});
+
+it("a card keeps the name that the team knows when its agent goes on while the cloud is switched off", async () => {
+  a.use();
+  const cardId = await addCard();
+  await start(a, cardId);
+  await a.app.session.stop({ slug, taskId: cardId });
+  await a.tick();
+  await setConfig(a.ctx, { key: "cloud", value: { ...a.ctx.config.cloud, enabled: false } });
+  const cardHere = () => a.app.board.getCard({ slug, cardId });
+  await expect.poll(cardHere).toMatchObject({ primaryAssigneeName: "Ann" });
+  await a.app.session.resume({ slug, taskId: cardId });
+  expect(await cardHere()).toMatchObject({ primaryAssigneeName: "Ann", columnId: "in-progress" });
 });
 
 it("a name that somebody has cleared is written again, and a start that fails gives the card back", async () => {

@@ -1,11 +1,15 @@
 import { isTurnOpen } from "../../../common/open-turn.js";
 import type { Card } from "../../../common/records/board.js";
+import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { findCardWork } from "../completion/find-work.js";
+import { findCardWork, hasBegun } from "../completion/find-work.js";
 import { branchWithOpenWork } from "../completion/open-work.js";
 import type { AgentsContext } from "../context.js";
 import { type SessionPlace, sessionPlace, slugOf } from "../session/card-session.js";
+import { isSameOwner, ownerOf } from "./card-owner.js";
 import { type WhoseWork, whoseWork } from "./whose-work.js";
+import { nameHere } from "./write-owner.js";
 
 async function placeOf(ctx: AgentsContext, slug: string, cardId: string): Promise<SessionPlace | null> {
   const project = await ctx.registry.get(slug);
@@ -20,6 +24,20 @@ export async function assertNobodyElsewhere(
 ): Promise<void> {
   const owner = await findOwner(ctx, slug, card);
   if (owner) throw new RpcError("CONFLICT", worksElsewhere(owner));
+}
+
+/**
+ * The same for a card as the team has it, of a project that has left the team's board on this machine: nobody here keeps
+ * whose it is.
+ */
+export async function assertNobodyOfTeamWorks(
+  ctx: AgentsContext,
+  project: Pick<ProjectMeta, "repoPath">,
+  card: Readonly<Card>,
+): Promise<void> {
+  const owner = card.columnId !== BACKLOG_COLUMN && hasBegun(card) ? ownerOf(card) : null;
+  if (!owner || isSameOwner(owner, (await nameHere(ctx, project)).owner)) return;
+  throw new RpcError("CONFLICT", worksElsewhere(owner.name));
 }
 
 /** For the question before a card is completed. */

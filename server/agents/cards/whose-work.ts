@@ -1,8 +1,10 @@
 import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
+import type { CardOwner } from "../../../common/records/session.js";
 import { findCardWork, hasBegun } from "../completion/find-work.js";
 import type { AgentsContext } from "../context.js";
 import type { SessionPlace } from "../session/card-session.js";
+import { isResponsible } from "../session/primary-stamp.js";
 import { isSameOwner, ownerOf, takenOverBy } from "./card-owner.js";
 import { nameHere } from "./write-owner.js";
 
@@ -39,12 +41,23 @@ export async function whoseWork(
   const here = await nameHere(ctx, project);
   const isThisPerson = isSameOwner(here.owner, owner);
   if (!isHere) return { kind: "elsewhere", owner: owner.name, isThisPerson };
-  const takenAs = link?.takenAs ?? (await sessions.get(cardId))?.takenAs;
-  // Nobody has noted the names of work from before: only a person whom the team knows can tell then.
-  const isAssigned = (card.primaryAssigneeUserId ?? null) !== null;
-  const isOthers = takenAs ? takenOverBy(card, takenAs) !== null : here.isSure && !isAssigned;
-  if (!isOthers || isThisPerson) return { kind: "here" };
+  const known = link ?? (await sessions.get(cardId));
+  if (isThisPerson || !(await isOthersNow(ctx, card, known, here.isSure))) return { kind: "here" };
   return { kind: "taken over", owner: owner.name, isThisPerson };
+}
+
+/** Whether a colleague has gone on with what is here. */
+async function isOthersNow(
+  ctx: AgentsContext,
+  card: Readonly<Card>,
+  known: { takenAs?: readonly CardOwner[] | undefined } | null,
+  isPersonKnown: boolean,
+): Promise<boolean> {
+  // A mere folder may be what a start has left that came to nothing.
+  if (!known) return !(await isResponsible(ctx, card));
+  if (known.takenAs) return takenOverBy(card, known.takenAs) !== null;
+  // Of work from before nobody has noted the names: only a person whom the team knows can tell then.
+  return isPersonKnown && (card.primaryAssigneeUserId ?? null) === null;
 }
 
 async function focusLinkOf({ getFocusStore }: AgentsContext, cardId: string) {

@@ -39,7 +39,10 @@ export async function writeOwner(
   if (earlier && !(replaces && project.cloudSynced)) return [];
   if (!cloud && !project.cloudSynced) return [];
   const { owner: own, isSure } = await nameHere(ctx, project);
-  const owner = isSure || project.cloudSynced ? own : null;
+  const written = isSure ? undefined : (await session.sessions.get(card.id))?.takenAs;
+  // What the cloud has told before, says more than git.
+  const known = earlier && written?.some((name) => isSameOwner(name, earlier)) ? earlier : null;
+  const owner = known ?? (isSure || project.cloudSynced ? own : null);
   if (owner && !(earlier && isSameOwner(earlier, owner))) await writeName(board, card.id, owner);
   const names = owner ? [owner] : [];
   if (cloud && !isSure) {

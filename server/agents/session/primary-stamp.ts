@@ -80,6 +80,16 @@ export async function findAssignment(
   };
 }
 
+/** Whether Teamwork knows the card as that of the person at this machine, whose name there may be another one. */
+export async function isResponsible(
+  { teamwork }: Pick<Context, "teamwork">,
+  { primaryAssigneeUserId: assigned }: PrimaryOwner,
+): Promise<boolean> {
+  if ((assigned ?? null) === null) return false;
+  const person = await teamwork.me().catch(() => null);
+  return person !== null && String(person.id) === String(assigned);
+}
+
 /** Whether start-all may start a card for this person. It takes over nothing. */
 export function isAssignedTo(card: PrimaryOwner, person: Person | null): boolean {
   const owner = Number.parseInt(String(card.primaryAssigneeUserId ?? ""), 10);

@@ -3,7 +3,7 @@ import { whoseWork } from "../cards/whose-work.js";
 import type { AgentsContext } from "../context.js";
 import type { CardSession } from "./card-session.js";
 import type { Visit } from "./may-come.js";
-import { decidePrimaryStamp } from "./primary-stamp.js";
+import { decidePrimaryStamp, isResponsible } from "./primary-stamp.js";
 import { Refusal } from "./refusal.js";
 
 /** Long enough to send the same wish again, and to answer what else it is asked. */
@@ -33,28 +33,16 @@ export async function assertNobodyElseWorks(
   const isAllowed = answer?.owner === owner && Date.now() < answer.until;
   // The person at this machine may have another one.
   if (isAllowed || (isThisPerson && wish?.kind !== "restart")) return;
-  if (await isSettledInTeamwork(ctx, session, { isAskedNext: wish !== undefined })) return;
+  if ((await isResponsible(ctx, session.card)) || (wish && (await isAskedNext(ctx, session)))) return;
   const sentence = `${owner} has begun this card on another machine.`;
   if (wish?.isUnattended) throw new Refusal(sentence, { code: "CONFLICT" });
   const cause = { type: "BEGUN_ELSEWHERE", owner };
   throw new Refusal(`${sentence} Start an agent here as well?`, { code: "CONFLICT", cause });
 }
 
-/**
- * Whether the person at this machine is responsible for the card in Teamwork, or is asked next whether they take that over:
- * who has, wants the agent. Their name there may be another one.
- */
-async function isSettledInTeamwork(
-  ctx: AgentsContext,
-  { card, project }: CardSession,
-  { isAskedNext }: { isAskedNext: boolean },
-): Promise<boolean> {
-  const assigned = card.primaryAssigneeUserId ?? null;
-  if (assigned === null || !teamworkFlags(project).assignees) return false;
+/** Whether somebody else is responsible in Teamwork: who takes that over, wants the agent as well. */
+async function isAskedNext(ctx: AgentsContext, { card, project }: CardSession): Promise<boolean> {
+  if (!teamworkFlags(project).assignees) return false;
   const person = await ctx.teamwork.me().catch(() => null);
-  if (!person) return false;
-  return (
-    String(person.id) === String(assigned) ||
-    (isAskedNext && decidePrimaryStamp(card, person).kind === "mismatch")
-  );
+  return decidePrimaryStamp(card, person).kind === "mismatch";
 }

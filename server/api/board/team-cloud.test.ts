@@ -76,6 +76,11 @@ describe("with the team cloud", () => {
     expect(project.cards).toEqual([{ id: "other" }]);
     const reason = "This card is not in Voxbury.";
     expect(await site.call.removeFromVoxbury(card)).toEqual({ ok: true, removed: false, reason });
+    project.cards.push({ id: "abc12", column_id: "in-progress", primary_assignee_name: "Kim" });
+    await expect(site.call.removeFromVoxbury(card)).rejects.toThrow(
+      "Kim works on this card on another machine.",
+    );
+    Object.assign(project.cards[1] ?? {}, { column_id: "backlog" });
     cloud.replace("DELETE /**", { status: 500, json: {}, times: 1 });
     await expect(site.call.removeFromVoxbury(card)).rejects.toThrow("Voxbury returned HTTP 500");
 

@@ -1,8 +1,10 @@
+import { assertNobodyOfTeamWorks } from "../../agents/cards/card-hold.js";
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { projectCloud } from "../../agents/session/project-cloud.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { cardFromRow } from "../../store/board/cloud-rows.js";
 import { aList, anObject, NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
@@ -79,11 +81,12 @@ export async function removeFromCloud(
   if (!cloud) return { ...OK, removed: false, reason: "Voxbury sync is off — nothing to remove." };
   const tell = orElse((status) => `Voxbury returned HTTP ${status}`);
   const path = await cardPath(ctx, card);
-  const removal = askCloud(cloud, path, NOTHING, { method: "DELETE", tell }).then(() => true);
-  const isRemoved = await nullIfMissing(removal);
-  return isRemoved
-    ? { ...OK, removed: true }
-    : { ...OK, removed: false, reason: "This card is not in Voxbury." };
+  const there = await nullIfMissing(askCloud(cloud, path, anObject(), { tell }));
+  if (!there) return { ...OK, removed: false, reason: "This card is not in Voxbury." };
+  // For the team it is deleted, and the agent of whoever works on it ends.
+  await assertNobodyOfTeamWorks(ctx, project ?? { repoPath: "" }, cardFromRow(there));
+  await nullIfMissing(askCloud(cloud, path, NOTHING, { method: "DELETE", tell }));
+  return { ...OK, removed: true };
 }
 
 export async function allComments(

@@ -21,7 +21,7 @@ import type { FocusContext } from "../context.js";
 import type { TrackedCardOps } from "../manager/tracked-cards.js";
 
 /** A session can be worked in without the team cloud, which may keep a request waiting for long. */
-const LOOK_LIMIT_MS = 5_000;
+const LOOK_LIMIT_MS = 3_000;
 
 async function openCard(
   ctx: FocusContext,
