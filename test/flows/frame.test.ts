@@ -138,6 +138,21 @@ describe("keys", () => {
   });
 });
 
+it("leads the keyboard into each screen that somebody goes to", async () => {
+  const { url } = await serveFrame();
+  const page = await openPage(url);
+  const screens = page.getByRole("navigation", { name: "Screens" });
+  for (const [name, title] of [
+    ["Inbox", "Inbox – Plenara"],
+    ["Cowork", "Cowork – Plenara"],
+    ["Voxbury", "Plenara"],
+  ] as const) {
+    await screens.getByRole("button", { name }).press("Enter");
+    await expect.poll(() => page.title()).toBe(title);
+    await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe("MAIN");
+  }
+});
+
 describe("a screen that can't be fetched", () => {
   it("says so in its place, and is tried again when it is shown again", async () => {
     const { url } = await serveFrame();

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Button } from "../kit/button.js";
+import { focusMain, isFocusFree } from "../kit/focus-free.js";
 import { Icon } from "../kit/icon.js";
 import { Modal } from "../kit/modal.js";
 import { rpc } from "../kit/rpc.js";
@@ -42,6 +43,11 @@ export function FocusView() {
     else if (sessionId !== null) open(sessionId);
   });
   useEffect(() => onWindowEvent("voxbury:open-focus", () => void turnTo()), []);
+  // What was pressed has gone with the one or the other.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it looks after each change.
+  useEffect(() => {
+    if (isFocusFree()) focusMain();
+  }, [sessionId]);
   const shownId = useRef(sessionId);
   shownId.current = sessionId;
   const creation = useAction(rpc.focus.create, { onDone: () => pageCache.focus.list.invalidate() });

@@ -3,3 +3,8 @@ export function isFocusFree(): boolean {
   const { activeElement } = document;
   return !activeElement || activeElement === document.body || activeElement.matches("main");
 }
+
+/** Leads the keyboard to the screen, past whatever stands before it. */
+export function focusMain(): void {
+  document.querySelector("main")?.focus({ preventScroll: true });
+}

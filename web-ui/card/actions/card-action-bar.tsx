@@ -66,32 +66,40 @@ export function CardActionBar(props: CardActionBarProps) {
           />
         </div>
       )}
-      {/* Beside the changes all of them have room in one line. */}
-      <div className="flex min-h-12 flex-wrap items-center justify-end gap-x-1 gap-y-2 py-2 pr-1.5 pl-3">
-        <SessionButtons
-          open={open}
-          controls={controls}
-          leading={leadingButton(situation)}
-          actions={actions}
-        />
-        <TimeButtons open={open} />
-        {/* Keeps the others at the right, and takes no room. */}
-        <span className="mr-auto -ml-1" />
-        {controls.design && (
-          <DesignButtons open={open} design={design} publish={publish} onSelectTask={onSelectTask} />
-        )}
-        <Button
-          type="button"
-          variant="ghost"
-          size="sm"
-          isOn={hasChanges}
-          title={hasChanges ? "Hide changes panel (wider terminal)" : "Show changes panel"}
-          onClick={() => showChanges.set(!hasChanges)}
-        >
-          <Icon name={hasChanges ? "play" : "chevron-left"} className="size-3" />
-          {hasChanges ? " Hide Changes" : " Show Changes"}
-        </Button>
-        <DropdownMenu trigger="More ▾" triggerVariant="ghost" items={items} align="right" placement="above" />
+      {/* Beside the changes all of them have room in one line, which some pictures give way to. */}
+      <div className="@container">
+        <div className="flex min-h-12 flex-wrap items-center justify-end gap-x-1.5 gap-y-2 py-2 pr-1.5 pl-3">
+          <SessionButtons
+            open={open}
+            controls={controls}
+            leading={leadingButton(situation)}
+            actions={actions}
+          />
+          <TimeButtons open={open} />
+          {/* Keeps the others at the right, and takes no room. */}
+          <span className="mr-auto -ml-1.5" />
+          {controls.design && (
+            <DesignButtons open={open} design={design} publish={publish} onSelectTask={onSelectTask} />
+          )}
+          <Button
+            type="button"
+            variant="ghost"
+            size="sm"
+            isOn={hasChanges}
+            title={hasChanges ? "Hide changes panel (wider terminal)" : "Show changes panel"}
+            onClick={() => showChanges.set(!hasChanges)}
+          >
+            <Icon name={hasChanges ? "play" : "chevron-left"} className="size-3 @max-sm:hidden" />
+            {hasChanges ? " Hide Changes" : " Show Changes"}
+          </Button>
+          <DropdownMenu
+            trigger="More ▾"
+            triggerVariant="ghost"
+            items={items}
+            align="right"
+            placement="above"
+          />
+        </div>
       </div>
       <CompletionProgressToast slug={slug} taskId={cardId} active={isCompleting} />
     </footer>

@@ -94,7 +94,7 @@ function PublishButton({ card, publish }: { card: OpenCard["card"]; publish: Pub
         disabled={publish.isPublishing || (!gate.on && !gate.reason)}
         onClick={publish.openDialog}
       >
-        {!publish.isPublishing && <Icon name="send" className="size-3" />}
+        {!publish.isPublishing && <Icon name="send" className="size-3 @max-xl:hidden" />}
         {publish.isPublishing ? "Publishing…" : previewUrl ? " Republish" : " Publish Preview"}
       </Button>
       {card && <CardPublishDialog card={card} publish={publish} />}

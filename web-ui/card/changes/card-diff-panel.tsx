@@ -73,7 +73,7 @@ function WhoseChanges({ branch, onOpenBranch }: WhoseChangesProps) {
           type="button"
           title="Show its commits"
           onClick={() => onOpenBranch(branch)}
-          className="rounded-control font-mono text-accent wrap-anywhere hover:underline"
+          className="sentence-link rounded-control font-mono wrap-anywhere"
         >
           {branch}
         </button>

@@ -1,3 +1,4 @@
+import { useDeferredValue } from "react";
 import { fileListText } from "../../../common/file-list-text.js";
 import { WITHOUT_GIT } from "../../../common/without-git.js";
 import { useReadFailure } from "../../kit/read-failure.js";
@@ -8,6 +9,7 @@ import { ChangeCounts } from "./change-counts.js";
 import { PanelNote } from "./panel-note.js";
 
 type Changes = RpcOutputs["session"]["changes"];
+type Here = Extract<Changes, { kind: "here" }>;
 
 const POLL_MS = 5_000;
 
@@ -49,7 +51,14 @@ function Body({ changes }: { changes: Exclude<Changes, { kind: "nowhere" }> }) {
   if (changes.kind === "elsewhere") {
     return <PanelNote>{`This card's work is on ${changes.owner}'s machine.`}</PanelNote>;
   }
-  const { repositories, isProjectFolder } = changes;
+  return <OwnChanges {...changes} />;
+}
+
+const NOTHING: Here["repositories"] = [];
+
+function OwnChanges({ repositories, isProjectFolder }: Here) {
+  // A card that is opened again has them at once, and hundreds of files would hold up its terminal.
+  const drawn = useDeferredValue(repositories, NOTHING);
   const newFiles = repositories.flatMap((repository) =>
     repository.newFiles.map((file) => (repository.repo ? `${repository.repo}/${file}` : file)),
   );
@@ -65,7 +74,7 @@ function Body({ changes }: { changes: Exclude<Changes, { kind: "nowhere" }> }) {
           </Note>
         )
       )}
-      {repositories.some(({ diff }) => diff) && <ChangedFiles repositories={repositories} />}
+      {drawn.some(({ diff }) => diff) && <ChangedFiles repositories={drawn} />}
     </>
   );
 }

@@ -83,7 +83,8 @@ function Standing({ open, isAgentGone }: CardLineProps) {
         {isGone && (
           <span
             title="Session ended — use Resume to continue this task"
-            className="min-w-0 shrink-1000 truncate text-label text-muted"
+            // So much sooner that the sentence before it doesn't lose the part of a pixel, and with that its last letters.
+            className="min-w-0 shrink-1000000 truncate text-label text-muted"
           >
             Session ended — use <strong className="font-semibold">Resume</strong> to continue this task
           </span>

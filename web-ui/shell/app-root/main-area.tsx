@@ -1,5 +1,5 @@
-import { type ReactNode, useEffect, useRef } from "react";
-import { isFocusFree } from "../../kit/focus-free.js";
+import { type ReactNode, useEffect } from "react";
+import { focusMain, isFocusFree } from "../../kit/focus-free.js";
 import { nameWindow } from "../window-title.js";
 import type { ScreenNames } from "./screen-names.js";
 
@@ -11,28 +11,27 @@ interface MainAreaProps {
 /** Outlives a change of layout. */
 let shownName: string | null = null;
 
+/** On the bar's ways to the screens, which stay where they are when somebody takes one. */
+export const wayMark = { "data-ways": "" };
+
+const isOnTheWay = () => isFocusFree() || !!document.activeElement?.closest("[data-ways]");
+
 /**
  * The place of every screen. Whoever goes to another one is there with the keyboard as well: what they pressed has gone
  * mostly, and the next Tab would begin at the top of the page.
  */
 export function MainArea({ names: { name, title }, children }: MainAreaProps) {
   useEffect(() => nameWindow(title), [title]);
-  const main = useRef<HTMLElement>(null);
   useEffect(() => {
     const isOther = shownName !== null && shownName !== name;
     shownName = name;
-    if (isOther && isFocusFree()) main.current?.focus({ preventScroll: true });
+    if (isOther && isOnTheWay()) focusMain();
   }, [name]);
   return (
-    <main ref={main} tabIndex={-1} aria-label={name} className="flex min-h-0 flex-1 flex-col outline-none">
+    <main tabIndex={-1} aria-label={name} className="flex min-h-0 flex-1 flex-col outline-none">
       {children}
     </main>
   );
-}
-
-/** Leads the keyboard to the screen, past whatever stands before it. */
-export function focusMain(): void {
-  document.querySelector("main")?.focus({ preventScroll: true });
 }
 
 /** The first stop of the page. */

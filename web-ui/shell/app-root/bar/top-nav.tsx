@@ -7,6 +7,7 @@ import { useWrapped } from "../../../kit/use-wrapped.js";
 import { formatNavCount, NavCountBadge } from "../../nav-count-badge.js";
 import { useFeatures } from "../../use-features.js";
 import type { AttentionCounts, TopNavProps } from "../frame.js";
+import { wayMark } from "../main-area.js";
 import { currentEntry, type NavEntry, navEntries, splitNavEntries } from "./nav-entries.js";
 import { useNavLayout } from "./nav-layout.js";
 import { OrganizationPicker } from "./organization-picker.js";
@@ -29,7 +30,7 @@ export function TopNav(props: TopNavProps) {
     else props.onOpenSettings();
   };
   return (
-    <nav aria-label="Screens" className="flex min-w-14 shrink-1000 items-center gap-1">
+    <nav {...wayMark} aria-label="Screens" className="flex min-w-14 shrink-1000 items-center gap-1">
       <OrganizationPicker />
       {/* Entries that don't fit wrap to a second line, which nobody sees. */}
       <div ref={list} className="flex h-7 min-w-0 flex-wrap justify-end gap-x-0.5 gap-y-4 overflow-clip">

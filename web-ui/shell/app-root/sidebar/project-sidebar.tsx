@@ -1,10 +1,10 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { focusMain } from "../../../kit/focus-free.js";
 import { topmostModal } from "../../../kit/layer.js";
 import { interfaceScale } from "../../interface-scale.js";
 import { commandKey } from "../../machine-texts.js";
 import { readStored, writeStored } from "../../stored.js";
 import type { ProjectSidebarProps } from "../frame.js";
-import { focusMain } from "../main-area.js";
 import { ExpandedSidebar } from "./expanded-sidebar.js";
 import { useProjectLists } from "./sidebar-data.js";
 import { useSidebarView } from "./sidebar-view.js";

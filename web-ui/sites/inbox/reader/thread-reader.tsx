@@ -88,7 +88,7 @@ function ReplyBox({ thread, triage, onDraft, onCreateCard }: ReplyBoxProps) {
       {draftUrl && (
         <p>
           An answer waits in Gmail's drafts.{" "}
-          <ExternalLink href={draftUrl} className="text-accent hover:underline">
+          <ExternalLink href={draftUrl} className="sentence-link">
             Open it
           </ExternalLink>
         </p>

@@ -1,0 +1,37 @@
+import { rpc } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
+import { aboutCard } from "../cards/about-card.js";
+import { CardPublishDialog } from "./card-publish-dialog.js";
+import { publishName } from "./publish-design.js";
+import { tellWhatIsMissing } from "./tell-published.js";
+import { usePublishDialog } from "./use-publish-dialog.js";
+
+export interface CardPublisherProps {
+  card: { slug: string; cardId: string };
+  onClose: () => void;
+}
+
+/** Publishes a card's design away from its screen. What came of it is told in notices. */
+export function CardPublisher({ card: place, onClose }: CardPublisherProps) {
+  const card = rpc.board.getCard.useQuery(place).data;
+  const about = aboutCard(place.slug, place.cardId);
+  const publish = usePublishDialog(place, {
+    onBegin: () => undefined,
+    onPublished(published) {
+      showToast(`Published: ${published.url}`, "success", about);
+      tellWhatIsMissing(published);
+      onClose();
+    },
+    onFailed: (sentence) =>
+      showToast(`Publish failed: ${sentence}`, "error", {
+        sticky: true,
+        key: publishName(place.cardId),
+        ...about,
+      }),
+  });
+  const closeDialog = () => {
+    publish.closeDialog();
+    onClose();
+  };
+  return card && <CardPublishDialog card={card} publish={{ ...publish, isDialogOpen: true, closeDialog }} />;
+}
