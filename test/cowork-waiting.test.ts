@@ -59,6 +59,24 @@ it.each<[string, () => Promise<string>, (id: string) => Promise<unknown>]>([
   ],
   ["a plan, until it is exported", () => make(plan), exportIt],
   [
+    "a result of earlier chips, until it is a Google Doc",
+    () => make({ type: "research", output: { title: "T", body: "B" } }),
+    async (id) => {
+      await app.exportGoogleDoc({ id });
+      const isExporting = async () => (await (await ctx.getCoworkerStore()).get(id))?.links?.exportingGdoc;
+      await expect.poll(isExporting, { timeout: 30_000 }).toBe(false);
+    },
+  ],
+  [
+    "a mail, until it is a draft in Gmail",
+    () => make({ type: "email", output: { to: "a@b.example", subject: "S", body: "B" } }),
+    async (id) => {
+      const saveGmailDraft = async () => ({ ok: true, id: "d1", messageId: "m1" }) as const;
+      ctx.mailDrafts = { ...ctx.mailDrafts, saveGmailDraft };
+      await app.saveEmailDraft({ id });
+    },
+  ],
+  [
     "a plan of before that is published, until the next start",
     () => make({ ...plan, output: { ...plan.output, publishedUrl: "https://a.example" } }),
     restart,

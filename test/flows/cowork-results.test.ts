@@ -54,6 +54,8 @@ it.each(Object.entries(STARTS))("keeps what %s has made in reach, whatever comes
 
   await api.session.resume.mutate({ slug, taskId: cardId });
   await eventually(async () => (await status()).alive).toBe(true);
+  const cards = await api.coworker.linkedCardStatus.query({ cards: [{ slug, cardId }] });
+  expect(cards[cardId]).toMatchObject({ columnId: "done", isResumed: true });
   await api.coworker.sendReply.mutate({ slug, cardId, text: "write: output/more.md More\nreply: And more." });
   await eventually(files).toEqual(expect.arrayContaining([...made, "more.md"]));
 });

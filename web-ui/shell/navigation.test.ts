@@ -177,6 +177,7 @@ describe("coworkItemStatus", () => {
   it.each([
     ["failed", { columnId: "done" }, "failed"],
     ["handed-off", { columnId: "done" }, "done"],
+    ["handed-off", { columnId: "done", sessionState: "running", isResumed: true }, "running"],
     ["handed-off", { columnId: "in-progress", sessionState: "paused" }, "stalled"],
     ["handed-off", { columnId: "in-progress", sessionState: "completed" }, "needs-you"],
     ["handed-off", { columnId: "review", sessionState: "running" }, "needs-you"],
@@ -194,6 +195,10 @@ describe("coworkItemStatus", () => {
     expect(statusWith({ columnId: "backlog" })).toBe("failed");
     expect(statusWith({ columnId: "in-progress", sessionState: "running" })).toBe("running");
     expect(statusWith({ columnId: "done" })).toBe("done");
+  });
+  it("has a proposal wait for the person who types it", () => {
+    expect(statusOfItem({ status: "working", links: { intakeKey: "a" } }, {})).toBe("needs-you");
+    expect(statusOfItem({ status: "working" }, {})).toBe("running");
   });
   it.each([
     ["backlog", "running"],

@@ -1,4 +1,5 @@
 import type { LinkedCard } from "../../../common/cowork/linked-card.js";
+import { DONE_COLUMN } from "../../../common/records/columns.js";
 import type { SessionState } from "../../../common/records/session.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { shownState } from "../../agents/session/shown-state.js";
@@ -11,6 +12,8 @@ export interface LinkedCardStatus {
   sessionState?: SessionState;
   /** What its agent asks; empty where that can't be read. Absent while it asks nothing. */
   question?: string;
+  /** The card is done, and its agent is there again. */
+  isResumed?: true;
 }
 
 type Context = Pick<
@@ -49,8 +52,16 @@ async function statusesOf(ctx: Context, slug: string, ids: string[]): Promise<[s
     const session = Object.hasOwn(sessions, id) ? sessions[id] : undefined;
     if (!session) return [id, { columnId }];
     const { terminalManager } = ctx;
-    if (!terminalManager.needsInput(id)) return [id, { columnId, sessionState: shownState(ctx, session) }];
-    const question = currentPrompt(terminalManager, id)?.question ?? "";
-    return [id, { columnId, sessionState: "review", question }];
+    const isAlive = terminalManager.isAlive(id);
+    const isResumed = isAlive && columnId === DONE_COLUMN;
+    const card = { columnId, ...(isResumed && { isResumed }) };
+    if (terminalManager.needsInput(id)) {
+      const question = currentPrompt(terminalManager, id)?.question ?? "";
+      return [id, { ...card, sessionState: "review", question }];
+    }
+    const state = shownState(ctx, session);
+    // So the record calls an agent that waits for its user and has no column to say so.
+    const isWaiting = isAlive && state === "paused";
+    return [id, { ...card, sessionState: isWaiting ? "review" : state }];
   });
 }

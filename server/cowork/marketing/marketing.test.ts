@@ -145,6 +145,8 @@ describe("publishing", () => {
     const portal = await coworker.publishPortal({ itemId, html: "<p>3</p>" });
     expect([...cloud.plans.pages.values()]).toEqual(["<p>1</p>", "<p>3</p>"]);
     expect(await outputOf(itemId)).toMatchObject({ publishedUrl: one.url, portalUrl: portal.url });
+    // It is out, and waits for nobody.
+    expect((await coworker.listItems())[0]?.status).toBe("exported");
   });
 
   it("changes nothing while the organization has no review links", async () => {

@@ -4,7 +4,7 @@ import { StatusDot } from "../../kit/status-dot.js";
 import { type Tone, toneTextClasses } from "../../kit/tone.js";
 import { type CoworkStatus, coworkStatusLabels } from "../../shell/cowork/cowork-status.js";
 
-const tones: Record<CoworkStatus, Tone> = {
+export const statusTones: Record<CoworkStatus, Tone> = {
   "needs-you": "warn",
   stalled: "warn",
   running: "accent",
@@ -21,7 +21,7 @@ export function StatusMark({ status, className }: { status: CoworkStatus; classN
       title={label}
       className={classNames(
         "flex shrink-0 items-center gap-1.5 text-label",
-        toneTextClasses[tones[status]],
+        toneTextClasses[statusTones[status]],
         className,
       )}
     >
@@ -35,9 +35,9 @@ export function StatusSign({ status }: { status: CoworkStatus }) {
   return (
     <span
       aria-hidden="true"
-      className={classNames("flex w-3.5 justify-center", toneTextClasses[tones[status]])}
+      className={classNames("flex w-3.5 justify-center", toneTextClasses[statusTones[status]])}
     >
-      {status === "running" ? <Spinner className="size-3!" /> : <StatusDot tone={tones[status]} />}
+      {status === "running" ? <Spinner className="size-3!" /> : <StatusDot tone={statusTones[status]} />}
     </span>
   );
 }

@@ -3,17 +3,19 @@ import { type LinkedCard, linkedCard } from "../../../common/cowork/linked-card.
 import { Badge } from "../../kit/badge.js";
 import { Spinner } from "../../kit/loading.js";
 import { Pills } from "../../kit/pills.js";
-import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import { statusOfItem, useCardStatuses } from "../../shell/cowork/cowork-cards.js";
+import { COWORK_POLL_MS, type CoworkItem } from "../../shell/cowork/cowork-items.js";
+import { coworkStatusLabels } from "../../shell/cowork/cowork-status.js";
 import { readStored, writeStored } from "../../shell/stored.js";
 import { TerminalTab } from "../../shell/terminal/terminal-tab.js";
 import type { ItemViewProps } from "../item-views.js";
+import { statusTones } from "../recent-work/status-mark.js";
 import { DevRequestPage } from "../requests/dev-request-page.js";
 import { Conversation } from "./chat/conversation.js";
 import { ReplyBox } from "./chat/reply-box.js";
 import { CoworkSessionRail } from "./rail/cowork-session-rail.js";
 import { SessionBanner } from "./session-banner.js";
 import { SessionHeader } from "./session-header.js";
-import { type SessionStatus, statusPill } from "./session-state.js";
 import { SessionWorkflowsMenu } from "./session-workflows-menu.js";
 import { isWorking, useCoworkSession } from "./use-cowork-session.js";
 
@@ -57,7 +59,7 @@ function LinkedSession({
       <div className="flex min-h-0 min-w-0 flex-1 flex-col">
         <SessionHeader title={item.title} onClose={onClose}>
           {onOpenWorkflow && <SessionWorkflowsMenu onPick={onOpenWorkflow} />}
-          {!session.isDeleted && <StatusPill status={status} />}
+          {!session.isDeleted && <StatusPill item={item} />}
           <Pills
             label="View"
             isLabelHidden
@@ -116,13 +118,16 @@ function openingOf(item: CoworkItem): string {
     .join("\n\n");
 }
 
-function StatusPill({ status }: { status: SessionStatus | undefined }) {
-  if (!status) return null;
-  const { text, tone } = statusPill(status);
+/** In the same words as the list beside it. */
+function StatusPill({ item }: { item: CoworkItem }) {
+  const { links } = item;
+  const statuses = useCardStatuses([{ links }], COWORK_POLL_MS);
+  if (Object.keys(statuses).length === 0) return null;
+  const status = statusOfItem(item, statuses);
   return (
-    <Badge tone={tone}>
-      {isWorking(status) && <Spinner className="size-3" />}
-      {text}
+    <Badge tone={statusTones[status]}>
+      {status === "running" && <Spinner className="size-3" />}
+      {coworkStatusLabels[status]}
     </Badge>
   );
 }

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { rpc, server } from "../../kit/rpc.js";
 import { useKeptState } from "../../shell/kept-state.js";
+import { pageCache } from "../../shell/page-cache.js";
 import { withFirstWords } from "./chat/first-words.js";
 import { type CardOf, followReplies, useSentTexts } from "./chat/replies.js";
 import { TranscriptReader } from "./chat/transcript-reader.js";
@@ -57,6 +58,11 @@ export function useCoworkSession({ slug, cardId }: CardOf, prompt: string, openi
   useEffect(() => {
     if (state) void refetch();
   }, [state, refetch]);
+  // The list beside it says the same, and no later.
+  const shown = status && `${status.status} ${status.alive} ${status.needsInput}`;
+  useEffect(() => {
+    if (shown) void pageCache.coworker.linkedCardStatus.invalidate();
+  }, [shown]);
 
   const hasSent = useSentTexts(cardId).length > 0;
   useEffect(() => {

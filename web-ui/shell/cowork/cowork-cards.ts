@@ -3,7 +3,7 @@ import { type LinkedCard, linkedCard } from "../../../common/cowork/linked-card.
 import { isClosed } from "../../../common/records/columns.js";
 import { queryClient, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import type { CoworkItem } from "./cowork-items.js";
-import { type CoworkStatus, coworkItemStatus } from "./cowork-status.js";
+import { type CoworkStatus, coworkItemStatus, type LinkedCardStatus } from "./cowork-status.js";
 
 export type CardStatuses = RpcOutputs["coworker"]["linkedCardStatus"];
 
@@ -32,9 +32,18 @@ export function statusOfItem(
 ): CoworkStatus {
   const cardId = linkedCard(item.links)?.cardId;
   const card = cardId && Object.hasOwn(statuses, cardId) ? statuses[cardId] : null;
+  return coworkItemStatus({ ...item, status: presentStatus(item, card) }, card);
+}
+
+/** What an item was noted with may have been overtaken. */
+function presentStatus(
+  { status, links }: Pick<CoworkItem, "status" | "links">,
+  card?: LinkedCardStatus | null,
+) {
   // The first start was refused, and somebody has made up for it since.
-  const hasBegun = item.status === "failed" && card && (card.sessionState || isClosed(card.columnId));
-  return coworkItemStatus(hasBegun ? { ...item, status: "handed-off" } : item, card);
+  if (status === "failed" && card && (card.sessionState || isClosed(card.columnId))) return "handed-off";
+  // Nobody works on a proposal but the person who types it.
+  return status === "working" && links?.intakeKey ? "ready" : status;
 }
 
 /** The oldest item's first: a new item then changes the last portion alone. */

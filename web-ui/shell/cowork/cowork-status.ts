@@ -15,6 +15,8 @@ export const coworkStatusLabels: Record<CoworkStatus, string> = {
 export interface LinkedCardStatus {
   columnId: string;
   sessionState?: string | null;
+  /** Somebody goes on with what was done. */
+  isResumed?: boolean;
 }
 
 type Item = Pick<CoworkerItem, "status" | "isUnseen"> & { type?: string };
@@ -27,7 +29,8 @@ export function coworkItemStatus(item: Item, card?: LinkedCardStatus | null): Co
   return item.type === "dev" && !isClosed(card) ? "running" : cardStatus(card);
 }
 
-const isClosed = ({ columnId }: LinkedCardStatus) => columnId === "done" || columnId === "trash";
+const isClosed = ({ columnId, isResumed }: LinkedCardStatus) =>
+  columnId === "trash" || (columnId === "done" && !isResumed);
 
 function cardStatus(card: LinkedCardStatus): CoworkStatus {
   const { columnId, sessionState } = card;
