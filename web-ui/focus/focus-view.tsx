@@ -12,6 +12,7 @@ import { forgetOwnStored, readOwnStored, readStored, writeOwnStored, writeStored
 import { confirmDiscardUnsaved } from "../shell/unsaved-files.js";
 import { LAST_FOCUS_SESSION_KEY, onWindowEvent } from "../shell/window-events.js";
 import { SessionsGrid } from "./launcher/sessions-grid.js";
+import { FocusKeeper } from "./model/focus-keeper.js";
 import { FocusTour } from "./tour/focus-tour.js";
 
 const TOUR_SEEN_KEY = "focus:tourSeen";
@@ -50,6 +51,8 @@ export function FocusView() {
   }, [sessionId]);
   const shownId = useRef(sessionId);
   shownId.current = sessionId;
+  const lastOpen = useRef(sessionId);
+  if (sessionId !== null) lastOpen.current = sessionId;
   const creation = useAction(rpc.focus.create, { onDone: () => pageCache.focus.list.invalidate() });
   const create = () =>
     // Who has opened another one meanwhile stays there.
@@ -90,9 +93,14 @@ export function FocusView() {
             }
           />
           <div className="min-h-0 flex-1 overflow-y-auto px-4 pt-4 pb-12">
-            <div data-tour="sessions-grid">
-              <SessionsGrid onOpen={open} onNew={create} isCreating={creation.isBusy} />
-            </div>
+            <FocusKeeper data-tour="sessions-grid">
+              <SessionsGrid
+                onOpen={open}
+                onNew={create}
+                isCreating={creation.isBusy}
+                cameFrom={lastOpen.current}
+              />
+            </FocusKeeper>
           </div>
         </div>
       )}

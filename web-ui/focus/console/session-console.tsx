@@ -9,6 +9,7 @@ import { useKeptState } from "../../shell/kept-state.js";
 import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
 import { focusAgentId } from "../../shell/terminal/terminal-id.js";
 import { TerminalTab } from "../../shell/terminal/terminal-tab.js";
+import { FocusKeeper } from "../model/focus-keeper.js";
 import type { FocusLayout } from "../model/layout.js";
 import { useChosenInSight } from "../model/use-chosen-in-sight.js";
 import { ChildChat, LocalChat } from "./chats/chats.js";
@@ -60,7 +61,7 @@ export function SessionConsole(props: SessionConsoleProps) {
   const shellPane = <ShellPane shells={shells} isShown={isShellShown} />;
   return (
     <section aria-label="Console" className="flex min-h-0 min-w-0 flex-1 flex-col bg-surface-1">
-      <div
+      <FocusKeeper
         data-help="focus#console"
         className="@container flex min-h-9 shrink-0 items-center gap-0.5 border-b border-hairline px-1"
       >
@@ -116,7 +117,7 @@ export function SessionConsole(props: SessionConsoleProps) {
         <IconButton label="Minimize the console" size="sm" onClick={props.onMinimize}>
           <Icon name="minimize" />
         </IconButton>
-      </div>
+      </FocusKeeper>
       <SplitPane
         orientation={props.orientation === "side" ? "stacked" : "side"}
         ratio={props.splitRatio}

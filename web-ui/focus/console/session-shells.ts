@@ -119,11 +119,11 @@ export class SessionShells extends KeptState<ShellsState> {
     void server.focus.closeShell.mutate({ sessionId: this.sessionId, n }).catch(() => {});
     const left = tabs.filter((other) => other !== n);
     const next = left[tabs.indexOf(n)] ?? left.at(-1) ?? 1;
-    this.change({
-      tabs: left,
-      selected: n === selected ? next : selected,
-      terminals: without(terminals, n),
-    });
+    const shown = n === selected ? next : selected;
+    this.change({ tabs: left, selected: shown, wanted: shown, terminals: without(terminals, n) });
+    // The next words are for the one that shows now.
+    const terminal = terminals[shown];
+    if (terminal) focusTerminalSoon(terminal);
     this.keepNames(without(names, n));
   }
 

@@ -7,6 +7,7 @@ import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { openBoardCard } from "../../shell/window-events.js";
 import { colorFill } from "../model/colors.js";
+import { FocusKeeper } from "../model/focus-keeper.js";
 import type { FocusLayout } from "../model/layout.js";
 import { type Usage, usageBadge } from "./badge-rules.js";
 import { BranchBadge, GithubBadge } from "./git-badges.js";
@@ -80,7 +81,7 @@ export function SessionHeader(props: SessionHeaderProps) {
         {hasFolder && <PreviewsMenu sessionId={id} onOpen={props.onOpenPreview} />}
         <AgentState {...props} />
       </div>
-      <div data-help="focus#header" className="flex flex-wrap items-center gap-1">
+      <FocusKeeper data-help="focus#header" className="flex flex-wrap items-center gap-1">
         <Button
           type="button"
           variant="ghost"
@@ -118,7 +119,7 @@ export function SessionHeader(props: SessionHeaderProps) {
             End session
           </Button>
         )}
-      </div>
+      </FocusKeeper>
     </header>
   );
 }

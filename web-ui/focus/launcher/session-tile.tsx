@@ -40,7 +40,7 @@ export function SessionTile({ row, state, actions, onOpen, play }: SessionTilePr
   const tracked = trackedTimeText(row.trackedMs);
   const folderName = folder.split(/[\\/]/).findLast(Boolean);
   return (
-    <li className="group @container flex min-w-0 flex-col gap-2">
+    <li data-session={row.id} className="group @container flex min-w-0 flex-col gap-2">
       <div className="relative">
         <div
           className={classNames(

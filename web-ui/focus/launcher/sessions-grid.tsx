@@ -1,9 +1,10 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
 import { EmptyList } from "../../kit/empty-list.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
+import { isFocusFree } from "../../kit/focus-free.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { Switch } from "../../kit/switch.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -36,10 +37,12 @@ interface SessionsGridProps {
   onOpen: (sessionId: string) => void;
   onNew: () => void;
   isCreating: boolean;
+  /** The session that was left for this list; null when none was. */
+  cameFrom: string | null;
 }
 
 /** Everything that can be gone on with: sessions, own templates and the team's. */
-export function SessionsGrid({ onOpen, onNew, isCreating }: SessionsGridProps) {
+export function SessionsGrid({ onOpen, onNew, isCreating, cameFrom }: SessionsGridProps) {
   const list = useSessionRows();
   const failure = useReadFailure(list);
   const damage = useDamagedSessions();
@@ -52,6 +55,11 @@ export function SessionsGrid({ onOpen, onNew, isCreating }: SessionsGridProps) {
   const isTeamEnabled = useTeamTemplates().data?.enabled ?? false;
   const spawningId = useSpawningTemplate();
   const isShown = useIsShown();
+  const isThere = list.data !== undefined;
+  useEffect(() => {
+    if (!isThere || cameFrom === null || !isFocusFree()) return;
+    document.querySelector<HTMLElement>(`[data-session="${cameFrom}"] button`)?.focus();
+  }, [isThere, cameFrom]);
   if (!list.data) return failure ? <Failure>{failure}</Failure> : <Waiting />;
 
   const openWhenThere = async (id: Promise<string | null>) => {

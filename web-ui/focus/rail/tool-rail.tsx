@@ -7,6 +7,7 @@ import { orderAfterDrop } from "../../kit/drag/drag-order.js";
 import type { Drop } from "../../kit/drag/drag-store.js";
 import { ScreenBoundary } from "../../shell/on-demand.js";
 import { ResizeStrip } from "../../shell/resize-strip.js";
+import { FocusKeeper } from "../model/focus-keeper.js";
 import { followFocus } from "../model/follow-focus.js";
 import type { RailPanel } from "./rail-panel.js";
 import {
@@ -109,9 +110,9 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
       </header>
       <div className="border-b border-hairline px-2 pb-1">{icons}</div>
       {/* A panel that fails must not take the terminals with it. */}
-      <div key={open.key} data-rail-panel="" className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+      <FocusKeeper key={open.key} data-rail-panel="" className="flex min-h-0 flex-1 flex-col overflow-y-auto">
         <ScreenBoundary>{open.content}</ScreenBoundary>
-      </div>
+      </FocusKeeper>
     </aside>
   );
 }
