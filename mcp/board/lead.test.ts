@@ -89,6 +89,9 @@ it.each<[string, (cardId: string) => Promise<unknown>, string]>([
     `Completed card ${first}: it is in Done and its branch is merged. Started: "Export" (${next}).`,
   );
   expect(await git(repo, "show", "main:README.md")).toBe("half");
+  // It has just begun.
+  const tooEarly = `Card ${next} is not in Review. The agent of card ${next} is at work. Wait until`;
+  await expect(lead("board_complete_card", { cardId: next })).rejects.toThrow(tooEarly);
   await site.ctx.terminalManager.killSession(next);
 });
 

@@ -20,7 +20,9 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       tag: "tmux-reattach",
       failure: "failed",
       async run(signal) {
-        const { reattachTmuxSessions, resumeInterruptedSessions } = await import("./recovery.js");
+        const { beginCutOffStarts, reattachTmuxSessions, resumeInterruptedSessions } = await import(
+          "./recovery.js"
+        );
         try {
           await reattachTmuxSessions(ctx, signal).finally(() => {
             isAttached = true;
@@ -29,6 +31,8 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
         } finally {
           ctx.hasRecovered = true;
         }
+        // Making their folders can take minutes.
+        await beginCutOffStarts(ctx, signal);
       },
     },
     {

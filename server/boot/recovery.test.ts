@@ -3,14 +3,18 @@ import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import type { SessionState } from "../../common/records/session.js";
-import { openPlace, type Place } from "../../test/bench/index.js";
+import { makeRepo, openPlace, type Place } from "../../test/bench/index.js";
+import { createCard } from "../agents/cards/create-card.js";
+import { moveWithSession } from "../agents/cards/move-with-session.js";
 import { withCard } from "../agents/session/card-queue.js";
+import { startSession } from "../agents/session/start-session.js";
 import { createTmuxSession, killTmuxServer, tmuxSocket } from "../agents/terminal/tmux.js";
 import type { ServerContext } from "../api/context.js";
 import { getProjectSessionsPath } from "../store/paths.js";
+import { openStarts } from "../store/sessions/open-starts.js";
 import { checkpointRunningSessions } from "./checkpoint.js";
 import { createServerContext } from "./create-server-context.js";
-import { reattachTmuxSessions } from "./recovery.js";
+import { beginCutOffStarts, reattachTmuxSessions } from "./recovery.js";
 
 let place: Place;
 let ctx: ServerContext;
@@ -87,6 +91,34 @@ it("takes no agent for finished that ends together with the server", async () =>
   await expect.poll(() => ctx.terminalManager.isAlive("a2")).toBe(false);
   await withCard("a2", async () => undefined);
   expect(await stateOf("a2")).toBe("running");
+});
+
+it("starts the cards again whose agents the last server still owed, or puts them back", async () => {
+  await ctx.registry.add(await makeRepo(), "Shop");
+  const board = await ctx.getBoardManager("shop");
+  const sessions = await ctx.getSessionManager("shop");
+  const input = { title: "", prompt: "until: never", columnId: "backlog", baseRef: "main" };
+  const add = async () => (await createCard(ctx, { slug: "shop", origin: "form", card: input })).id;
+  const [begun, refused] = [await add(), await add()];
+  const spawn = vi.spyOn(ctx.terminalManager, "spawn").mockRejectedValue(new Error("The server ends."));
+  ctx.isClosing = true;
+  for (const cardId of [begun, refused]) {
+    await expect(startSession(ctx, { slug: "shop", cardId })).rejects.toThrow("The server ends.");
+    // A kill leaves it where the start had put it.
+    await moveWithSession(board, cardId, "in-progress");
+  }
+  ctx.isClosing = false;
+  spawn.mockRestore();
+  await board.updateCard(refused, { agent: "gone" });
+
+  await beginCutOffStarts(ctx);
+  const placeOf = async (id: string) => [
+    (await board.getCard(id))?.columnId,
+    (await sessions.get(id))?.state,
+  ];
+  expect(await placeOf(begun)).toEqual(["in-progress", "running"]);
+  expect(await placeOf(refused)).toEqual(["backlog", undefined]);
+  expect(await openStarts()).toEqual([]);
 });
 
 it("changes nothing any more once the server closes", async () => {

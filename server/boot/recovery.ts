@@ -1,6 +1,7 @@
-import { DONE_COLUMN } from "../../common/records/columns.js";
+import { DONE_COLUMN, isInProgress } from "../../common/records/columns.js";
 import type { ProjectMeta } from "../../common/records/project.js";
 import type { SessionRecord } from "../../common/records/session.js";
+import { changeColumn } from "../agents/cards/change-column.js";
 import { attachAgent, deliverOwedPrompt, hasLivingAgent } from "../agents/session/adopt-session.js";
 import { bringAgent } from "../agents/session/bring-agent.js";
 import { withCard } from "../agents/session/card-queue.js";
@@ -13,6 +14,7 @@ import { entryExists } from "../lib/file-there.js";
 import { inBackground } from "../lib/in-background.js";
 import { errorMessage, log, logWarning } from "../lib/log.js";
 import { wait } from "../lib/wait.js";
+import { forgetStart, type OpenStart, openStarts } from "../store/sessions/open-starts.js";
 import type { SessionManager } from "../store/sessions/session-manager.js";
 import { mapSideBySide } from "../store/trust/side-by-side.js";
 import { type FoundSession, findSessions } from "./checkpoint.js";
@@ -86,50 +88,87 @@ const LOOK_AGAIN_MS = 30_000;
 /** Starts the agents anew that were at work when the last server stopped, and did not survive until now. */
 export async function resumeInterruptedSessions(ctx: ServerContext, signal?: AbortSignal): Promise<void> {
   const left = await findSessions(ctx, isInterrupted, () => undefined);
-  const unsure = await goOnWithEach(ctx, left, signal);
-  if (unsure.length > 0) inBackground("restart-recovery", "a later look", lookAgain(ctx, unsure, signal));
+  await untilSure(left, (found) => goOnWith(ctx, found), signal);
 }
 
-/** The team cloud may only be silent for now, as on a computer that has just come back. */
-async function lookAgain(
-  ctx: ServerContext,
-  left: readonly FoundSession[],
+/** Starts those that the last server had promised, and that were still to come when it stopped. */
+export async function beginCutOffStarts(ctx: ServerContext, signal?: AbortSignal): Promise<void> {
+  await untilSure(await openStarts(), (start) => beginAgain(ctx, start), signal);
+}
+
+/**
+ * Brings agents back, a few at a time. False says that nobody could tell whether they may come: the team cloud may only be
+ * silent for now, as on a computer that has just come back, so these are looked at again.
+ */
+async function untilSure<Left>(
+  left: readonly Left[],
+  bring: (one: Left) => Promise<boolean>,
   signal: AbortSignal | undefined,
 ): Promise<void> {
-  for (let unsure = left; unsure.length > 0; unsure = await goOnWithEach(ctx, unsure, signal)) {
-    await wait(LOOK_AGAIN_MS, { unref: true });
-    if (signal?.aborted) return;
+  const unsure: Left[] = [];
+  await mapSideBySide(left, AGENTS_AT_ONCE, async (one) => {
+    if (!signal?.aborted && !(await bring(one))) unsure.push(one);
+  });
+  if (unsure.length === 0) return;
+  const again = wait(LOOK_AGAIN_MS, { unref: true }).then(() => untilSure(unsure, bring, signal));
+  inBackground("restart-recovery", "a later look", again);
+}
+
+async function goOnWith(ctx: ServerContext, found: FoundSession): Promise<boolean> {
+  const { project, sessions, record } = found;
+  const { taskId: cardId } = record;
+  const name = `${project.id}/${cardId}`;
+  try {
+    await letHoursRest(ctx, project.slug, sessions, record);
+    if (!(await isStillWanted(ctx, project.slug, sessions, cardId))) return true;
+    await bringAgent(ctx, { slug: project.slug, cardId, kind: "restart", isUnattended: true });
+    log("restart-recovery", `auto-resumed ${name}`);
+    return true;
+  } catch (error) {
+    logWarning("restart-recovery", `${name} was not gone on with: ${errorMessage(error)}`);
+    if (!isRefusal(error)) return false;
+    return leaveToUser(found, error).then(
+      () => true,
+      () => false,
+    );
   }
 }
 
-/** Gives those of which nobody could say whether they may be gone on with. */
-async function goOnWithEach(
-  ctx: ServerContext,
-  left: readonly FoundSession[],
-  signal: AbortSignal | undefined,
-): Promise<FoundSession[]> {
-  const unsure: FoundSession[] = [];
-  await mapSideBySide(left, AGENTS_AT_ONCE, async (found) => {
-    if (signal?.aborted) return;
-    const { project, sessions, record } = found;
-    const name = `${project.id}/${record.taskId}`;
-    try {
-      await letHoursRest(ctx, project.slug, sessions, record);
-      if (!(await isStillWanted(ctx, project.slug, sessions, record.taskId))) return;
-      await bringAgent(ctx, {
-        slug: project.slug,
-        cardId: record.taskId,
-        kind: "restart",
-        isUnattended: true,
-      });
-      log("restart-recovery", `auto-resumed ${name}`);
-    } catch (error) {
-      logWarning("restart-recovery", `${name} was not gone on with: ${errorMessage(error)}`);
-      if (isRefusal(error)) await leaveToUser(found, error).catch(() => unsure.push(found));
-      else unsure.push(found);
-    }
-  });
-  return unsure;
+async function beginAgain(ctx: ServerContext, start: OpenStart): Promise<boolean> {
+  const { slug, cardId, kind } = start;
+  try {
+    if (await isStillToCome(ctx, start)) await bringAgent(ctx, { slug, cardId, kind, isUnattended: true });
+    await forgetStart(start);
+    return true;
+  } catch (error) {
+    logWarning("restart-recovery", `${slug}/${cardId} was not started again: ${errorMessage(error)}`);
+    if (!isRefusal(error)) return false;
+    return putBack(ctx, start).then(
+      () => true,
+      () => false,
+    );
+  }
+}
+
+/** The card is where its start has left it, and its agent has not come. */
+async function isStillToCome(ctx: ServerContext, { slug, cardId, columnId }: OpenStart): Promise<boolean> {
+  const project = await ctx.registry.get(slug);
+  if (!project) return false;
+  const place = await sessionPlace(ctx, slug, project, cardId);
+  const card = await place.board.getCard(cardId);
+  if (!card || (card.columnId !== columnId && !isInProgress(card.columnId))) return false;
+  return (await place.sessions.get(cardId))?.state !== "running" && !(await hasLivingAgent(ctx, place));
+}
+
+/** Nobody works on it, and its user can read why when they start it themselves. */
+async function putBack(ctx: ServerContext, start: OpenStart): Promise<void> {
+  const { slug, cardId, columnId } = start;
+  const board = await ctx.getBoardManager(slug);
+  const card = await board.getCard(cardId);
+  if (card && isInProgress(card.columnId) && !isInProgress(columnId)) {
+    await changeColumn(ctx, { slug, cardId, toColumnId: columnId });
+  }
+  await forgetStart(start);
 }
 
 /** Nobody is there to be asked, and a later server would go on with it unasked. */

@@ -54,6 +54,8 @@ export const getDesignUploadsDir = () => below("design-uploads");
 export const getChipRunsDir = () => below("chip-runs");
 /** What agents have asked for and may have got already. */
 export const getAgentWishesPath = () => below("agent-wishes.json");
+/** The cards whose agents are on their way. */
+export const getOpenStartsPath = () => below("open-starts.json");
 /** The chips whose preview this machine is making. */
 export const getPreviewClaimsPath = () => below("preview-claims.json");
 /** Documents that stand in for ones that could not be made in the user's Google Drive. */

@@ -5,29 +5,36 @@ import type { AgentsContext } from "../context.js";
 import type { SessionPlace } from "../session/card-session.js";
 import { hasUnsentText } from "../session/prompt-delivery.js";
 
+type Terminals = Pick<AgentsContext, "terminalManager">;
+type Place = Pick<SessionPlace, "cardId" | "sessions">;
+
 /**
  * Refuses to complete a card whose agent has not finished, for an agent that asks. It sees no screen, and takes a card in
  * Review for done; but a card gets there too when its agent has crashed, and stays there for a moment when somebody has
  * told its agent more.
  */
-export async function assertFinished(
-  { terminalManager }: Pick<AgentsContext, "terminalManager">,
-  { cardId, sessions }: Pick<SessionPlace, "cardId" | "sessions">,
-): Promise<void> {
+export async function assertFinished(ctx: Terminals, place: Place): Promise<void> {
+  const reason = await whyUnfinished(ctx, place, "is at work again");
+  if (reason) throw new RpcError("CONFLICT", reason);
+}
+
+/** What whoever waits for a card's agent has to know; null when nothing is in their way. */
+export async function whyUnfinished(
+  { terminalManager }: Terminals,
+  { cardId, sessions }: Place,
+  atWork = "is at work",
+): Promise<string | null> {
+  const agent = `The agent of card ${cardId}`;
   const session = await sessions.get(cardId);
   const isThere = terminalManager.isAlive(cardId);
   const isAtWork = isThere && terminalManager.isWorking(cardId);
   if (isAtWork || (session && hasMoreToDo(session))) {
-    throw new RpcError(
-      "CONFLICT",
-      isThere
-        ? `The agent of card ${cardId} is at work again. Wait until board_card_status says review.`
-        : `The agent of card ${cardId} was stopped in the middle of its work. Ask the user to resume or complete it.`,
-    );
+    return isThere
+      ? `${agent} ${atWork}. Wait until board_card_status says review.`
+      : `${agent} was stopped in the middle of its work. Ask the user to resume or complete it.`;
   }
-  if (isThere && (await hasUnsentText(terminalManager, cardId))) {
-    throw new RpcError("CONFLICT", `Somebody is writing to the agent of card ${cardId}. Try again later.`);
-  }
+  const isWrittenTo = isThere && (await hasUnsentText(terminalManager, cardId));
+  return isWrittenTo ? `Somebody is writing to the agent of card ${cardId}. Try again later.` : null;
 }
 
 /** Whether the agent was told something that it is not through with, or is still to be told. */

@@ -3,6 +3,7 @@ import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { wait } from "../../lib/wait.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
+import { forgetStart, noteStarts } from "../../store/sessions/open-starts.js";
 import type { AgentsContext } from "../context.js";
 import { startSession } from "./start-session.js";
 
@@ -38,6 +39,8 @@ const newAdvance = (): Advance => ({ started: [], refused: [], left: [], startin
 /** Long enough for the page that has caused it to ask. */
 const KEPT_MS = 600_000;
 
+const WAITED = { columnId: BACKLOG_COLUMN, kind: "start" } as const;
+
 /** By the card that is done. */
 const advances = new Map<string, Known>();
 
@@ -71,10 +74,14 @@ async function startDependents(
       const title = from === doneCardId && (await titleOfWaiting(board, cardId));
       if (title) advance.starting.push({ cardId, title });
     }
-    for (const waiting of [...advance.starting]) {
-      // The ones before it have taken their time.
+    if (advance.starting.length === 0) return;
+    const starts = advance.starting.map(({ cardId }) => ({ slug: board.slug, cardId, ...WAITED }));
+    // They start one after another, and the server may end meanwhile.
+    await noteStarts(starts);
+    for (const [at, waiting] of [...advance.starting].entries()) {
       if (await titleOfWaiting(board, waiting.cardId)) await startOne(ctx, slug, waiting, advance);
       advance.starting.shift();
+      if (starts[at] && !ctx.isClosing) await forgetStart(starts[at]);
     }
   } catch (error) {
     advance.failure = errorMessage(error);

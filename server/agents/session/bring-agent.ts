@@ -5,6 +5,7 @@ import { entryExists } from "../../lib/file-there.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import { forgetStart, noteStarts } from "../../store/sessions/open-starts.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import { type Taking, takeCard } from "../cards/take-card.js";
@@ -128,20 +129,41 @@ async function start(
   const earlier = await findEarlierWork(session, { isStart: isStart(wish) });
   const course = courseOf(earlier, wish) ?? (await askForFreshStart(ctx, session, earlier));
   const hasWork = course.says !== "nothing" || Boolean(wish.words?.trim());
-  const taking = await takeCard(ctx, session, { assignment, hasWork });
-  try {
-    await site?.prepare();
-    await launch(ctx, session, { wish, earlier, course, taking, site });
-  } catch (error) {
-    await taking.giveBack();
-    throw error;
-  }
+  await whileNoted(ctx, session, wish, async () => {
+    const taking = await takeCard(ctx, session, { assignment, hasWork });
+    try {
+      await site?.prepare();
+      await launch(ctx, session, { wish, earlier, course, taking, site });
+    } catch (error) {
+      await taking.giveBack();
+      throw error;
+    }
+  });
   const { slug, card } = session;
   if (!isStart(wish)) return;
   if (!wish.shared && hasWork && !isInProgress(card.columnId)) {
     void reportColumnChange(ctx, slug, card, "in-progress");
   }
   matchToScope(ctx, session);
+}
+
+/** So that the next server begins a start again that this one doesn't get through. */
+async function whileNoted(
+  ctx: AgentsContext,
+  { slug, cardId, card }: CardSession,
+  { kind, words, revision }: Wish,
+  start: () => Promise<void>,
+): Promise<void> {
+  const isPlain = (kind === "start" || kind === "afresh") && words === undefined && !revision;
+  // Whoever brings words of their own has them still, and says them again.
+  if (!isPlain) return start();
+  await noteStarts([{ slug, cardId, columnId: card.columnId, kind }]);
+  try {
+    await start();
+  } finally {
+    // What fails now does so because the server ends.
+    if (!ctx.isClosing) await forgetStart({ slug, cardId });
+  }
 }
 
 function courseOf({ known }: EarlierWork, { kind, words }: Wish): Course | null {

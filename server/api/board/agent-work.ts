@@ -6,11 +6,13 @@ import {
   BACKLOG_COLUMN,
   DONE_COLUMN,
   isClosed,
+  isInProgress,
   REVIEW_COLUMN,
   TRASH_COLUMN,
 } from "../../../common/records/columns.js";
 import { assertNotTakenOver } from "../../agents/cards/card-hold.js";
 import { approveCard } from "../../agents/completion/approve-card.js";
+import { whyUnfinished } from "../../agents/completion/assert-finished.js";
 import { newFilesTextForAgent } from "../../agents/completion/sentences.js";
 import { startedAfter } from "../../agents/session/auto-advance.js";
 import { sessionPlace, slugOf } from "../../agents/session/card-session.js";
@@ -93,16 +95,24 @@ export async function agentCompleteCard(
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
   if (card?.columnId !== REVIEW_COLUMN) {
     const sentence = `Card ${cardId} is not in Review`;
-    const hasRun = card && !isClosed(card.columnId) && (await readAgentRun(slug, cardId))?.endedAt;
-    const advice =
-      ". Its run has ended. If the work is done, ask the user to move the card to Done; don't start it.";
-    throw new RpcError("BAD_REQUEST", hasRun ? sentence + advice : sentence);
+    const advice = card && (await whatIsLeft(ctx, slug, card));
+    throw new RpcError("BAD_REQUEST", advice ? `${sentence}. ${advice}` : sentence);
   }
   await assertNotTakenOver(ctx, slug, card);
   const result = await approveCard(ctx, slug, cardId, { isByAgent: true });
   if (!result.ok) throw new RpcError("CONFLICT", whyBlocked(result));
   const note = [completionReport(result), await whatFollows(cardId)].filter(Boolean).join(" ");
   return { ...OK, ...(!isMerged(result) && { isUnmerged: true }), ...(note && { note }) };
+}
+
+/** Why a card that isn't in Review can't be completed yet, and who can help. */
+async function whatIsLeft(ctx: ServerContext, slug: string, card: Readonly<Card>): Promise<string | null> {
+  if (!isClosed(card.columnId) && (await readAgentRun(slug, card.id))?.endedAt) {
+    return "Its run has ended. If the work is done, ask the user to move the card to Done; don't start it.";
+  }
+  // Whoever writes to its agent has taken it from there, also before anything is sent.
+  if (!isInProgress(card.columnId)) return null;
+  return whyUnfinished(ctx, { cardId: card.id, sessions: await ctx.getSessionManager(slug) });
 }
 
 /** A person would be asked, and has buttons for the answer. */

@@ -26,7 +26,7 @@ export function CardLine({ open, isAgentGone }: CardLineProps) {
   const { card } = open;
   const count = card?.notes?.length ?? 0;
   return (
-    <div className="shrink-0 border-t border-hairline bg-surface-1">
+    <div className="@container shrink-0 border-t border-hairline bg-surface-1">
       <div className="flex h-9 items-center gap-3 pl-3">
         <Standing open={open} isAgentGone={isAgentGone} />
         <button
@@ -37,7 +37,8 @@ export function CardLine({ open, isAgentGone }: CardLineProps) {
         >
           <Icon name={isOpen ? "chevron-down" : "chevron-right"} className="size-3" />
           {" Notes "}
-          <span className="text-faint">{count > 0 ? `(${count} chars)` : "(empty)"}</span>
+          {/* In a narrow window how the card stands comes first. */}
+          <span className="text-faint @max-md:hidden">{count > 0 ? `(${count} chars)` : "(empty)"}</span>
         </button>
       </div>
       {isOpen && card && <Notes open={open} stored={card.notes ?? ""} />}
@@ -104,7 +105,7 @@ function HiddenChanges({ slug, cardId }: { slug: string; cardId: string }) {
       type="button"
       title="Show changes panel"
       onClick={() => showChanges.set(true)}
-      className="focus-inset flex h-7 shrink-0 items-center gap-2 rounded-control px-1 text-label text-accent hover:underline"
+      className="focus-inset flex h-7 shrink-0 items-center gap-2 rounded-control px-1 text-label text-accent hover:underline @max-md:[&>:not(:first-child)]:hidden"
     >
       <ChangeCounts repositories={changes.repositories} />
     </button>

@@ -10,16 +10,34 @@ const lastCards = new TtlCache<Readonly<Card>[]>(0);
 
 export const forgetLastCards = (): void => lastCards.clear();
 
+type Context = Pick<ServerContext, "getBoardManager" | "getSessionManager">;
+
 /**
  * A project's cards for a list that looks every few seconds. A shared board is read once a minute, whichever of the lists
  * is shown; what is changed on this machine shows at once.
  */
-export function listedCards(
-  { getBoardManager }: Pick<ServerContext, "getBoardManager">,
+export async function listedCards(
+  ctx: Context,
   { slug, cloudSynced }: Pick<ProjectWithSlug, "slug" | "cloudSynced">,
 ): Promise<Readonly<Card>[]> {
-  const read = async () => boardCards(await getBoardManager(slug));
-  return (cloudSynced ? activeSessionCards : lastCards).get(slug, read);
+  const read = async () => boardCards(await ctx.getBoardManager(slug));
+  if (!cloudSynced) return lastCards.get(slug, read);
+  if (await haveAgentsMovedOn(ctx, slug)) activeSessionCards.expire(slug);
+  return activeSessionCards.get(slug, read);
+}
+
+/** By project, what its agents did when their cards were last listed. */
+const lastStates = new Map<string, string>();
+
+/** An agent's hook moves its card in a process of its own, and notes that in the session. */
+async function haveAgentsMovedOn({ getSessionManager }: Context, slug: string): Promise<boolean> {
+  const sessions = await (await getSessionManager(slug)).list();
+  const states = Object.values(sessions)
+    .map(({ taskId, state }) => `${taskId} ${state}`)
+    .join();
+  const before = lastStates.get(slug);
+  lastStates.set(slug, states);
+  return before !== undefined && before !== states;
 }
 
 /** An overview of all projects does not wait longer for one of them. */

@@ -205,6 +205,23 @@ describe("with boards in the team cloud", () => {
     await vi.waitFor(async () => expect((await titles()).sessions).toEqual(["Local", "Other", "Silent"]));
   });
 
+  it("the overviews show at once where an agent's hook has put its card", async () => {
+    const cloud = await useCloud();
+    await cloudProject(cloud, "Shop");
+    const sessions = await ctx.getSessionManager("shop");
+    await sessions.create("Shop1", "/");
+    await sessions.setState("Shop1", "running");
+    const columns = async () => [
+      ...(await project.activeSessions()).map(({ columnId }) => columnId),
+      ...(await project.globalInbox()).map(({ columnId }) => columnId),
+    ];
+    expect(await columns()).toEqual(["review", "review"]);
+    // In a process of its own: this one hears of it by the session alone.
+    for (const card of cloud.projects.get("shop")?.cards ?? []) card.column_id = "in-progress";
+    await sessions.endTurn("Shop1", "review");
+    expect(await columns()).toEqual(["in-progress", "in-progress"]);
+  });
+
   it("the counts come from one question", async () => {
     const cloud = await useCloud();
     const [known, missing] = [await cloudProject(cloud, "Known"), await cloudProject(cloud, "Missing")];
