@@ -95,8 +95,9 @@ describe.each([
     };
     await expect(start(b, cardId)).rejects.toMatchObject(begun);
     await expect(b.app.session.resume({ slug, taskId: cardId })).rejects.toMatchObject(begun);
-    await expect(b.app.session.approve({ slug, taskId: cardId })).rejects.toThrow("has no work of this card");
-    await expect(b.app.session.finish({ slug, taskId: cardId })).rejects.toThrow("has no work of this card");
+    const worked = `nothing to merge here. ${owner} has worked on it elsewhere`;
+    await expect(b.app.session.approve({ slug, taskId: cardId })).rejects.toThrow(worked);
+    await expect(b.app.session.finish({ slug, taskId: cardId })).rejects.toThrow(worked);
     await expect(b.app.board.deleteCard(place)).rejects.toThrow(works);
     const move = { sourceSlug: slug, destSlug: "blog", cardIds: [cardId] };
     expect(await b.app.board.moveCards(move)).toMatchObject({

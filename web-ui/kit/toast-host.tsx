@@ -32,7 +32,8 @@ export function ToastHost() {
         aria-atomic="false"
         className={classNames(
           "pointer-events-none fixed right-4 bottom-[calc(var(--notices-above,0px)+1rem)] flex flex-col items-end gap-2",
-          dialog ? "z-tour" : "z-toast",
+          // Below the menus that somebody opens in that corner.
+          dialog ? "z-tour" : "z-activity",
         )}
       >
         {older.map((toast) => (

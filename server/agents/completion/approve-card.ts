@@ -108,7 +108,7 @@ async function landAndClose(
   };
   const card = options.card ?? (await board.getCard(cardId).catch(unreadable));
   const found = await findCardWork(place, card);
-  if (found.kind === "elsewhere") throw workIsElsewhere();
+  if (found.kind === "elsewhere") throw workIsElsewhere(found.owner);
   const { workspace, earlier } = found.kind === "here" ? found : {};
 
   const landing = await land(ctx, place, card, workspace, options);

@@ -80,10 +80,10 @@ export function hasBegun({ columnId, totalTimeMs, trashedAt }: Readonly<Card>): 
 }
 
 /** There would be nothing to merge here, and the card would stand in Done without its work. */
-export function workIsElsewhere(): RpcError {
+export function workIsElsewhere(owner: string): RpcError {
   return new RpcError(
     "CONFLICT",
-    "This machine has no work of this card, so there is nothing to merge here. Complete it where it was worked on, " +
-      "or drag it to Done to close it as it is.",
+    "This machine has no work of this card, so there is nothing to merge here. " +
+      `${owner} has worked on it elsewhere: complete it there, or drag it to Done to close it as it is.`,
   );
 }

@@ -41,7 +41,7 @@ async function finish(ctx: AgentsContext, place: SessionPlace): Promise<FinishRe
   const { slug, project, cardId, board, sessions } = place;
   const card = await board.getCard(cardId).catch(() => null);
   const found = await findCardWork(place, card);
-  if (found.kind === "elsewhere") throw workIsElsewhere();
+  if (found.kind === "elsewhere") throw workIsElsewhere(found.owner);
   if (found.kind === "nowhere") {
     throw new RpcError("NOT_FOUND", "This card has no session, so there is nothing to finish.");
   }

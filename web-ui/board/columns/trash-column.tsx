@@ -1,4 +1,5 @@
 import { memo, useState } from "react";
+import { listed } from "../../../common/listed.js";
 import { BACKLOG_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { CountBadge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
@@ -47,7 +48,9 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount, factsOf
     const work = await server.board.trashWork.query({ slug }, longCall).catch(() => null);
     setLooking(false);
     if (work && work.elsewhere.length >= cardCount) {
-      return showToast("Nothing to delete: somebody works on these cards on another machine.", "info");
+      const owners = [...new Set(work.elsewhere.map(({ owner }) => owner))];
+      const whose = `These cards are worked on at another machine, by ${listed(owners)}.`;
+      return showToast(`Nothing to delete. ${whose}`, "info");
     }
     const question = emptyTrashQuestion(cardCount, work);
     if (await confirmDialog(question, { title: "Empty trash", confirmLabel: "Delete", danger: true }))
