@@ -21,13 +21,30 @@ const asRepository = (folder: string, config = "") => ({
 const PROGRAM = '\tworktree = .\n\tfsmonitor = "touch ran; false"\n';
 
 /** Notes a file in git's index under another name of the same length. */
-async function renameInIndex(repo: string, from: string, to: string): Promise<void> {
-  const path = join(repo, ".git/index");
+async function renameInIndex(gitDir: string, from: string, to: string): Promise<void> {
+  const path = join(gitDir, "index");
   const index = await readFile(path);
   index.write(to, index.indexOf(from), "latin1");
   const body = index.subarray(0, -20);
   await writeFile(path, Buffer.concat([body, createHash("sha1").update(body).digest()]));
 }
+
+async function addSubmodule(repo: string, name = "lib"): Promise<string> {
+  await git(repo, "submodule", "--quiet", "add", "--name", name, await makeRepo(), "lib");
+  return join(repo, "lib");
+}
+
+/** A repository beside the folder, as an archive can bring it, with a hook. */
+async function makeNeighbour(repo: string): Promise<void> {
+  await git(repo, "clone", "--quiet", "--bare", repo, "../b.git");
+  await writeProgram(join(repo, "../b.git/hooks/post-receive"));
+}
+
+const PUSHES: [name: string, lead: (repo: string) => Promise<unknown>][] = [
+  ["a branch", (repo) => git(repo, "config", "branch.main.pushRemote", "../b.git")],
+  ["a file", (repo) => writeFiles(repo, { ".git/remotes/b": "URL: ../b.git\n" })],
+  ["a submodule", async (repo) => git(await addSubmodule(repo), "config", "remote.b.url", "../../b.git")],
+];
 
 describe("a folder of somebody else", () => {
   it.each<[string, (repo: string) => Promise<unknown>, string[]]>([
@@ -55,6 +72,72 @@ describe("a folder of somebody else", () => {
       ["post-checkout (vendor/lib/.git/hooks/post-checkout)"],
     ],
     [
+      "one beside files that git tracks",
+      async (repo) => {
+        await writeFiles(repo, { "docs/a.md": "" });
+        await git(repo, "add", "docs");
+        await git(repo, "init", "--quiet", "docs");
+        await git(join(repo, "docs"), "config", "core.fsmonitor", "x");
+      },
+      ["core.fsmonitor (docs/.git/config)"],
+    ],
+    [
+      "one whose name is no text",
+      async (repo) => {
+        await writeFiles(repo, asRepository("docs", PROGRAM));
+        await rename(join(repo, "docs"), Buffer.from(`${repo}/\xff`, "latin1"));
+      },
+      ["(unreadable file list) (.)"],
+    ],
+    [
+      "one that names files outside",
+      async (repo) => {
+        await writeFiles(repo, { ...asRepository("docs", "\tworktree = .\n"), "docs/plain": "" });
+        await git(join(repo, "docs"), "--git-dir=.", "--work-tree=.", "add", "plain");
+        await renameInIndex(join(repo, "docs"), "plain", "../.a");
+      },
+      ["files outside the folder (docs/index)"],
+    ],
+    [
+      "a submodule whose files lie outside",
+      async (repo) => git(await addSubmodule(repo), "config", "core.worktree", "../../../../.."),
+      ["core.worktree (.git/modules/lib/config)"],
+    ],
+    [
+      "a submodule that writes into the git folder",
+      async (repo) => git(await addSubmodule(repo), "config", "core.worktree", "../.."),
+      ["core.worktree (.git/modules/lib/config)"],
+    ],
+    [
+      "a submodule behind what looks like another's git folder",
+      async (repo) => {
+        await git(await addSubmodule(repo, "a/b"), "config", "core.fsmonitor", "x");
+        await writeFiles(repo, { ".git/modules/a/config": "" });
+      },
+      ["core.fsmonitor (.git/modules/a/b/config)"],
+    ],
+    [
+      "a submodule that a pull brings",
+      async (repo) => {
+        await writeFiles(repo, { ".git/modules/config": "" });
+        await symlink("../../.x", join(repo, ".git/modules/lib"));
+      },
+      ["link lib (.git/modules/lib)"],
+    ],
+    [
+      "commands of an unfinished rebase",
+      (repo) => writeFiles(repo, { ".git/rebase-merge/git-rebase-todo": "break\n  x make\n" }),
+      ["unfinished rebase (.git/rebase-merge/git-rebase-todo)"],
+    ],
+    ...PUSHES.map(([name, lead]): [string, (repo: string) => Promise<unknown>, string[]] => [
+      `hooks to which ${name} pushes`,
+      async (repo) => {
+        await makeNeighbour(repo);
+        await lead(repo);
+      },
+      [expect.stringMatching(/^post-receive \(.*b\.git\/hooks\/post-receive\)$/)],
+    ]),
+    [
       "a folder of hooks that a pull brings",
       async (repo) => {
         await rm(join(repo, ".git/hooks"), { recursive: true, force: true });
@@ -69,6 +152,14 @@ describe("a folder of somebody else", () => {
         await symlink("../../.x/post-merge", join(repo, ".git/hooks/post-merge"));
       },
       ["link post-merge (.git/hooks/post-merge)"],
+    ],
+    [
+      "a hook of a clone inside that a pull brings",
+      async (repo) => {
+        const inner = await makeRepo({ at: join(repo, "lib") });
+        await symlink("../../../.x/post-merge", join(inner, ".git/hooks/post-merge"));
+      },
+      ["link post-merge (lib/.git/hooks/post-merge)"],
     ],
     [
       "settings that a pull brings",
@@ -109,7 +200,7 @@ describe("a folder of somebody else", () => {
           await writeFiles(repo, { [plain]: "" });
           await git(repo, "add", plain);
           await rm(join(repo, plain));
-          await renameInIndex(repo, plain, name);
+          await renameInIndex(join(repo, ".git"), plain, name);
         },
         ["files outside the folder (.git/index)"],
       ],
@@ -163,6 +254,35 @@ describe("a folder of somebody else", () => {
         await writeFiles(repo, asRepository("test/files/b.gitted"));
         await git(repo, "add", "--all");
         await writeFiles(repo, { "notes/HEAD": "words" });
+        return repo;
+      },
+    ],
+    [
+      "a linked worktree with a submodule of its own",
+      async (repo) => {
+        await git(await addSubmodule(repo), "config", "user.name", "x");
+        await git(repo, "commit", "--quiet", "--message", "Lib");
+        await git(repo, "worktree", "add", "--quiet", "../b");
+        await git(
+          join(repo, "../b"),
+          "-c",
+          "protocol.file.allow=always",
+          "submodule",
+          "--quiet",
+          "update",
+          "--init",
+        );
+        expect(await findings(repo)).toEqual([]);
+        return join(dirname(repo), "b");
+      },
+    ],
+    [
+      "what is left of a removed remote and of a rebase",
+      async (repo) => {
+        await git(repo, "config", "branch.main.pushRemote", "gone");
+        await writeFiles(repo, {
+          ".git/rebase-merge/git-rebase-todo": "pick 1 exec x\n# x, exec <command>\n",
+        });
         return repo;
       },
     ],

@@ -20,19 +20,20 @@ const LISTING_MS = 6_000;
 
 /**
  * Everything in a `.claude` folder, such folders that are links, nested repositories, and by what git knows other
- * folders for one, all of them ignored or not.
+ * folders for one, all of them tracked, ignored or neither. Where the system tells no small letters from capitals, the
+ * agent finds them by either.
  */
 const LIST_AGENT_FILES = [
   "ls-files",
   "-z",
-  "-co",
+  "-o",
   "--",
-  ":(glob)**/.claude/**",
-  ":(glob)**/.claude",
+  ":(glob,icase)**/.claude/**",
+  ":(glob,icase)**/.claude",
   ":(glob)**/",
   ":(glob,icase)**/HEAD",
 ];
-const LIST_PLUGINS = ":(glob)**/.claude-plugin/plugin.json";
+const LIST_PLUGINS = ":(glob,icase)**/.claude-plugin/plugin.json";
 const CLAUDE_FOLDER = ".claude";
 
 /** A place from which the agent may load something, and from where its files are named. */
@@ -157,8 +158,13 @@ class NestedSearch {
           if (list.isTimeout || repository === top) return;
           continue;
         }
-        for (const path of [...list.paths, ...list.nested]) this.addPath(path, repository);
-        if (!repository.isKnown && list.leadingOut.length > 0) {
+        for (const path of [...list.paths, ...list.nested]) {
+          this.addPath(path, repository);
+          if (path.includes("\uFFFD")) this.tellUnread(repository, `the name of ${path} is not UTF-8 text`);
+        }
+        // Of other repositories it is told with their settings.
+        const isWorktree = repository !== top && repository.commonDir === top.commonDir;
+        if (isWorktree && list.leadingOut.length > 0) {
           const source = shownPath(join(repository.folder, ".git/index"), this.base);
           this.entries.push(pathsLeadingOut(list.leadingOut, source));
         }
@@ -187,19 +193,24 @@ class NestedSearch {
     if (basename(path).toUpperCase() === "HEAD") this.heads.push(path);
     const names = relative(base, path).split(sep);
     for (const [index, name] of names.entries()) {
-      if (name !== CLAUDE_FOLDER) continue;
-      const folder = join(base, ...names.slice(0, index + 1));
+      if (name.toLowerCase() !== CLAUDE_FOLDER) continue;
+      const folder = join(base, ...names.slice(0, index), CLAUDE_FOLDER);
       if (isInside(folder, this.root)) this.claudeFolders.set(folder, { path: folder, base, worktree });
     }
     const folder = dirname(dirname(path));
-    if (names.includes(CLAUDE_FOLDER) && path === pluginManifest(folder)) {
+    const isPlugin = path.toLowerCase() === pluginManifest(folder).toLowerCase();
+    if (isPlugin && names.some((name) => name.toLowerCase() === CLAUDE_FOLDER)) {
       this.plugins.set(folder, { path: folder, base, worktree });
     }
   }
 
-  private addUnreadable({ folder, commonDir }: NestedRepository, reason: string): void {
-    this.repositories.delete(commonDir);
+  private addUnreadable(repository: NestedRepository, reason: string): void {
+    this.repositories.delete(repository.commonDir);
     this.failed = true;
+    this.tellUnread(repository, reason);
+  }
+
+  private tellUnread({ folder }: NestedRepository, reason: string): void {
     this.entries.push(
       trustEntry({
         group: "claude-settings",
@@ -248,7 +259,8 @@ async function listOne(
     };
   }
   const gitArgs = repositoryArgs(gitDir, workTree);
-  const options = { deadline, maxBytes: MAX_INDEX_BYTES };
+  // To an empty index each repository is one, also where another one tracks files beside its `.git`.
+  const options = { deadline, maxBytes: MAX_INDEX_BYTES, withoutIndex: true };
   // A clone inside a `.claude` folder does not know that all of it lies there.
   const isBelow = relative(base, folder).split(sep).includes(CLAUDE_FOLDER);
   const [files, index] = await Promise.all([
@@ -266,10 +278,11 @@ async function listOne(
   }
   const names = files.stdout.split("\0").filter(Boolean);
   const gitlinks = gitlinkPaths(index.gitlinks);
-  const nested = [...names.filter((name) => name.endsWith("/")), ...gitlinks];
+  const folders = names.filter((name) => name.endsWith("/")).map((name) => name.slice(0, -1));
+  const nested = new Set([...folders, ...gitlinks]);
   return {
     paths: names.filter((name) => !name.endsWith("/")).map((name) => join(folder, name)),
-    nested: nested.map((name) => join(folder, name)),
+    nested: [...nested].map((name) => join(folder, name)),
     gitlinks: gitlinks.map((name) => join(folder, name)),
     leadingOut: index.leadingOut,
   };

@@ -1,10 +1,12 @@
-import { dirname, join } from "node:path";
+import { dirname, isAbsolute, join } from "node:path";
+import { entryExists } from "../../../lib/file-there.js";
 import { isInside } from "../../../lib/paths-inside.js";
 import { digestOf } from "../entry.js";
-import { ownWorkTree, scanConfig } from "../git-scan/git-config.js";
-import { followGitEntry, type GitFolders, isSoundGitFolder } from "../git-scan/git-folders.js";
-import { realPlace } from "../git-scan/pulled-places.js";
-import { writesElsewhere } from "../git-scan/scan-git-settings.js";
+import { ownWorkTree } from "../git-scan/git-config.js";
+import { followGitEntry, type GitFolders, isSoundGitFolder, shownGitPath } from "../git-scan/git-folders.js";
+import type { IndexLister } from "../git-scan/list-index.js";
+import { scanOtherRepository } from "../git-scan/scan-git-settings.js";
+import { pathsLeadingOut } from "../git-scan/walk-gitlinks.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type AgentFindings, shownPath } from "./findings.js";
@@ -19,24 +21,29 @@ export interface FoundRepository extends GitFolders {
 const LIMIT_MS = 10_000;
 
 /**
- * Finds what git would run for an agent that uses it in a subfolder: git then goes by the settings of the repository
+ * Finds what git would do for an agent that uses it in a subfolder: git then goes by the settings of the repository
  * there. Those of the folder's own submodules are part of what git runs in the folder itself.
  */
 export async function readNestedRepositories(
   repositories: readonly FoundRepository[],
-  base: string,
+  { base, top, listIndex }: { base: string; top: string | null; listIndex: IndexLister },
 ): Promise<AgentFindings[]> {
   const deadline = Date.now() + LIMIT_MS;
   return mapSideBySide(repositories, GIT_CALLS_AT_ONCE, async (repository) => {
     const { folder, gitDir, commonDir, workTree } = repository;
     const shownIn = { commonDir, topLevel: folder };
-    const workTrees = workTree ? [workTree] : [];
-    const found = await scanConfig({ gitDir, commonDir, workTree, shownIn, workTrees, deadline });
-    const writesTo = await realPlace(ownWorkTree(found.settings, commonDir));
-    const isElsewhere = !isInside(writesTo, base) && writesTo !== commonDir;
-    const entries = [...found.entries, ...(isElsewhere ? [writesElsewhere(writesTo)] : [])];
+    const workTrees = workTree ? [workTree, ...(top ? [top] : [])] : [];
+    const found = await scanOtherRepository({ gitDir, commonDir, workTree, shownIn, workTrees, deadline }, [
+      base,
+    ]);
+    const writesTo = workTree ?? ownWorkTree(found.settings, commonDir);
+    const hasIndex = !found.failed && (await entryExists(join(gitDir, "index")));
+    const index = hasIndex ? await listIndex({ folder: writesTo, gitDir, workTree: writesTo }) : null;
+    const leadingOut = index?.leadingOut.length
+      ? [pathsLeadingOut(index.leadingOut, shownGitPath(join(gitDir, "index"), commonDir, folder))]
+      : [];
     return {
-      entries: entries.map((entry) => nestedEntry(entry, repository, base)),
+      entries: [...found.entries, ...leadingOut].map((entry) => nestedEntry(entry, repository, base)),
       watched: found.watched,
     };
   });
@@ -49,7 +56,7 @@ function nestedEntry(
   base: string,
 ): FolderTrustEntry {
   const inFolder = workTree ? entry.source : entry.source.replace(/^\.git\//, "");
-  const source = shownPath(join(folder, inFolder), base);
+  const source = isAbsolute(inFolder) ? inFolder : shownPath(join(folder, inFolder), base);
   const id = digestOf([entry.id, source].join("\0"));
   return Object.freeze({ ...entry, id, source, nested: { key: commonDir, entry } });
 }

@@ -50,7 +50,12 @@ export async function scanAgentSettings(
     Promise.all(folders.map((folder) => readFolder(folder, base, folder === home, isAppHook, readPlugin))),
     mainCheckout && top ? readMainCheckout(mainCheckout, top, isAppHook, readPlugin) : [],
     listNested(folders[0] ?? base, base, top, listIndex).then((listing) =>
-      readNested(listing, base, new Set([...folders, home].map(claudeFolderOf)), readPlugin),
+      readNested(
+        listing,
+        { base, top, listIndex },
+        new Set([...folders, home].map(claudeFolderOf)),
+        readPlugin,
+      ),
     ),
   ]);
   const found = joinFindings([...chain, ...main, nested]);
@@ -105,15 +110,16 @@ function withNote({ entries, watched }: AgentFindings, note: string): AgentFindi
 
 async function readNested(
   listing: NestedListing,
-  base: string,
+  place: { base: string; top: string | null; listIndex: IndexLister },
   alreadyRead: ReadonlySet<string>,
   readPlugin: PluginReader,
 ): Promise<AgentPart> {
+  const { base } = place;
   const claudeFolders = listing.claudeFolders.filter((place) => !alreadyRead.has(place.path));
   const found = await Promise.all([
     readPlaces(claudeFolders, base, (place) => readAgentFolders(place.path, place.base, readPlugin)),
     readPlaces(listing.plugins, base, (place) => readPlugin(place.path, place.base)),
-    readNestedRepositories(listing.repositories, base),
+    readNestedRepositories(listing.repositories, place),
   ]);
   const isOver = claudeFolders.length > MAX_PLACES || listing.plugins.length > MAX_PLACES;
   const notes = [...listing.entries, ...tooManyFolders(listing, isOver)];

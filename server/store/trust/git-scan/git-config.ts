@@ -25,6 +25,7 @@ import {
 import { findLinksOut } from "./links-out.js";
 import { findPulledPlaces } from "./pulled-places.js";
 import { repositoryArgs, runScanGit } from "./run-scan-git.js";
+import { findWaitingCommands } from "./waiting-commands.js";
 
 export interface ConfigPlace extends GitFolders {
   /** Null where the repository's own settings say it, as for a submodule's git folder. */
@@ -53,6 +54,19 @@ export interface GitFindings {
 export function nothingFound(): GitFindings {
   const names = { filterDrivers: [], configHooks: [], trackedHooks: [] };
   return { entries: [], watched: [], ...names, settings: [], failed: false };
+}
+
+/** Of the settings it keeps none: they belong to one repository. */
+export function joinFound(parts: readonly GitFindings[]): GitFindings {
+  return {
+    entries: parts.flatMap(({ entries }) => entries),
+    watched: parts.flatMap(({ watched }) => watched),
+    filterDrivers: parts.flatMap(({ filterDrivers }) => filterDrivers),
+    configHooks: parts.flatMap(({ configHooks }) => configHooks),
+    trackedHooks: parts.flatMap(({ trackedHooks }) => trackedHooks),
+    settings: [],
+    failed: parts.some(({ failed }) => failed),
+  };
 }
 
 const SHOWN_CHARACTERS = 300;
@@ -90,8 +104,9 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
   const shown = showPath(place);
   const hooksFolders = hooksFoldersOf(active, others.settings, commonDir, workTree);
   const includes = [...own, ...others.settings].filter(({ key }) => isInclude(key));
-  const [links, pulled, ...hooks] = await Promise.all([
+  const [links, waiting, pulled, ...hooks] = await Promise.all([
     findLinksOut(place, shown),
+    findWaitingCommands(gitDir, shown),
     findPulledPlaces({ ...place, hooks: hooksFolders, includes }, shown),
     ...hooksFolders.map((folder) => scanHooks({ folder, gitDir, commonDir, workTree, shown, deadline })),
   ]);
@@ -103,6 +118,7 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
       ...others.unread.map((file) => unreadInclude(shown(file))),
       ...others.moving.map((value) => movingInclude(value, shown(join(commonDir, "config")))),
       ...links.entries,
+      ...waiting.entries,
       ...pulled,
       ...hooks.flatMap(({ entries }) => entries),
     ],
@@ -113,6 +129,7 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
       ...others.files.map(watchLink),
       ...hooksFolders.map(watchLink),
       ...links.watched,
+      ...waiting.watched,
       ...hooks.flatMap((each) => each.watched),
     ],
     filterDrivers: [...found.filterDrivers, ...elsewhere.filterDrivers],
@@ -246,8 +263,13 @@ function lastOf(settings: readonly ListedSetting[], key: string, ownOnly = false
 }
 
 export function ownWorkTree(settings: readonly ListedSetting[], commonDir: string): string {
+  return chosenWorkTree(settings, commonDir) ?? commonDir;
+}
+
+/** The one that a repository's own settings name. */
+export function chosenWorkTree(settings: readonly ListedSetting[], commonDir: string): string | null {
   const set = lastOf(settings, "core.worktree", true)?.value;
-  return set ? resolve(commonDir, set) : commonDir;
+  return set ? resolve(commonDir, set) : null;
 }
 
 /** None where the user's own settings name one folder of hooks for all repositories. */

@@ -14,6 +14,27 @@ const SWITCH = /^(?:true|false|yes|no|on|off|1|0|)$/i;
 const runsUnlessSwitch = (value: string) => !SWITCH.test(value);
 const runsUnlessSwitchOrNumber = (value: string) => !SWITCH.test(value) && !/^[+-]?\d+$/.test(value);
 const runsAsShellCommand = (value: string) => value.startsWith("!");
+/** What an alias may stand for unasked: these run nothing and write no other files, but with some of their options. */
+const PLAIN_COMMAND =
+  /^(?:add|blame|branch|checkout|cherry-pick|clean|commit|describe|diff|fetch|log|merge|pull|push|reflog|remote|reset|restore|revert|show|stash|status|switch|tag|worktree)(?!\S)/;
+/** `--exec`, `--file`, `--output`, `--receive-pack`, `--upload-pack` and `-F`, also shortened as git takes them. */
+const TELLING_OPTION = /\s-(?:-(?:ex(?![ct])|fi|ou|rece|upl)|[a-zA-Z]*F)/;
+const isTellingAlias = (value: string) => {
+  const words = value.replace(/["'\\]/g, "").trim();
+  return words !== "" && (!PLAIN_COMMAND.test(words) || TELLING_OPTION.test(words));
+};
+/** With `-F` git commits the text of any file, and a push publishes it. */
+const PLAIN_MERGE_OPTION =
+  /^(?:-[en]|--(?:no-)?(?:commit|edit|ff|ff-only|log|signoff|squash|stat)|--log=\d+|)$/;
+const isTellingMerge = (value: string) =>
+  value.split(/\s/).some((option) => !PLAIN_MERGE_OPTION.test(option));
+/** Git puts such a text into its list of steps, of which each line can be a command. A name can stand for several lines. */
+const canBreakLine = (value: string) =>
+  value.trim() !== "" &&
+  !(value.includes("%") && /^(?:[^%\n]|%(?:[ac][neEdDrtiIsl]|[hHsdD%]|C[a-z]|C\([\w ]+\)))+$/.test(value));
+/** Otherwise git commits no text that nobody has changed. */
+const takesAnyText = (value: string) => /^(?:verbatim|whitespace)$/i.test(value.trim());
+const isPath = (value: string) => /^[~/]|^[a-z]:/i.test(value.trim());
 /** Such an address is a command line that git runs to reach the repository. */
 const isCommandAddress = (value: string) => /^ext::/i.test(value);
 /** As git reads a switch, for which a blank value is off. */
@@ -22,6 +43,7 @@ const isOff = (value: string) => !isOn(value);
 const isDelegated = (value: string) => !/^(?:none|)$/i.test(value.trim());
 const allowsProtocol = (value: string) => /^(?:always|user)$/i.test(value);
 
+const COMMITS_FILE = "can put the text of another file into commits";
 const TRANSFER = "runs on fetch, pull and push";
 const SIGN_IN = { when: "decides who gets to see your sign-in", isRare: true } as const;
 const PROTECTION = { when: "switches off a protection of git", runs: isOff, isRare: true } as const;
@@ -53,18 +75,38 @@ const RULES: readonly GitRule[] = [
   { keys: /^submodule\..+\.update$/s, when: "runs on submodule update", runs: runsAsShellCommand },
   { keys: /^(?:sequence\.editor|core\.editor|core\.pager)$/, when: "runs on interactive git commands" },
   { keys: /^pager\..+$/s, when: "runs on interactive git commands", runs: runsUnlessSwitchOrNumber },
-  { keys: /^alias\..+$/s, when: "runs when the alias is used", runs: runsAsShellCommand },
-  { keys: /^(?:mergetool|difftool)\..+\.(?:cmd|path)$/s, when: "runs on mergetool and difftool" },
+  { keys: /^alias\..+$/s, when: "runs when the alias is used", runs: isTellingAlias },
+  { keys: /^(?:mergetool|difftool)\..+\.(?:cmd|path|layout)$/s, when: "runs on mergetool and difftool" },
   { keys: /^guitool\..+\.cmd$/s, when: "runs from git gui" },
   { keys: /^browser\..+\.(?:cmd|path)$/s, when: "runs on help --web and instaweb" },
   { keys: /^help\.browser$/, when: "runs on help --web" },
   { keys: /^interactive\.difffilter$/, when: "runs on add -p" },
   {
+    keys: /^rebase\.instructionformat$/,
+    when: "can run programs on rebase",
+    runs: canBreakLine,
+    isRare: true,
+  },
+  { keys: /^man\..+\.(?:cmd|path)$/s, when: "runs on help" },
+  { keys: /^tar\..+\.command$/s, when: "runs on archive" },
+  { keys: /^sendemail\.(?:.+\.)?(?:tocmd|cccmd|headercmd|sendmailcmd)$/s, when: "runs on send-email" },
+  { keys: /^sendemail\.(?:.+\.)?smtpserver$/s, when: "runs on send-email", runs: isPath },
+  {
+    keys: /^(?:imap\.tunnel|instaweb\.httpd|svn\.authorsprog)$/,
+    when: "runs on imap-send, instaweb and svn",
+  },
+  { keys: /^branch\..+\.mergeoptions$/s, when: COMMITS_FILE, runs: isTellingMerge, isRare: true },
+  { keys: /^commit\.cleanup$/, when: COMMITS_FILE, runs: takesAnyText, isRare: true },
+  { keys: /^format\.signaturefile$/, when: "puts the text of a file into patches", isRare: true },
+  {
     keys: /^(?:branch\..+\.(?:remote|pushremote)|remote\.pushdefault|checkout\.defaultremote|submodule\..+\.url)$/s,
     when: TRANSFER,
     runs: isCommandAddress,
   },
-  { keys: /^(?:http\.(?:.+\.)?|remote\..+\.)(?:proxy|sslcainfo|sslcapath|curloptresolve)$/s, ...SIGN_IN },
+  {
+    keys: /^(?:http\.(?:.+\.)?|remote\..+\.)(?:proxy|(?:proxy)?sslcainfo|sslcapath|curloptresolve)$/s,
+    ...SIGN_IN,
+  },
   { keys: /^(?:http\.(?:.+\.)?|remote\..+\.)sslverify$/s, ...SIGN_IN, runs: isOff },
   { keys: /^(?:http\.(?:.+\.)?|remote\..+\.)followredirects$/s, ...SIGN_IN, runs: isOn },
   { keys: /^(?:http\.(?:.+\.)?|remote\..+\.)delegation$/s, ...SIGN_IN, runs: isDelegated },

@@ -55,7 +55,8 @@ async function linksIn(gitFolder: string): Promise<string[]> {
   while (folders.length > 0) {
     const inside = await mapSideBySide(folders, FILES_AT_ONCE, async (folder) => {
       const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
-      const isModules = isInside(folder, join(gitFolder, MODULES));
+      const modules = join(gitFolder, MODULES);
+      const isModules = folder !== modules && isInside(folder, modules);
       // The git folder of a submodule is looked at for itself.
       if (isModules && entries.some(({ name }) => name === "HEAD" || name === "config")) return [];
       for (const entry of entries) if (entry.isSymbolicLink()) links.push(join(folder, entry.name));

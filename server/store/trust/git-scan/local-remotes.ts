@@ -1,12 +1,22 @@
+import { readdir } from "node:fs/promises";
 import { isAbsolute, join, resolve } from "node:path";
 import { isPlainName } from "../../../../common/plain-name.js";
 import { entryExists } from "../../../lib/file-there.js";
 import { trustEntry } from "../entry.js";
 import { readRegularFile } from "../regular-file.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
-import { type WatchedFile, watchPresence } from "../watched-file.js";
-import { type GitFindings, isOwnScope, type ListedSetting } from "./git-config.js";
+import { type WatchedFile, watchAll, watchPresence } from "../watched-file.js";
+import {
+  type ConfigPlace,
+  type GitFindings,
+  isOwnScope,
+  joinFound,
+  type ListedSetting,
+  nothingFound,
+  ownWorkTree,
+  scanConfig,
+} from "./git-config.js";
 import {
   expandHome,
   followGitEntry,
@@ -20,24 +30,37 @@ import { pulledPath, realPlace } from "./pulled-places.js";
 const RUN_ON_RECEIVING =
   /^(?:core\.(?:hookspath|alternaterefscommand|fsmonitor)|gc\.recentobjectshook|(?:filter|gpg)\..+|link .+|\(.+\))$/s;
 
-interface LocalRemotes {
-  entries: FolderTrustEntry[];
-  gitFolders: GitFolders[];
-  watched: WatchedFile[];
+/**
+ * Finds what a push from a repository would run: the hooks of repositories that may have come together with the folder,
+ * and that its own remotes lead to. An absolute path was written on this machine, by somebody who knows what it leads to.
+ */
+export async function scanLocalRemotes(place: ConfigPlace, { settings }: GitFindings): Promise<GitFindings> {
+  const topLevel = place.workTree ?? ownWorkTree(settings, place.commonDir);
+  const { gitFolders, ...found } = await findLocalRemotes(
+    place.commonDir,
+    topLevel,
+    settings,
+    place.workTrees,
+  );
+  const read = await mapSideBySide(gitFolders, GIT_CALLS_AT_ONCE, async (folders) =>
+    onlyWhatReceivingRuns(await scanConfig({ ...place, ...folders, workTree: null, isChecked: false })),
+  );
+  return joinFound([{ ...nothingFound(), ...found }, ...read]);
 }
 
-/**
- * Finds the repositories that may have come together with a folder and that its own remotes lead to: a push runs the
- * hooks there. An absolute path was written on this machine, by somebody who knows what it leads to.
- */
-export async function findLocalRemotes(
-  { commonDir, topLevel }: { commonDir: string; topLevel: string },
+async function findLocalRemotes(
+  commonDir: string,
+  topLevel: string,
   settings: readonly ListedSetting[],
   workTrees: readonly string[],
-): Promise<LocalRemotes> {
+): Promise<{ entries: FolderTrustEntry[]; gitFolders: GitFolders[]; watched: WatchedFile[] }> {
   const own = settings.filter(({ scope }) => isOwnScope(scope));
+  const remotes = writtenAddresses(own);
+  const files = ["remotes", "branches"].map((name) => join(commonDir, name));
+  const filed = await Promise.all(files.map((folder) => readdir(folder).catch(() => [])));
+  for (const name of [...branchRemotes(own), ...filed.flat()]) if (!remotes.has(name)) remotes.set(name, []);
   const addresses = await Promise.all(
-    [...writtenAddresses(own)].map(async ([name, written]) => {
+    [...remotes].map(async ([name, written]) => {
       // An empty one takes those before it back.
       const isWritten = written.length > 0 && !written.includes("");
       return isWritten ? written : [...written, ...(await unwrittenAddresses(commonDir, name))];
@@ -52,7 +75,18 @@ export async function findLocalRemotes(
     mapSideBySide(places, FILES_AT_ONCE, (place) => findPulledRemote(place, workTrees)),
     Promise.all(places.map(watchPresence)),
   ]);
-  return { entries: pulled.flat(), gitFolders: found.flat(), watched };
+  return {
+    entries: pulled.flat(),
+    gitFolders: found.flat(),
+    watched: [...watched, ...(await watchAll(files))],
+  };
+}
+
+/** Where a branch goes. A plain name that no remote has is left over from one that was removed. */
+function branchRemotes(settings: readonly GitSetting[]): string[] {
+  return settings
+    .filter(({ key }) => /^(?:branch\..+\.(?:push)?remote|remote\.pushdefault)$/s.test(key))
+    .flatMap(({ value }) => (/[\\/]/.test(value) ? value : []));
 }
 
 /** A push runs the hooks that lie there by then. */
@@ -71,7 +105,7 @@ async function findPulledRemote(place: string, workTrees: readonly string[]): Pr
   ];
 }
 
-export function onlyWhatReceivingRuns(findings: GitFindings): GitFindings {
+function onlyWhatReceivingRuns(findings: GitFindings): GitFindings {
   const counts = ({ group, key }: FolderTrustEntry) => group === "git-hooks" || RUN_ON_RECEIVING.test(key);
   return { ...findings, entries: findings.entries.filter(counts) };
 }

@@ -70,7 +70,7 @@ export async function locateRepository(folder: string, deadline: number): Promis
 }
 
 /** Usually a work tree has a `.git` that leads to its repository. The settings can name any other folder. */
-async function findElsewhere(workTree: string, gitDir: string): Promise<string | null> {
+export async function findElsewhere(workTree: string, gitDir: string): Promise<string | null> {
   return (await resolveGitEntry(workTree))?.gitDir === gitDir ? null : workTree;
 }
 

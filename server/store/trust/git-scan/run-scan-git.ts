@@ -1,3 +1,6 @@
+import { randomUUID } from "node:crypto";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { inspectionEnvironment } from "../../../lib/git-environment.js";
 import { GIT_MISSING, saysNoGit } from "../../../lib/git-missing.js";
 import { runProcess } from "../../../lib/process/run-process.js";
@@ -7,6 +10,8 @@ export interface ScanGitOptions {
   /** The moment when the whole scan ends; a call that would begin later is not made. */
   deadline?: number;
   maxBytes?: number;
+  /** Git then takes all files for new ones. */
+  withoutIndex?: boolean;
 }
 
 export interface ScanGitResult {
@@ -15,6 +20,9 @@ export interface ScanGitResult {
   stdout: string;
   stderr: string;
 }
+
+/** No folder can bring a file of this name. */
+const NO_FILE = join(tmpdir(), randomUUID());
 
 const GIT_CALL_MS = 3_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
@@ -28,13 +36,13 @@ export const MAX_INDEX_BYTES = 256 * 1024 * 1024;
 export async function runScanGit(
   folder: string,
   args: readonly string[],
-  { deadline = Number.POSITIVE_INFINITY, maxBytes = MAX_OUTPUT_BYTES }: ScanGitOptions = {},
+  { deadline = Number.POSITIVE_INFINITY, maxBytes = MAX_OUTPUT_BYTES, withoutIndex }: ScanGitOptions = {},
 ): Promise<ScanGitResult> {
   const timeoutMs = Math.min(GIT_CALL_MS, deadline - Date.now());
   if (timeoutMs <= 0) return { code: -1, stdout: "", stderr: "" };
   const { code, stdout, stderr } = await runProcess("git", ["-c", "core.fsmonitor=false", ...args], {
     cwd: folder,
-    env: inspectionEnvironment(),
+    env: { ...inspectionEnvironment(), ...(withoutIndex && { GIT_INDEX_FILE: NO_FILE }) },
     timeoutMs,
     maxBytes,
   });

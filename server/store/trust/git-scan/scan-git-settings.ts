@@ -1,13 +1,22 @@
+import { join } from "node:path";
 import { digestOf, distinctEntries, trustEntry } from "../entry.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry, GitPart } from "../types.js";
 import { findModules, type SubmoduleSearch } from "./find-modules.js";
-import { type GitFindings, nothingFound, READ_ON_EVERY_COMMAND, scanConfig } from "./git-config.js";
+import {
+  type ConfigPlace,
+  chosenWorkTree,
+  type GitFindings,
+  joinFound,
+  nothingFound,
+  READ_ON_EVERY_COMMAND,
+  scanConfig,
+} from "./git-config.js";
 import { type GitFolders, shownGitPath } from "./git-folders.js";
 import { createIndexLister, type IndexLister } from "./list-index.js";
-import { findLocalRemotes, onlyWhatReceivingRuns } from "./local-remotes.js";
-import { locateRepository, type Repository } from "./locate-repository.js";
-import { pulledWorkTrees } from "./pulled-places.js";
+import { scanLocalRemotes } from "./local-remotes.js";
+import { findElsewhere, locateRepository, type Repository } from "./locate-repository.js";
+import { pulledPath, pulledWorkTrees, realPlace } from "./pulled-places.js";
 import { walkGitlinks } from "./walk-gitlinks.js";
 
 export const WHOLE_SCAN_MS = 10_000;
@@ -30,26 +39,27 @@ export async function scanRepository(
   const { commonDir, topLevel, hasWorkTree } = repository;
   const shownIn = { commonDir, topLevel };
   const workTrees = pulledWorkTrees(repository);
-  const read = (folders: GitFolders, workTree: string | null) =>
-    scanConfig({ ...folders, workTree, shownIn, deadline, workTrees });
+  const placeOf = (folders: GitFolders, workTree: string | null) => {
+    return { ...folders, workTree, shownIn, deadline, workTrees };
+  };
+  const readOther = (folders: GitFolders, workTree: string | null) =>
+    Date.now() < deadline
+      ? scanOtherRepository(placeOf(folders, workTree), workTrees)
+      : Promise.resolve(nothingFound());
 
-  const [own, search] = await Promise.all([read(repository, topLevel), findModules(repository, deadline)]);
+  const place = placeOf(repository, topLevel);
+  const [own, search] = await Promise.all([scanConfig(place), findModules(repository, deadline)]);
   // The repository's own folder may be known under this name too, through a link.
   const modules = [...search.gitFolders].map((gitDir) => ({ gitDir, commonDir: gitDir }));
-  const remotes = await findLocalRemotes(repository, own.settings, workTrees);
-  const readEach = (folders: readonly GitFolders[]) =>
-    mapSideBySide(folders, GIT_CALLS_AT_ONCE, (each) =>
-      Date.now() < deadline ? read(each, null) : Promise.resolve(nothingFound()),
-    );
-  const [ofModules, ofRemotes, ofCheckouts] = await Promise.all([
-    readEach(modules),
-    readEach(remotes.gitFolders),
+  const [ofRemotes, ofModules, ofCheckouts] = await Promise.all([
+    scanLocalRemotes(place, own),
+    mapSideBySide(modules, GIT_CALLS_AT_ONCE, (folders) => readOther(folders, null)),
     hasWorkTree && search.isComplete
-      ? walkGitlinks(repository, own.trackedHooks, search, deadline, listIndex, read)
+      ? walkGitlinks(repository, own.trackedHooks, search, deadline, listIndex, readOther)
       : Promise.resolve([]),
   ]);
-  const found = [own, ...ofModules, ...ofRemotes.map(onlyWhatReceivingRuns), ...ofCheckouts];
-  const entries = [...found.flatMap((findings) => findings.entries), ...remotes.entries];
+  const found = [own, ofRemotes, ...ofModules, ...ofCheckouts];
+  const entries = found.flatMap((findings) => findings.entries);
   if (repository.workTreeElsewhere) entries.push(writesElsewhere(repository.workTreeElsewhere));
   if (!search.isComplete) entries.push(tooManySubmodules(search, repository));
   const isLate = Date.now() >= deadline;
@@ -60,7 +70,7 @@ export async function scanRepository(
     entries: distinctEntries(entries).sort(inShownOrder),
     filterDrivers: namesOf(found, "filterDrivers"),
     configHooks: namesOf(found, "configHooks"),
-    watched: [...found.flatMap((findings) => findings.watched), ...remotes.watched],
+    watched: found.flatMap((findings) => findings.watched),
     failed: isLate || found.some((findings) => findings.failed),
   };
 }
@@ -73,13 +83,37 @@ function namesOf(found: readonly GitFindings[], list: "filterDrivers" | "configH
   return [...new Set(found.flatMap((findings) => findings[list]))].sort();
 }
 
+/** All that git would do in a repository inside another one's folder. `area` is where its files may lie. */
+export async function scanOtherRepository(place: ConfigPlace, area: readonly string[]): Promise<GitFindings> {
+  const found = await scanConfig(place);
+  const [remotes, entries] = await Promise.all([
+    scanLocalRemotes(place, found),
+    findFilesElsewhere(place, found, area),
+  ]);
+  return { ...joinFound([found, remotes, { ...nothingFound(), entries }]), settings: found.settings };
+}
+
+async function findFilesElsewhere(
+  { gitDir, commonDir, shownIn }: ConfigPlace,
+  { settings }: GitFindings,
+  area: readonly string[],
+): Promise<FolderTrustEntry[]> {
+  const chosen = chosenWorkTree(settings, commonDir);
+  if (chosen === null) return [];
+  const workTree = await realPlace(chosen);
+  if (pulledPath(workTree, area) || (await findElsewhere(workTree, gitDir)) === null) return [];
+  return [
+    writesElsewhere(workTree, shownGitPath(join(commonDir, "config"), shownIn.commonDir, shownIn.topLevel)),
+  ];
+}
+
 /** A checkout could put a start file into the user's home folder, which is as good as running it. */
-export function writesElsewhere(workTree: string): FolderTrustEntry {
+function writesElsewhere(workTree: string, source = ".git/config"): FolderTrustEntry {
   return trustEntry({
     group: "git-settings",
     key: "core.worktree",
     value: workTree,
-    source: ".git/config",
+    source,
     when: "chooses where files are written",
   });
 }

@@ -1,6 +1,5 @@
 import { realpath } from "node:fs/promises";
 import { join } from "node:path";
-import { isInside } from "../../../lib/paths-inside.js";
 import { shortReason, trustEntry } from "../entry.js";
 import { isIrregular } from "../regular-file.js";
 import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
@@ -31,7 +30,6 @@ export async function walkGitlinks(
   listIndex: IndexLister,
   readGitFolder: (folders: GitFolders, workTree: string) => Promise<GitFindings>,
 ): Promise<GitFindings[]> {
-  const modules = [join(commonDir, "modules"), join(gitDir, "modules")];
   const shown = (path: string) => shownGitPath(path, commonDir, topLevel);
   const findings: GitFindings[] = [];
   const listed = new Set([topLevel]);
@@ -49,8 +47,7 @@ export async function walkGitlinks(
     const toRead: { folders: GitFolders; folder: string }[] = [];
     for (const { folder, folders } of checkedOut) {
       if (!folders) continue;
-      const isKnown =
-        search.gitFolders.has(folders.gitDir) || modules.some((root) => isInside(folders.gitDir, root));
+      const isKnown = search.gitFolders.has(folders.gitDir);
       if (!isKnown && takeGitFolder(search, folders.gitDir)) toRead.push({ folders, folder });
       if (!listed.has(folder)) level.push({ folder, gitDir: folders.gitDir, trackedHooks: [] });
       listed.add(folder);
