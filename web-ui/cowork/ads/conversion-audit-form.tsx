@@ -7,7 +7,7 @@ import { useDraft } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { refreshCowork, useCoworkItem } from "../../shell/cowork/cowork-items.js";
+import { readCoworkItems, refreshCowork, useCoworkItem } from "../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { openCoworkItem } from "../../shell/window-events.js";
@@ -28,6 +28,17 @@ const EMPTY: Fields = { account: NO_ACCOUNT };
 const drafts = new DraftKind<Fields>("conversion-audit");
 /** What its dialog shows of the last audit, for the life of the page. Its item keeps it for good. */
 const kept = new KeptState<{ reply: (ConversionAudit & { account: string }) | null }>({ reply: null });
+
+const LOOK_AGAIN_MS = 200;
+
+/** The answer takes minutes. Its item is there in a moment, and nobody should have to wait for the next poll. */
+async function showItem(isOver: () => boolean): Promise<void> {
+  while (!isOver()) {
+    const items = await readCoworkItems().catch(() => []);
+    if (items.some(({ type, status }) => type === "ads-plan" && status === "working")) return;
+    await new Promise((done) => setTimeout(done, LOOK_AGAIN_MS));
+  }
+}
 
 /** Finds what falsifies the figures of an account. */
 export function ConversionAuditForm({ onBack, onClose, asked }: AskedFormProps) {
@@ -52,8 +63,8 @@ export function ConversionAuditForm({ onBack, onClose, asked }: AskedFormProps) 
       const { id: accountId, name: accountName, authUser } = account;
       const end = draft.awaitStart();
       const reading = server.ads.auditConversions.mutate({ accountId, accountName, authUser }, longCall);
-      // Its item is there from now on.
-      void refreshCowork();
+      let isOver = false;
+      void showItem(() => isOver);
       let found: ConversionAudit;
       try {
         found = await reading;
@@ -61,6 +72,7 @@ export function ConversionAuditForm({ onBack, onClose, asked }: AskedFormProps) 
         showToast(errorSentence(error, "Couldn't read the account"), "error");
         return;
       } finally {
+        isOver = true;
         void refreshCowork();
       }
       // The next one is about another account.
