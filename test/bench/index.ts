@@ -48,7 +48,7 @@ export { makeDocx, makePdf, makeXlsx } from "./documents.js";
 export { liesOfFailingGit, type Question } from "./failing-git.js";
 export { type FennickService, openFennick } from "./fennick.js";
 export { type GitHub, openGitHub } from "./github.js";
-export { type GoogleAccount, openGoogleAccount } from "./google.js";
+export { GOOGLE_DOCUMENT, type GoogleAccount, openGoogleAccount } from "./google.js";
 export { assertIsolated, assertIsolatedLoginShell } from "./guard.js";
 export { type IdentityService, openIdentityService } from "./identity-service.js";
 export { type LivePage, type LiveSites, type LiveSitesOptions, openLiveSites } from "./live-sites.js";

@@ -6,6 +6,7 @@ import {
   agentEvent,
   agentLog,
   apiOf,
+  GOOGLE_DOCUMENT,
   type GoogleAccount,
   makeDocx,
   makePdf,
@@ -20,7 +21,6 @@ import {
   type TeamCloud,
 } from "../bench/index.js";
 
-const GOOGLE_DOCUMENT = "application/vnd.google-apps.document";
 const PDF = "application/pdf";
 const WORD = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
 

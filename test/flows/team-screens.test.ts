@@ -4,6 +4,7 @@ import { expect, it } from "vitest";
 import {
   expectPageError,
   fillTeam,
+  GOOGLE_DOCUMENT,
   type GoogleAccount,
   makeRepo,
   openGoogleAccount,
@@ -222,7 +223,7 @@ it("keeps a project that was linked during the set-up, and outlives the server's
   // A run that finds nothing is over at once, and what is older than a month is not looked at.
   const modifiedTime = new Date(Date.now() - 86_400_000).toISOString();
   google.files.push({
-    ...{ id: "contract", name: "Contract", mimeType: "text/plain", parent: "contracts-1", modifiedTime },
+    ...{ id: "contract", name: "Contract", mimeType: GOOGLE_DOCUMENT, parent: "contracts-1", modifiedTime },
     ...{ content: "Invoices are due after 30 days. ".repeat(20) },
   });
   const { place, cloud, server, page } = await open(google);
