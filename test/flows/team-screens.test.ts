@@ -15,7 +15,6 @@ import {
   type RunningServer,
   runProgram,
   startServer,
-  steerAgent,
   type TeamCloud,
   type TeamData,
 } from "../bench/index.js";
@@ -227,7 +226,7 @@ it("keeps a project that was linked during the set-up, and outlives the server's
     ...{ content: "Invoices are due after 30 days. ".repeat(20) },
   });
   const { place, cloud, server, page } = await open(google);
-  steerAgent(place.agentDir, { printAnswers: [{ match: "", delayMs: 60_000, answer: "" }] });
+  google.delay("GET /drive/v3/files/contract/export", 60_000);
   await openFromMore(page, "Settings");
   await button(page, "Brain").click();
   await button(page, "Client brains").click();
