@@ -105,7 +105,7 @@ function HiddenChanges({ slug, cardId }: { slug: string; cardId: string }) {
       type="button"
       title="Show changes panel"
       onClick={() => showChanges.set(true)}
-      className="focus-inset flex h-7 shrink-0 items-center gap-2 rounded-control px-1 text-label text-accent hover:underline @max-md:[&>:not(:first-child)]:hidden"
+      className="focus-inset flex h-7 shrink-0 items-center gap-2 rounded-control px-1 text-label text-accent hover:underline @max-md:hidden"
     >
       <ChangeCounts repositories={changes.repositories} />
     </button>
