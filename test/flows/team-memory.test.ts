@@ -68,7 +68,7 @@ it("gets what somebody of the team said, once, and nothing that a stranger wrote
       title: "#8 Typo",
       prompt: "Decision: issue 8 is next.",
       isolation: "worktree",
-      linkedTask: { ...task, id: "8" },
+      linkedTask: { ...task, provider: "teamwork", id: "8" },
     },
     { title: "Own", prompt: "Remember: the shop has two logins.", isolation: "worktree" },
   ];
@@ -100,7 +100,7 @@ it("gets what somebody of the team said, once, and nothing that a stranger wrote
   expect(captured).toEqual(["Remember: the shop has two logins."]);
 
   // Typed into a terminal by a person, in a worktree.
-  const [, ofIssue = ""] = ids;
+  const [ofMail = "", ofIssue = ""] = ids;
   const own = ids.at(-1) ?? "";
   await api.session.sendText.mutate({ slug: "site", taskId: ofIssue, text: "Gotcha: the tests need tmux." });
   await turnEnds();
@@ -109,4 +109,22 @@ it("gets what somebody of the team said, once, and nothing that a stranger wrote
   await api.session.start.mutate({ slug: "site", cardId: own });
   await turnEnds();
   expect(captured.slice(1)).toEqual(["Gotcha: the tests need tmux."]);
+
+  // Taken over by sessions in Focus: the card of the mail, and copies.
+  const copyOf = async (cardId: string) => {
+    return (await api.board.duplicateCard.mutate({ slug: "site", cardId })).id;
+  };
+  for (const cardId of [ofMail, await copyOf(ofMail), await copyOf(own)]) {
+    await board.moveCard(cardId, "backlog");
+    const { id: sessionId } = await api.focus.create.mutate();
+    const patch = { name: cardId, workingProjectDir: site.repo };
+    await api.focus.updateSetup.mutate({ sessionId, patch });
+    await api.focus.save.mutate({ sessionId });
+    await api.focus.adoptCard.mutate({ sessionId, projectSlug: "site", cardId });
+    await api.focus.spawn.mutate({ sessionId, mode: "fresh" });
+    await turnEnds();
+    const prompts = agentLog(place.agentDir).filter(({ event }) => event === "prompt");
+    expect(prompts.at(-1)?.text).toContain((await board.getCard(cardId))?.prompt.trim());
+  }
+  expect(captured.slice(2)).toEqual(["Remember: the shop has two logins."]);
 });
