@@ -42,6 +42,7 @@ it.each([
     '"Site urls" has to have at most 2 entries.',
   ],
   [{ seats: 10 }, '"Seats" has to be at most 9.'],
+  [{ seats: 2.5 }, '"Seats" has to be a whole number.'],
   [{ tone: "warm" }, "Say it in three letters."],
 ])("tells which field was refused, and why: %j", async (changes, sentence) => {
   const { router, procedure } = createProcedureKit();

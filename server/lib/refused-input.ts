@@ -10,8 +10,9 @@ export function tellRefusedInput(issue: Issue): string {
   const field = fieldOf(issue.path ?? []);
   switch (issue.code) {
     case "invalid_type":
-      return issue.input === undefined || issue.input === null
-        ? `${field} is missing.`
+      if (issue.input === undefined || issue.input === null) return `${field} is missing.`;
+      return issue.expected === "int"
+        ? `${field} has to be a whole number.`
         : `${field} has a form that can't be read.`;
     case "too_big":
       return `${field} ${sizeOf(issue.origin, issue.maximum, "at most")}.`;

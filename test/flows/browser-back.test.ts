@@ -100,5 +100,19 @@ it("goes the way of the screen's own button, with its questions", async () => {
     await page.getByRole("button", { name: /^Shop map/ }).click();
     await closes(page.getByTitle("Back to the blueprint list"));
   }
+
+  await page.evaluate(() => localStorage.setItem("voxbury:appMode", "coworker"));
+  await page.reload();
+  await page.getByPlaceholder("Ask your coworker anything...").fill("reply: Hello.");
+  await page.keyboard.press("Enter");
+  const answer = page.getByPlaceholder("Reply to Claude…");
+  await answer.fill("And then");
+  await closes(answer);
+  await page
+    .getByRole("button", { name: /^reply: Hello\./ })
+    .first()
+    .click();
+  expect(await answer.inputValue()).toBe("And then");
+  await closes(answer);
   await leaves();
 });

@@ -3,10 +3,12 @@ import { expect, it } from "vitest";
 import { type BoardState, cardOf, listedCard, openBoard, serveBoard } from "./board-page.js";
 
 it("tells what failed once, until it is tried again or has happened elsewhere", async () => {
-  const cards = [listedCard("1"), listedCard("2", "review"), listedCard("3", "review")];
+  const inReview = ["2", "3", "4", "5"].map((id) => listedCard(id, "review"));
+  const cards = [listedCard("1"), ...inReview];
   const state: BoardState = { cards, dependencies: [] };
   let isSentUp = false;
   const sessions: Record<string, object> = {};
+  const later = () => new Date().toISOString();
   const refuse = (message: string) => () => {
     throw new TRPCError({ code: "CONFLICT", message });
   };
@@ -18,6 +20,11 @@ it("tells what failed once, until it is tried again or has happened elsewhere", 
         ? { ok: true, push: { state: "rejected", branch: "main", error: "It has newer work." } }
         : refuse("The base is being merged.")(),
     "project.gitStatus": () => ({ shape: "single", branch: "main", isSentUp, changedFiles: 0 }),
+    "board.moveCard": (input) => {
+      const moved = listedCard(`${Reflect.get(Object(input), "cardId")}`, "done", { updatedAt: later() });
+      state.cards = state.cards.map((card) => (card.id === moved.id ? moved : card));
+      return { ok: true, unmergedBranch: `plenara/${moved.id}` };
+    },
     "session.isWorking": () => false,
     "time.openTime": () => ({ isWaiting: false }),
     "claudeUpdate.check": () => null,
@@ -38,13 +45,39 @@ it("tells what failed once, until it is tried again or has happened elsewhere", 
   const unsent = page.getByRole("button", { name: "Fetch and send 'main' up" });
   await unsent.waitFor();
 
-  const startedAt = new Date().toISOString();
+  const startedAt = later();
   sessions["1"] = { taskId: "1", state: "running", startedAt, updatedAt: startedAt };
   await unstarted.waitFor({ state: "detached" });
   expect(await uncompleted.count()).toBe(1);
-  state.cards = [listedCard("1"), listedCard("2", "done", { updatedAt: startedAt })];
+  state.cards = state.cards.map((card) =>
+    card.id === "2" ? listedCard("2", "done", { updatedAt: startedAt }) : card,
+  );
   await uncompleted.waitFor({ state: "detached" });
   expect(await unsent.count()).toBe(1);
   isSentUp = true;
   await unsent.waitFor({ state: "detached" });
+
+  const unmerged = (id: string) => page.getByText(`Its work is on plenara/${id}.`);
+  for (const id of ["4", "5"]) {
+    await cardOf(page, `Card ${id}`).focus();
+    for (const key of ["Space", "ArrowRight", "Space"]) await page.keyboard.press(key);
+    await unmerged(id).waitFor();
+  }
+  state.cards = state.cards.map((card) =>
+    card.id === "5" ? listedCard("5", "review", { updatedAt: later() }) : card,
+  );
+  await unmerged("5").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Complete", exact: true }).last().click();
+  await uncompleted.waitFor();
+  const { cards: those } = state;
+  const show = (project: string) =>
+    page.getByRole("navigation", { name: "Projects" }).getByText(project, { exact: true }).click();
+  state.cards = [];
+  await show("Shop");
+  await cardOf(page, "Card 4").waitFor({ state: "detached" });
+  state.cards = those;
+  await show("Site");
+  // It was in Done when that failed, so there it says nothing.
+  await cardOf(page, "Card 4").waitFor();
+  expect(await uncompleted.count()).toBe(1);
 });

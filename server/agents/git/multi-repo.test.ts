@@ -209,8 +209,8 @@ describe("the bases of several repositories", () => {
     const listings = await repoBranches(project, ["web", "api", "gone"]);
     expect(listings).toEqual({
       web: { current: "work/ü", branches: ["main", "work/ü", "origin/main"] },
-      api: { current: "main", branches: ["main"] },
-      gone: { current: "main", branches: [], failure: expect.stringMatching(/./) },
+      api: { current: "main", isGuess: true, branches: ["main"] },
+      gone: { current: "main", isGuess: true, branches: [], failure: expect.stringMatching(/./) },
     });
     const repos = ["web", "api", "gone", "constructor"];
     expect(

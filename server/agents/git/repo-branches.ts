@@ -7,8 +7,10 @@ import { repoShape } from "./repo-shape.js";
 import { gitRead } from "./run-git.js";
 
 export interface BranchListing {
-  /** What the repository has checked out. */
+  /** What the repository has checked out, and what new work begins from. */
   current: string;
+  /** No branch is checked out, so that one is only a guess. */
+  isGuess?: true;
   /** Local and remote-tracking ones, by their short names. */
   branches: string[];
   /** Why the repository could not be read. All else is then a guess. */
@@ -30,7 +32,7 @@ export async function repoBranches(
   return Object.fromEntries(repos.map((repo, index) => [repo, listings[index] ?? NO_BRANCHES]));
 }
 
-const NO_BRANCHES: BranchListing = { current: DEFAULT_BRANCH, branches: [] };
+const NO_BRANCHES: BranchListing = { current: DEFAULT_BRANCH, isGuess: true, branches: [] };
 
 async function listBranches(repo: string): Promise<BranchListing> {
   const format = `${SHORT_NAME}%00%(HEAD)%00%(symref)`;
@@ -42,8 +44,8 @@ async function listBranches(repo: string): Promise<BranchListing> {
   const rows = stdout.split("\n").map((line) => line.split("\0"));
   // A remote's HEAD only points at one of its branches.
   const branches = rows.filter(([name, , target]) => name && !target);
-  const current = branches.find(([, mark]) => mark === "*")?.[0] ?? DEFAULT_BRANCH;
-  return { current, branches: branches.map(([name = ""]) => name) };
+  const current = branches.find(([, mark]) => mark === "*")?.[0];
+  return { ...(current ? { current } : NO_BRANCHES), branches: branches.map(([name = ""]) => name) };
 }
 
 /** What each of a card's repositories starts from and lands on. */

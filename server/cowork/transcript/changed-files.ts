@@ -10,7 +10,7 @@ export interface ChangedFile {
 const WITHOUT_PACKAGES = ["--", ".", ":(exclude,glob)**/node_modules/**"];
 
 /** What git says of a folder without a repository, and of a repository without a commit. */
-const NOTHING_THERE = /not a git repository|(bad revision|ambiguous argument) 'HEAD'/;
+const NOTHING_THERE = /not a git repository|(bad revision|ambiguous argument) 'HEAD'/i;
 
 /** The files that differ from a commit, and those that git does not know yet. Fails when git can't say. */
 export async function listChangedFiles(

@@ -1,4 +1,4 @@
-import { appendFileSync, linkSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { appendFileSync, linkSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { filePlace, makeRepo, openPlace } from "../../../test/bench/index.js";
@@ -95,6 +95,8 @@ describe("the files of a run", () => {
       { name: "old.md", path: join(repo, "old.md") },
       { name: "new.html", path: join(repo, "output/new.html") },
     ]);
+    const plain = mkdtempSync(join(filePlace().tmpDir, "plain-"));
+    expect(await listChangedFiles(plain)).toEqual([]);
   });
 
   it("are read only where they lie", async () => {

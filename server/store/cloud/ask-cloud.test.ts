@@ -77,6 +77,12 @@ describe("askCloud", () => {
       { message: "The team cloud is in trouble (HTTP 503). Try again in a moment.", mayHaveHappened: true },
     ],
     [
+      "one of its database",
+      { status: 500, json: { error: "D1_ERROR: database is locked" } },
+      { tell },
+      { message: "Usage endpoint failed: HTTP 500", mayHaveHappened: true },
+    ],
+    [
       "silence",
       { silent: true },
       {},

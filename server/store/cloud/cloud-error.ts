@@ -64,12 +64,17 @@ export function refusedBy(
 ): CloudError {
   // A server that failed can have done the half of it, or all.
   const mayHaveHappened = isChange && status >= 500;
-  return new CloudError("refused", tell(status, body), {
+  return new CloudError("refused", tell(status, isOfDatabase(body) ? null : body), {
     status,
     body,
     mayHaveHappened,
     code: CODES[status],
   });
+}
+
+/** What the cloud's database said to the cloud, such as "D1_ERROR: database is locked", tells a person nothing. */
+function isOfDatabase(body: unknown): boolean {
+  return isObject(body) && [body.error, body.message].some((text) => textOf(text).startsWith("D1_ERROR"));
 }
 
 export function tellRefusal(status: number, body: unknown): string {

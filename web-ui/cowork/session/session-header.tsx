@@ -13,7 +13,7 @@ export function SessionHeader({ title, onClose, children }: SessionHeaderProps) 
   return (
     <header className="@container shrink-0 border-b border-hairline">
       <div className="flex min-h-12 flex-wrap items-center gap-x-2 gap-y-1 px-3 py-1.5">
-        <IconButton label="Back" onClick={onClose}>
+        <IconButton label="Back" data-way-back onClick={onClose}>
           <Icon name="chevron-left" />
         </IconButton>
         {/* With little room it has a line of its own, together with the way back. */}

@@ -56,7 +56,7 @@ export function FocusSessionPage({ sessionId, onExit }: FocusSessionPageProps) {
     return (
       <div className="m-auto flex flex-col items-center gap-3 p-6">
         <p>This session no longer exists.</p>
-        <Button type="button" size="sm" onClick={onExit}>
+        <Button type="button" size="sm" data-way-back onClick={onExit}>
           Back to sessions
         </Button>
       </div>

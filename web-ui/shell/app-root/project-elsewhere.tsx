@@ -20,7 +20,7 @@ export function ProjectElsewhere({ slug, onLeave }: ProjectElsewhereProps) {
       <p className="wrap-anywhere">{damage ?? `${shared?.name ?? slug} is not on this computer.`}</p>
       <div className="flex items-center gap-2">
         {shared && <JoinProjectButton slug={slug} name={shared.name} onJoined={refreshInbox} />}
-        <Button type="button" size="sm" variant="ghost" onClick={onLeave}>
+        <Button type="button" size="sm" variant="ghost" data-way-back onClick={onLeave}>
           All Projects
         </Button>
       </div>

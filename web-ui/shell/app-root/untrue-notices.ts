@@ -1,10 +1,10 @@
 import { skipToken } from "@tanstack/react-query";
 import { useCallback, useEffect, useRef } from "react";
-import { isClosed } from "../../../common/records/columns.js";
+import { DONE_COLUMN, isClosed } from "../../../common/records/columns.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { takeBackToast } from "../../kit/toast-store.js";
 import { startName } from "../cards/start-card.js";
-import { completionName, timeLogName } from "../completion/completing.js";
+import { completionName, timeLogName, unmergedName } from "../completion/completing.js";
 import { pushName } from "../completion/handle-outcome.js";
 import type { ProjectCards, SessionMap } from "../project-records.js";
 import type { ProjectData } from "./project-data.js";
@@ -14,8 +14,8 @@ import type { ProjectData } from "./project-data.js";
  * a colleague.
  */
 export function useUntrueNotices(project: string | null, { sessionMap, cards }: ProjectData): void {
-  useTakenBack(sessionMap, untrueBySessions);
-  useTakenBack(cards, untrueByCards);
+  useTakenBack(project, sessionMap, untrueBySessions);
+  useTakenBack(project, cards, untrueByCards);
   // The bar reads it.
   const input = project === null ? skipToken : { slug: project };
   const status = rpc.project.gitStatus.useQuery(input, { enabled: false }).data;
@@ -23,7 +23,7 @@ export function useUntrueNotices(project: string | null, { sessionMap, cards }: 
     ({ branch, isSentUp }: Status) => (project && branch && isSentUp ? [pushName(project, branch)] : []),
     [project],
   );
-  useTakenBack(status, untrueByStatus);
+  useTakenBack(project, status, untrueByStatus);
 }
 
 type Status = RpcOutputs["project"]["gitStatus"];
@@ -35,15 +35,24 @@ const untrueBySessions = (sessions: SessionMap) =>
   ]);
 
 const untrueByCards = (cards: NonNullable<ProjectCards>) =>
-  cards.filter(({ columnId }) => isClosed(columnId)).flatMap(({ id }) => [startName(id), completionName(id)]);
+  cards.flatMap(({ id, columnId }) => [
+    ...(isClosed(columnId) ? [startName(id), completionName(id)] : []),
+    ...(columnId === DONE_COLUMN ? [] : [unmergedName(id)]),
+  ]);
 
-/** Only what is new in a list counts: a card that was in Done already may have failed to be merged from there. */
-function useTakenBack<List>(list: List | undefined, keysOf: (list: List) => string[]): void {
-  const known = useRef<ReadonlySet<string>>(new Set());
+/**
+ * Only what is new in a project's list counts: a card that was in Done already may have failed to be merged from there.
+ */
+function useTakenBack<List>(
+  project: string | null,
+  list: List | undefined,
+  keysOf: (list: List) => string[],
+): void {
+  const known = useRef(new Map<string | null, ReadonlySet<string>>()).current;
   useEffect(() => {
     if (!list) return;
     const keys = new Set(keysOf(list));
-    for (const key of keys) if (!known.current.has(key)) takeBackToast(key);
-    known.current = keys;
-  }, [list, keysOf]);
+    for (const key of keys) if (!known.get(project)?.has(key)) takeBackToast(key);
+    known.set(project, keys);
+  }, [project, list, keysOf, known]);
 }

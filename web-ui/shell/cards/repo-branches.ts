@@ -25,7 +25,7 @@ export function branchChoice(shape: ProjectShape, repo: string, baseRefs: BaseRe
     value: own ?? usual,
     options: offered.map((name) => ({
       value: name,
-      label: name === listing?.current ? `${name} (current)` : name,
+      label: name === listing?.current && !listing.isGuess ? `${name} (current)` : name,
     })),
     note: own ? "this card only" : ofProject,
   };

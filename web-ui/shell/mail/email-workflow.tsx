@@ -237,7 +237,7 @@ function PageFrame({ onClose, footer, children }: Omit<FrameProps, "asPage" | "n
       <ScreenHeader
         title={TITLE}
         action={
-          <Button type="button" variant="ghost" onClick={onClose}>
+          <Button type="button" variant="ghost" data-way-back onClick={onClose}>
             Close
           </Button>
         }

@@ -4,7 +4,7 @@ import { RpcError } from "../../../lib/rpc-error.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
 
 /** What git says of a folder without a repository, and of a repository without a commit. */
-const NOTHING_THERE = /not a git repository|does not have any commits yet/;
+const NOTHING_THERE = /not a git repository|does not have any commits yet/i;
 
 /** What git could not read is told: "no changes" would be an answer of its own. A project may have no folder at all. */
 export async function readGit<T>(folder: string, nothing: T, look: () => Promise<T>): Promise<T> {

@@ -372,7 +372,13 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
         <Button type="button" disabled={work !== null} onClick={() => void save(true)}>
           Save and run
         </Button>
-        <Button type="button" variant="ghost" disabled={work === "save"} onClick={() => void cancel()}>
+        <Button
+          type="button"
+          variant="ghost"
+          data-way-back
+          disabled={work === "save"}
+          onClick={() => void cancel()}
+        >
           Cancel
         </Button>
         <UnsavedMark draft={draft} />

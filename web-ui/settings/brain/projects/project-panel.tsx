@@ -40,7 +40,7 @@ export function BrainProjectPanel(props: BrainProjectPanelProps) {
     <div className="@container min-w-0 flex-1">
       <header className="flex items-center justify-between gap-3 pb-4">
         <h4 className="min-w-0 text-title wrap-anywhere">{project.name}</h4>
-        <Button type="button" variant="ghost" size="sm" onClick={onClose}>
+        <Button type="button" variant="ghost" size="sm" data-way-back onClick={onClose}>
           Close
         </Button>
       </header>

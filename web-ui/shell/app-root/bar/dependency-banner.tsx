@@ -37,6 +37,8 @@ export function DependencyBanner() {
 
   const banner = dependencyBannerState(status, dismissed);
   const { isShown, more } = useStacked(banner?.tone === "blocked" ? "blocked" : "later", banner !== null);
+  // With nothing left to tell, the details close for good. Else they would open by themselves with the next missing tool.
+  if (!banner && isDetailed) setDetailed(false);
   if (!banner) return null;
   const dismiss = () => {
     setDismissed(banner.dismissKey);
