@@ -109,7 +109,7 @@ it("asks before it mixes two projects of the same name", async () => {
   expect(cloud.projects.get("shop")?.cards).toEqual([theirs]);
 });
 
-it("keeps the keys that two windows type one right after the other, and one through a reload", async () => {
+it("keeps the keys that two windows type one right after the other", async () => {
   const { url, stored } = await openSite();
   const first = await openPage(url);
   const second = await openPage(url, { beside: first });
@@ -125,12 +125,6 @@ it("keeps the keys that two windows type one right after the other, and one thro
   await expect.poll(keys).toEqual(both);
   await second.getByRole("button", { name: "Remove OpenAI API key" }).click();
   await expect.poll(keys).toEqual({ ...both, openai: {} });
-
-  // One that was being typed when its page was reloaded.
-  await first.getByLabel("Gemini API key").fill("gem-secret");
-  await first.reload();
-  await openConnections(first, "AI providers");
-  await expect.poll(keys).toMatchObject({ gemini: { apiKey: "gem-secret" } });
 });
 
 it("says why it knows nothing while the team cloud refuses, and takes no place away", async () => {

@@ -18,9 +18,6 @@ type TextSetting =
   | "rirorazServerPath"
   | "studioBaseUrl";
 
-/** What a `SecretField` of the settings needs. */
-export const secretSetting = (name: string) => ({ text: settingTexts.textOf(name, { isSecret: true }) });
-
 /** What a field needs for a setting that is a text. Left blank, the setting goes. */
 export function textSetting(config: StoredConfig, key: TextSetting, rules: WholeRule = {}) {
   const sendLast = (text: string) => sendLastWords("config", "set", { key, value: text || undefined });

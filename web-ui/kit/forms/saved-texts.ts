@@ -5,10 +5,8 @@ import { SavedText } from "./saved-text.js";
 export interface SavedTextsRules {
   /** What is not complete waits in its field, unsaved. */
   isComplete?: (text: string) => boolean;
-  /** A part of it is a password or a key: a reload finds it again, but a closed tab leaves nothing of it. */
+  /** A part of it is a password or a key. */
   hasSecret?: boolean;
-  /** It is nothing else, and never comes back to the page once it is stored. */
-  isSecret?: boolean;
   /** For a page that closes, and gets no answer any more: so it has mostly arrived when another tab looks. */
   sendLast?: (text: string, began: string) => void;
   /** What is not whole, such as half an address, isn't sent then, and waits in its field. */
@@ -51,11 +49,12 @@ export class SavedTexts {
       [...this.all].flatMap(([key, kept]) => {
         const { left } = kept.text;
         const { rules } = kept;
-        const hasSecret = rules.hasSecret || rules.isSecret;
         const isSent = (rules.isSentLast || rules.sendLast) && left?.error === null && isWhole(kept);
         // One that is merged may come twice, and the server may refuse what a closed page has sent.
-        const isOfTab = hasSecret || (isSent && !rules.isMerged);
-        return left ? [{ name: key, value: left, isOfTab, isForCrash: rules.isMerged && !hasSecret }] : [];
+        const isOfTab = rules.hasSecret || (isSent && !rules.isMerged);
+        return left
+          ? [{ name: key, value: left, isOfTab, isForCrash: rules.isMerged && !rules.hasSecret }]
+          : [];
       }),
     );
   }
@@ -64,7 +63,7 @@ export class SavedTexts {
   textOf(key: string, rules: SavedTextsRules = {}, onMade: (text: SavedText) => void = () => {}): SavedText {
     const known = this.all.get(key);
     if (known) return known.text;
-    const text = new SavedText(rules.isComplete, rules.isSecret);
+    const text = new SavedText(rules.isComplete);
     const kept = { text, rules };
     this.all.set(key, kept);
     allKept.add(kept);

@@ -1,9 +1,10 @@
+import { useState } from "react";
 import { Button } from "../button.js";
 import { Field, type FieldProps } from "../field.js";
 import { Input } from "../input.js";
 import { useSavedChoice } from "./saved-choice.js";
 import { useSavedText } from "./saved-field.js";
-import type { SavedText } from "./saved-text.js";
+import { SavedText } from "./saved-text.js";
 
 export interface SecretFieldProps extends Omit<FieldProps, "error" | "children"> {
   /** Whether this machine has one. */
@@ -12,8 +13,6 @@ export interface SecretFieldProps extends Omit<FieldProps, "error" | "children">
   /** In its place while there is one. */
   heldPlaceholder?: string;
   disabled?: boolean;
-  /** From a `SavedTexts`, by name, with `isSecret`. */
-  text: SavedText;
   /** Gets the trimmed text, never an empty one. */
   onSave(secret: string): Promise<unknown>;
   onRemove(): Promise<unknown>;
@@ -22,7 +21,8 @@ export interface SecretFieldProps extends Omit<FieldProps, "error" | "children">
 /** A secret, which never comes to the page. Saved when its field is left, or with Enter; left blank, nothing is sent. */
 export function SecretField(props: SecretFieldProps) {
   const { isHeld, placeholder, heldPlaceholder = "Saved on this machine", disabled, ...rest } = props;
-  const { text, onSave, onRemove, ...field } = rest;
+  const { onSave, onRemove, ...field } = rest;
+  const [text] = useState(() => new SavedText(undefined, true));
   const { error, isSaving, control } = useSavedText("", onSave, text);
   const removal = useSavedChoice(() => onRemove());
   return (

@@ -8,7 +8,7 @@ import { optionsOf, Select } from "../../kit/select.js";
 import { StatusDot } from "../../kit/status-dot.js";
 import { keychainReadError, tokenStorageNote } from "../../shell/machine-texts.js";
 import { changeConfig } from "../../shell/save-config.js";
-import { secretSetting, settingTexts } from "../../shell/saved-settings.js";
+import { settingTexts } from "../../shell/saved-settings.js";
 import type { ConfigView } from "../dialog/panes.js";
 import { SavedSwitch } from "../dialog/saved-switch.js";
 import { SetupInstructions } from "./setup-instructions.js";
@@ -67,7 +67,6 @@ export function CloudForm({ config }: { config: ConfigView }) {
           heldPlaceholder={tokenStorageNote()}
           disabled={!enabled}
           isHeld={isTokenHeld}
-          {...secretSetting("cloud/apiToken")}
           onSave={(apiToken) => changeCloud({ apiToken })}
           onRemove={() => changeCloud({ apiToken: "" })}
         />

@@ -6,7 +6,7 @@ import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { ReadState } from "../../shell/read-state.js";
 import { saveConfig } from "../../shell/save-config.js";
-import { secretSetting, textSetting } from "../../shell/saved-settings.js";
+import { textSetting } from "../../shell/saved-settings.js";
 import { GmailConnection } from "./gmail-connection.js";
 import { OrgManagedNotice, useConnection } from "./org-managed.js";
 
@@ -67,7 +67,6 @@ function OAuthClient() {
             label="Google OAuth Client Secret"
             placeholder="Paste the OAuth client secret"
             isHeld={!!config.googleOAuthClientSecret}
-            {...secretSetting("googleOAuthClientSecret")}
             onSave={(secret) => save("googleOAuthClientSecret", secret)}
             onRemove={() => save("googleOAuthClientSecret", "")}
           />

@@ -1,7 +1,7 @@
 import { SavedField } from "../../kit/forms/saved-field.js";
 import { SecretField } from "../../kit/forms/secret-field.js";
 import { changeConfig } from "../../shell/save-config.js";
-import { secretSetting, settingTexts } from "../../shell/saved-settings.js";
+import { settingTexts } from "../../shell/saved-settings.js";
 import type { ConfiguredPaneProps } from "../dialog/panes.js";
 import { SettingsSection } from "../dialog/settings-section.js";
 import { type ProviderChange, withProvider } from "./change-provider.js";
@@ -27,7 +27,6 @@ export default function ProviderCredentials({ config }: ConfiguredPaneProps) {
           hint="Kept on this machine only."
           placeholder={placeholder}
           isHeld={!!providers?.[provider]?.apiKey}
-          {...secretSetting(`models/${provider}`)}
           onSave={(value) => changeProvider({ provider, field: "apiKey", value })}
           onRemove={() => changeProvider({ provider, field: "apiKey", value: "" })}
         />
@@ -46,7 +45,6 @@ export default function ProviderCredentials({ config }: ConfiguredPaneProps) {
         hint="Leave blank if the endpoint doesn't require a key."
         placeholder="(none)"
         isHeld={!!providers?.custom?.apiKey}
-        {...secretSetting("models/custom")}
         onSave={(value) => changeProvider({ provider: "custom", field: "apiKey", value })}
         onRemove={() => changeProvider({ provider: "custom", field: "apiKey", value: "" })}
       />

@@ -4,7 +4,7 @@ import { SecretField } from "../../kit/forms/secret-field.js";
 import { rpc } from "../../kit/rpc.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { ReadState } from "../../shell/read-state.js";
-import { secretSetting, textSetting } from "../../shell/saved-settings.js";
+import { textSetting } from "../../shell/saved-settings.js";
 import type { ConfiguredPaneProps } from "../dialog/panes.js";
 import { SettingsRow, SettingsSection } from "../dialog/settings-section.js";
 import { OrgManagedNotice, OrgManagedValues, useConnection } from "./org-managed.js";
@@ -42,7 +42,6 @@ export default function StudioPane({ config, save }: ConfiguredPaneProps) {
           hint="Bearer token for the Fennick service (STUDIO_TOKEN)."
           placeholder="Paste the Fennick token"
           isHeld={!!config.studioToken}
-          {...secretSetting("studioToken")}
           onSave={(token) => save("studioToken", token)}
           onRemove={() => save("studioToken", undefined)}
         />
