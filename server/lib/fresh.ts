@@ -6,3 +6,9 @@ export function isFresh(since: number, limitMs: number, now = Date.now()): boole
   const age = now - since;
   return age >= 0 && age < limitMs;
 }
+
+/** Whether an earlier server wrote it. What says that it comes from later than now does too: its clock was ahead. */
+export function isOfEarlierServer(writtenAt: string, serverStart: Date, now = Date.now()): boolean {
+  const at = Date.parse(writtenAt);
+  return at < serverStart.getTime() || at > now;
+}

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
 import { truncateText } from "../../../common/truncate-text.js";
+import { isOfEarlierServer } from "../../lib/fresh.js";
 import type { CoworkContext } from "../context.js";
 import { carryOut, startTrackedRun } from "../items/tracked-run.js";
 import { requireStudio } from "../marketing/media/media-services.js";
@@ -59,7 +60,7 @@ export async function takeUpAssets(ctx: Context, serverStart: Date): Promise<voi
   for (const { id, kind, status, input, updatedAt } of await items.readAll()) {
     if (kind !== "tracked-run" || status !== "working") continue;
     const { studioJobId, cartridgeId = "" } = input;
-    if (!studioJobId || Date.parse(updatedAt) >= serverStart.getTime()) continue;
+    if (!studioJobId || !isOfEarlierServer(updatedAt, serverStart)) continue;
     const jobId = randomUUID();
     await items.update(id, { input: { ...input, jobId } });
     const work = async (report: (line: string) => void) => {

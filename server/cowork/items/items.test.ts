@@ -1,9 +1,12 @@
-import { beforeEach, expect, it } from "vitest";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { beforeEach, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { openPlace, openTeamCloud } from "../../../test/bench/index.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
+import { getDataDir } from "../../store/paths.js";
 import type { StudioJobs } from "../context.js";
 import { devRequestNotificationPlan } from "./dev-requests.js";
 import { repairItems } from "./repairs.js";
@@ -70,11 +73,15 @@ it("says no longer that an item exports when its server was killed", async () =>
   const make = () =>
     items.create({ type: "chat", title: "A", input: {}, links: { exportingGdoc: true, kept: 1 } });
   const { id: left } = await make();
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 8 * 60 * 60_000 });
+  const { id: ahead } = await make();
+  vi.useRealTimers();
   await new Promise((resolve) => setTimeout(resolve, 5));
   const start = new Date();
   const { id: current } = await make();
   await repairItems(ctx, start);
-  expect((await items.get(left))?.links).toEqual({ exportingGdoc: false, kept: 1 });
+  for (const id of [left, ahead])
+    expect((await items.get(id))?.links).toEqual({ exportingGdoc: false, kept: 1 });
   expect((await items.get(current))?.links).toMatchObject({ exportingGdoc: true });
 });
 
@@ -103,6 +110,14 @@ it("keeps what a run was asked for another try, until its result is there, and w
   expect(JSON.stringify(await app.listItems())).not.toContain("/p/1");
   await app.deleteItem({ id: failed });
   expect(await kept(failed)).toBeNull();
+});
+
+it("leaves no item at work when what was asked for can't be kept", async () => {
+  await mkdir(join(getDataDir(), "coworker"), { recursive: true });
+  await writeFile(join(getDataDir(), "coworker", "requests"), "");
+  const run = { type: "seo", title: "A", input: {}, request: { url: "a" }, work: async () => "found" };
+  await expect(startTrackedRun(ctx, run)).rejects.toThrow();
+  expect(await app.listItems()).toEqual([]);
 });
 
 it("gives a picture that was being made when the server was killed, and pays for it once", async () => {

@@ -2,6 +2,7 @@ import { mayHaveCreated } from "../../../common/ads/build-result.js";
 import { isObject } from "../../../common/json.js";
 import type { CoworkerItem, CoworkerLinks, Patch } from "../../../common/records/cowork.js";
 import type { CoworkItem } from "../../../common/records/cowork-items.js";
+import { isOfEarlierServer } from "../../lib/fresh.js";
 import { releaseLeftClaims } from "../chips/unattended/preview-claims.js";
 import type { CoworkContext } from "../context.js";
 import { takeUpAssets } from "../designs/studio-assets.js";
@@ -87,7 +88,7 @@ export async function repairItems(
   await takeUpAssets(ctx, serverStart);
   const items = await ctx.getCoworkerStore();
   for (const repair of REPAIRS) {
-    await items.repair((item) => (Date.parse(item.updatedAt) < serverStart.getTime() ? repair(item) : null));
+    await items.repair((item) => (isOfEarlierServer(item.updatedAt, serverStart) ? repair(item) : null));
   }
   await releaseLeftClaims(ctx.config, serverStart);
 }

@@ -56,8 +56,7 @@ const RUN_FAILED = "The run failed.";
 async function beginRun<T>(ctx: Context, { type, title, input, request, ...work }: TrackedRun<T>) {
   const items = await ctx.getCoworkerStore();
   const jobId = randomUUID();
-  const { id: itemId } = await items.create({ type, title, input: { ...input, jobId } });
-  if (request) await items.keepRequest(itemId, request);
+  const { id: itemId } = await items.create({ type, title, input: { ...input, jobId }, request });
   return { jobId, itemId, end: carryOut(ctx, itemId, jobId, work) };
 }
 

@@ -12,8 +12,8 @@ export async function runGscReview(ctx: Context, input: GscReviewInput, review =
   const { url, exportsDir, focus } = input;
   const [host] = url.replace(/^[a-z]+:\/\//i, "").split("/", 1);
   const title = `Search Console · ${host || url}`;
-  const item = await items.create({ type: "marketing", title, input: { url, exportsDir, focus } });
-  await items.keepRequest(item.id, input);
+  const facts = { url, exportsDir, focus };
+  const item = await items.create({ type: "marketing", title, input: facts, request: input });
   const finish = async () => {
     const result = await review(input).catch((error: unknown) => ({
       failure: errorMessage(error) || "Search Console review failed",

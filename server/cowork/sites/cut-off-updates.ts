@@ -1,3 +1,4 @@
+import { isOfEarlierServer } from "../../lib/fresh.js";
 import { logFailure } from "../../lib/log.js";
 import type { CoworkContext } from "../context.js";
 
@@ -16,7 +17,7 @@ export async function linkCutOffUpdates(
     const { id, status, title, links, createdAt, updatedAt } = item;
     if (item.kind !== "site-update" || status !== "working" || links?.boardCardId) continue;
     const { siteId, instructions } = item.input;
-    if (Date.parse(updatedAt) >= serverStart.getTime() || !siteId || !instructions) continue;
+    if (!isOfEarlierServer(updatedAt, serverStart) || !siteId || !instructions) continue;
     const request = { siteId, title, instructions, begun: new Date(createdAt), killed: serverStart };
     const found = await ctx.clientSites.takeUpCutOff(request).catch((error: unknown) => {
       logFailure("cowork", `the card of ${id} could not be looked for`, error);

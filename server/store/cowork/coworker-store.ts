@@ -6,9 +6,16 @@ import { assertPlainName } from "../../lib/plain-name.js";
 import { readJsonFile, removeStateFile, writeJsonFile } from "../json-file.js";
 import { frozen } from "../state-cache.js";
 import { planProjectRemoval, planProjectRestore } from "./project-removal.js";
-import { type PatchOf, RecordList } from "./record-list.js";
+import { newRecordId, type PatchOf, RecordList } from "./record-list.js";
 
-type NewItem = Pick<CoworkerItem, "type" | "title" | "input" | "links" | "output"> & { status?: string };
+interface NewItem extends Pick<CoworkerItem, "type" | "title" | "input" | "links" | "output"> {
+  status?: string;
+  /**
+   * What a form has sent to start the item's work, for another try. It may hold thousands of addresses, so it lies beside
+   * the items, which the page reads every few seconds.
+   */
+  request?: object | null;
+}
 
 /** Each as it was read: the list is asked for every few seconds, and changes seldom. */
 const given = new WeakMap<Readonly<CoworkerItem>, Readonly<CoworkItem>>();
@@ -40,18 +47,27 @@ export class CoworkerStore {
     status = "working",
     links,
     output,
+    request,
   }: NewItem): Promise<Readonly<CoworkItem>> {
-    const made = await this.items.append(({ id, createdAt, updatedAt }) => ({
-      id,
-      type,
-      title,
-      input,
-      status,
-      links,
-      output,
-      createdAt,
-      updatedAt,
-    }));
+    const id = newRecordId();
+    // First, so that no item is left without work when the disk is full.
+    if (request) await writeJsonFile(this.requestPath(id), request);
+    const made = await this.items
+      .append(({ createdAt, updatedAt }) => ({
+        id,
+        type,
+        title,
+        input,
+        status,
+        links,
+        output,
+        createdAt,
+        updatedAt,
+      }))
+      .catch(async (error) => {
+        if (request) await this.forgetRequest(id);
+        throw error;
+      });
     return give(made);
   }
 
@@ -115,14 +131,6 @@ export class CoworkerStore {
   async remove(id: string): Promise<void> {
     await this.items.remove(id);
     await this.forgetRequest(id);
-  }
-
-  /**
-   * What a form has sent to start an item's work, for another try. It may hold thousands of addresses, so it lies beside
-   * the items, which the page reads every few seconds.
-   */
-  keepRequest(id: string, request: unknown): Promise<void> {
-    return writeJsonFile(this.requestPath(id), request);
   }
 
   /** Null where none is kept, as after a result. */

@@ -9,6 +9,8 @@ interface Identity {
   updatedAt: string;
 }
 
+export const newRecordId = () => randomUUID().slice(0, 8);
+
 /** A list of records in one file, the newest at its end. What it hands out is shared, so it is frozen. */
 export class RecordList<Item extends Identity> {
   private readonly path: string;
@@ -41,7 +43,7 @@ export class RecordList<Item extends Identity> {
 
   async append(make: (identity: Identity) => Item): Promise<Readonly<Item>> {
     const now = new Date().toISOString();
-    const item = asStored(make({ id: randomUUID().slice(0, 8), createdAt: now, updatedAt: now }));
+    const item = asStored(make({ id: newRecordId(), createdAt: now, updatedAt: now }));
     await this.change((items) => [...items, item]);
     return frozen(item);
   }

@@ -1,4 +1,5 @@
 import type { AppConfig } from "../../../../common/records/config.js";
+import { isOfEarlierServer } from "../../../lib/fresh.js";
 import { errorMessage, logWarning } from "../../../lib/log.js";
 import { readStateFile, updateJsonFile } from "../../../store/json-file.js";
 import { getPreviewClaimsPath } from "../../../store/paths.js";
@@ -36,7 +37,7 @@ export async function releaseLeftClaims(config: AppConfig, serverStart: Date): P
   const { value: claims } = await readStateFile<PreviewClaim[]>(getPreviewClaimsPath());
   if (!client || !claims) return;
   for (const { chipId, workersUrl, since } of claims) {
-    if (workersUrl !== client.workersUrl || Date.parse(since) >= serverStart.getTime()) continue;
+    if (workersUrl !== client.workersUrl || !isOfEarlierServer(since, serverStart)) continue;
     try {
       await client.failPreview(chipId);
       await forgetClaim(client, chipId);

@@ -260,6 +260,22 @@ it("writes a destination as the map does, and names what only other files can ch
 });
 
 it.each([
+  ["Redirect 301 /shop /store", [".htaccess: /shop → /store, also takes /shop/sofa along"]],
+  ["Redirect 301 /shop/sofa /sofas\nRedirect 301 /shop /store", []],
+  [
+    "Redirect 301 / https://new.example/",
+    [".htaccess: / → https://new.example/, also takes /shop/sofa along"],
+  ],
+  ["Redirect 301 /shop /range\nRedirect 301 /range/sofa /sofas", []],
+  ["RewriteRule ^shop$ /store [R=301]", []],
+])("names a line that takes pages of the export along: %s", (text, expected) => {
+  const facts = { id: "1", matching: "exact", destination: "/sofas", type: "301", status: "active" };
+  const exported = exportOf([{ ...facts, sources: ["shop/sofa"] }]);
+  const plan = correctMap({ exported, others: [{ name: ".htaccess", text }], siteUrl: SITE, decisions: [] });
+  expect(plan.otherFiles).toEqual(expected);
+});
+
+it.each([
   ["a partner's page is none of the site's", "", "/partner https://partner.example/shop, /shop /store", ""],
   ["a typed path is a page of the site", "/", "/partner https://partner.example/, /x /a, /x /b", "/x /"],
   ["a choice holds once the site is named", `https://${SITE}/b`, `/x /a, /x https://${SITE}/b`, "/x /b"],

@@ -2,8 +2,10 @@ import { csvText, parseCsv } from "../../../../common/csv.js";
 import { auditRedirects, circlesOf } from "./audit.js";
 import { applyDecisions, type DecidedRules, type RedirectDecision } from "./decisions.js";
 import { applyRedirectFixes } from "./fixes.js";
-import { exactDestination, normaliseDestination, siteAddress, withScheme } from "./normalise-url.js";
-import { type ReadFile, readMapFile } from "./read-map.js";
+import { normaliseDestination, siteAddress, withScheme } from "./normalise-url.js";
+import { linesTakingAlong, linesToChange } from "./other-files.js";
+import { type Outcome, type OutcomeOf, outcomeOfRule } from "./outcome.js";
+import { readMapFile } from "./read-map.js";
 import { isRankMathExport, readRankMathRows } from "./read-rules.js";
 import { type MapFile, type RedirectRule, takesPart } from "./rule.js";
 
@@ -32,13 +34,6 @@ export interface MapCorrections {
   stale: DecidedRules["stale"];
 }
 
-/** What an address does or should do: lead somewhere, or say that it is gone. */
-interface Outcome {
-  /** As `exactDestination` has it. Empty where the page is gone. */
-  end: string;
-  code: number;
-}
-
 /** What is left to people once the corrected export is imported. */
 export interface LeftByHand extends Pick<MapCorrections, "otherFiles" | "circles"> {
   /** Addresses that share their redirect with others, which are to lead elsewhere. */
@@ -61,11 +56,6 @@ interface ExportRow {
 }
 
 const isSame = (a: Outcome, b: Outcome) => a.end === b.end && a.code === b.code;
-
-const outcomeOfRule = ({ destination, written = destination, code }: RedirectRule, host: string | null) => ({
-  end: destination && exactDestination(written, host),
-  code,
-});
 
 /** What has to change in an export for its addresses to lead where they should. */
 export function correctMap({ exported, others = [], siteUrl, decisions }: MapToCorrect): MapCorrections {
@@ -116,58 +106,13 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
     byHand: plan.byHand,
     decided: decided.resolved.filter(isOwn).length,
     fixed: fixes.applied.filter((note) => isOwn(note) && !undecided.has(note.source)).length,
-    otherFiles: linesToChange(otherMaps, siteHost, outcomeOf),
+    otherFiles: [
+      ...linesToChange(otherMaps, siteHost, outcomeOf),
+      ...linesTakingAlong(otherMaps, siteHost, ownSources, outcomeOf),
+    ],
     circles: circlesOf(decided.redirects, findings),
     stale: decided.stale,
   };
-}
-
-type OutcomeOf = (source: string) => Outcome | null | "as it is";
-
-/**
- * The lines that keep visitors from where they should get. A server follows these files before it asks the plugin, and
- * of two lines for one address the first.
- */
-function linesToChange(maps: readonly ReadFile[], host: string | null, outcomeOf: OutcomeOf): string[] {
-  const rules = maps.flatMap(({ redirects }) => redirects.filter(takesPart));
-  const first = new Map(rules.toReversed().map((rule) => [rule.source, rule]));
-  const wrong = new Set<RedirectRule>();
-  const endOf = (rule: RedirectRule) => outcomeOfRule(rule, host).end;
-
-  /** By way of other pages it gets there, too. `next` gives the line that comes after. */
-  const leadsTo = (end: string, rule: RedirectRule, next: (page: string) => RedirectRule | undefined) => {
-    const visited = new Set([rule.source]);
-    for (let at: RedirectRule | undefined = rule; at; at = next(at.destination)) {
-      if (visited.has(at.destination)) return false;
-      if (endOf(at) === end) return true;
-      visited.add(at.destination);
-      if (next(at.destination)) continue;
-      const after = outcomeOf(at.destination);
-      return after !== null && after !== "as it is" && after.end === end;
-    }
-    return false;
-  };
-  // First with all others as they should be, so that only the one to blame is named; then with those that stay, which
-  // may lead to each other.
-  const stays = (page: string) => {
-    const rule = first.get(page);
-    return rule && !wrong.has(rule) ? rule : undefined;
-  };
-  for (const next of [() => undefined, stays])
-    for (const rule of rules) {
-      const wanted = outcomeOf(rule.source);
-      if (wanted !== "as it is" && !(wanted && leadsTo(wanted.end, rule, next))) wrong.add(rule);
-    }
-  return maps.flatMap(({ name, redirects, unreadable }) => [
-    ...redirects
-      .filter((rule) => wrong.has(rule))
-      .map((rule) => {
-        const wanted = outcomeOf(rule.source);
-        const change = wanted && wanted !== "as it is" ? `should be ${wanted.end || "410"}` : "should go";
-        return `${name}: ${rule.source} → ${endOf(rule) || "410"}, ${change}`;
-      }),
-    ...unreadable.map(({ line }) => `${name}: ${line} (could not be read)`),
-  ]);
 }
 
 function readExport(text: string, site: string | undefined): { rows: ExportRow[]; siteHost: string | null } {

@@ -1,11 +1,11 @@
 import { detectDelimiter, parseCsv, readCells } from "../../../../common/csv.js";
+import { ownValue } from "../../../../common/json.js";
 import { hostOf, normaliseDestination, normaliseRedirectUrl, withScheme } from "./normalise-url.js";
 import { isGone, type ReadRules, type RedirectRule, type UnreadableLine } from "./rule.js";
 import { siteHostOf } from "./site-host.js";
 
 export type RedirectFormat = "htaccess" | "cloudflare" | "csv";
 
-const LOOKED_AT = 4_000;
 const UNREADABLE_LENGTH = 120;
 const DEFAULT_CODE = 301;
 const TEMPORARY = 302;
@@ -34,12 +34,12 @@ const DESTINATION_COLUMNS = [
 const TYPE_COLUMNS = ["type", "status", "status code", "status_code", "code", "redirect type"];
 
 export function detectRedirectFormat(text: string): RedirectFormat {
-  const start = text.slice(0, LOOKED_AT);
-  const line = start.split("\n").find((each) => each.trim() !== "") ?? "";
+  const line = text.split("\n").find((each) => each.trim() !== "") ?? "";
   // Some shops call their columns "Redirect from" and "Redirect to", like a directive.
   const { from, to } = columnsOf(parseCsv(line).headers);
   if (from !== undefined && to !== undefined) return "csv";
-  if (/^[ \t]*(?:Redirect(?:Match|Permanent|Temp)?|Rewrite(?:Rule|Engine))[ \t]/im.test(start))
+  // Caches and hosting panels put pages of other directives before the first redirect.
+  if (/^[ \t\uFEFF]*(?:Redirect(?:Match|Permanent|Temp)?|Rewrite(?:Rule|Engine))[ \t]/im.test(text))
     return "htaccess";
   const [field = "", ...others] = fieldsOf(line);
   const isAddress = field.includes("/") || /^[a-z0-9-]+(?:\.[a-z0-9-]+)+$/i.test(field);
@@ -84,14 +84,15 @@ function destinationOf({ destination, code }: WrittenRule, siteHost: string | nu
   return { destination: page, ...(page && { written: destination.trim() }) };
 }
 
-const CODE_WORDS: Readonly<Record<string, number>> = { permanent: 301, temp: 302, seeother: 303 };
+const CODE_WORDS: Readonly<Record<string, number>> = { permanent: 301, temp: 302, seeother: 303, gone: 410 };
 
 export function parseHtaccess(text: string, siteUrl?: string): ReadRules {
   const written: WrittenRule[] = [];
   const unreadable: UnreadableLine[] = [];
   /** A condition belongs to the next rule alone. One on the host holds for all that is asked of the site. */
   let isConditional = false;
-  for (const raw of text.split("\n")) {
+  // A backslash at its end makes a line go on in the next.
+  for (const raw of text.replace(/\\\r?\n/g, "").split("\n")) {
     const line = raw.trim();
     if (line === "" || line.startsWith("#")) continue;
     const [directive = "", ...words] = argumentsOf(line);
@@ -108,10 +109,12 @@ export function parseHtaccess(text: string, siteUrl?: string): ReadRules {
 
 /** A blank within quotes ends nothing, and a backslash makes the next letter an ordinary one. */
 function argumentsOf(line: string): string[] {
-  return [...line.matchAll(/"((?:[^"\\]|\\.)*)"|[^\s"]\S*/g)].map(([word, quoted]) => quoted ?? word);
+  const words = line.matchAll(/(["'])((?:(?!\1)[^\\]|\\.)*)\1|[^\s"]\S*/g);
+  return [...words].map(([word, , quoted]) => quoted ?? word);
 }
 
-const withoutBackslashes = (text: string) => text.replace(/\\(.)/g, "$1");
+/** What a quoted or escaped word stands for, as an address has it. */
+const addressIn = (word: string) => word.replace(/\\(.)/g, "$1").replace(/\s/g, "%20");
 
 /** Undefined for a rewrite that redirects nobody; null for what is no such directive. */
 function readDirective(
@@ -122,12 +125,13 @@ function readDirective(
   if (name === "rewriterule") return readRewrite(words, isConditional);
   const code = /^\d{3}$/.test(words[0] ?? "") ? Number(words[0]) : null;
   const [source = "", target, ...others] = code === null ? words : words.slice(1);
-  if (!source || !target || others.length > 0) return null;
-  const destination = withoutBackslashes(target);
+  if (!source || !target || others.length > 0 || Object.hasOwn(CODE_WORDS, source.toLowerCase())) return null;
+  const destination = addressIn(target);
   if (name === "redirectmatch") return patternRule(source, destination, code ?? TEMPORARY);
   const plain = { redirect: TEMPORARY, redirecttemp: TEMPORARY, redirectpermanent: DEFAULT_CODE }[name];
   if (plain === undefined || !/^(?:\/|\^|https?:\/\/)/i.test(source)) return null;
-  return { source: withoutBackslashes(source), destination, code: code ?? plain, matching: "exact" };
+  const rule = { source: addressIn(source), destination, code: code ?? plain };
+  return { ...rule, matching: "exact", hasPagesBelow: true };
 }
 
 function readRewrite(
@@ -137,30 +141,39 @@ function readRewrite(
   // Between the flags can be blanks.
   const flags = rest.join(" ");
   if (!source || !target || (flags !== "" && !/^\[.*\]$/.test(flags))) return null;
-  const flag = flags
-    .slice(1, -1)
-    .split(",")
-    .map((each) => /^(?:r|redirect)(?:=(\w+))?$/i.exec(each.trim()))
-    .find((found) => found !== null);
-  if (!flag) return undefined;
-  const status = flag[1]?.toLowerCase() ?? "temp";
-  const code = CODE_WORDS[status] ?? (Number(status) || TEMPORARY);
-  const destination = withoutBackslashes(target);
-  // Elsewhere "%20" is a blank.
-  const isVariable = /%(?:\d|\{)/.test(destination);
+  const status = statusOf(flags.slice(1, -1).split(","), target);
+  if (status === undefined) return undefined;
+  const code = ownValue(CODE_WORDS, status) ?? (Number(status) || TEMPORARY);
+  const destination = addressIn(target);
+  // Elsewhere "%20" is a blank, and here "\%20".
+  const isVariable = /%(?:\d|\{)/.test(target.replace(/\\./g, ""));
   if (isConditional || isVariable) {
     return { source, destination, code, matching: "regex", ...(isVariable && { isVariable }) };
   }
   return patternRule(source, destination, code);
 }
 
+/** Undefined where the visitor stays at the address. */
+function statusOf(flags: readonly string[], target: string): string | undefined {
+  const names = flags.map((flag) => flag.trim().toLowerCase());
+  if (names.some((name) => /^(?:g|gone)$/.test(name))) return "gone";
+  const redirect = names.find((name) => /^(?:r|redirect)(?:=\w+)?$/.test(name));
+  if (redirect) return redirect.split("=")[1] ?? "temp";
+  // Another site can't answer in its place, unless the server fetches the page.
+  const isElsewhere = /^https?\\?:/i.test(target) && !names.some((name) => /^(?:p|proxy)$/.test(name));
+  return isElsewhere ? "temp" : undefined;
+}
+
 /** Hosting panels and guides write a single address as a pattern, such as "^/?sofa\/?$". As one it could not be compared. */
 function patternRule(pattern: string, destination: string, code: number): WrittenRule {
   const body = /^\^(.*)\$$/.exec(pattern)?.[1]?.replace(/^\\?\/\?|\\?\/\?$/g, "");
   const isSingle =
-    body !== undefined && !destination.includes("$") && !/[.*+?()[\]{}|^$]/.test(body.replace(/\\./g, ""));
+    body !== undefined &&
+    !destination.includes("$") &&
+    // A backslash takes a sign its meaning, and gives one to a letter: "\d" is any figure.
+    !/[.*+?()[\]{}|^$\\]/.test(body.replace(/\\[^a-z\d]/gi, ""));
   if (!isSingle) return { source: pattern, destination, code, matching: "regex" };
-  return { source: `/${withoutBackslashes(body).replace(/^\//, "")}`, destination, code, matching: "exact" };
+  return { source: `/${addressIn(body).replace(/^\//, "")}`, destination, code, matching: "exact" };
 }
 
 export function parseCloudflareList(text: string, siteUrl?: string): ReadRules {

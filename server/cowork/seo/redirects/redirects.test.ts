@@ -62,6 +62,7 @@ it("reads Apache directives", () => {
     "RewriteRule ^m$ /n [R=permanent, L]",
     "RewriteRule ^o$ /p [E=R:1]",
     "Redirect gone /x",
+    "RedirectMatch gone ^/x$",
   ].join("\r\n");
   expect(read(text, "https://shop.example")).toEqual({
     format: "htaccess",
@@ -75,14 +76,19 @@ it("reads Apache directives", () => {
       "/k /l 301",
       "/m /n 301",
     ],
-    unreadable: ["Could not read this redirect directive."],
+    unreadable: Array(2).fill("Could not read this redirect directive."),
   });
 });
 
 it.each([
   [String.raw`RewriteRule ^sofa\/?$ "https\:\/\/shop.example\/sale" [R=301,L]`, "/sofa /sale 301"],
   ['RedirectMatch 301 "^/a$" "/b"', "/a /b 301"],
-  ['Redirect 301 "/a b" /c%20d', ""],
+  [`Redirect 301 "/a b" '/c d'`, "/a%20b /c%20d 301"],
+  ["RewriteRule '^a$' \\\n  /b\\%20c [R=301]", "/a /b%20c 301"],
+  ["RewriteRule ^a$ - [G,L]", "/a  410"],
+  ["RewriteRule ^a$ https://other.example/b [L]", "/a https://other.example/b 302"],
+  [String.raw`RewriteRule ^a\d$ /b [R=301]`, String.raw`^a\d$ /b 301 regex`],
+  [`${"ExpiresActive On\n".repeat(400)}Redirect 301 /a /b`, "/a /b 301"],
   ["RewriteRule ^old.php$ /new [R=301]", "^old.php$ /new 301 regex"],
   ["RewriteCond %{HTTP_HOST} ^www\nRewriteRule ^a$ /b [R=301]", "/a /b 301"],
   ["RewriteCond %{QUERY_STRING} id=1\nRewriteRule ^a$ /b [R=301]", "^a$ /b 301 regex"],

@@ -13,6 +13,8 @@ export interface RedirectRule {
   id?: string;
   /** Where it leads depends on the request. */
   isVariable?: true;
+  /** It takes the pages below its own along, each to the same place below the destination. */
+  hasPagesBelow?: true;
   /** Switched off, or marked for deletion. */
   isOff?: true;
 }
