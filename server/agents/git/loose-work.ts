@@ -3,7 +3,7 @@ import { branchForWorktree } from "../../../common/worktree-label.js";
 import { entryExists } from "../../lib/file-there.js";
 import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
 import { readRegularFile } from "../../store/trust/regular-file.js";
-import { checkedOutBranch } from "./refs.js";
+import { checkedOutBranch, type RegisteredWorktree } from "./refs.js";
 import { gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { unfinishedIn } from "./unfinished.js";
 
@@ -18,6 +18,16 @@ async function looseCommitOf(worktree: string): Promise<string | null> {
   const args = ["rev-list", "--max-count=1", "--oneline", "HEAD", "--not", ...REFERENCES];
   const { stdout } = await gitRead(worktree, args, { check: true });
   return stdout.trim() || null;
+}
+
+/** The same for a worktree whose folder is gone: the commit that it stood on. Git's list of worktrees alone holds it. */
+export async function looseHeadOf(
+  repo: string,
+  { branch, head }: Pick<RegisteredWorktree, "branch" | "head">,
+): Promise<string | null> {
+  if (branch !== null || head === null) return null;
+  const args = ["rev-list", "--max-count=1", head, "--not", ...REFERENCES];
+  return (await gitRead(repo, args)).stdout === "" ? null : head;
 }
 
 /**

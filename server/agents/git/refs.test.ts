@@ -64,9 +64,10 @@ describe("listWorktrees", () => {
     const side = join(repo, "..", 'sei"te ü');
     await git(repo, "worktree", "add", "--quiet", "-b", "grüße", side);
     await git(repo, "worktree", "lock", "--reason", "on a stick", side);
+    const head = await git(repo, "rev-parse", "HEAD");
     expect(await listWorktrees(repo)).toEqual([
-      { path: repo, branch: "main", lockReason: null },
-      { path: side, branch: "grüße", lockReason: "on a stick" },
+      { path: repo, branch: "main", head, lockReason: null },
+      { path: side, branch: "grüße", head, lockReason: "on a stick" },
     ]);
     expect(await checkoutOfBranch(repo, "grüße")).toBe(side);
     await rm(side, { recursive: true });

@@ -68,6 +68,8 @@ export interface RegisteredWorktree {
   path: string;
   /** Without "refs/heads/"; null for a detached head. */
   branch: string | null;
+  /** The commit that it has checked out. */
+  head: string | null;
   /** Why it is locked, in git's words; null when it is not. */
   lockReason: string | null;
 }
@@ -93,6 +95,7 @@ export function parseWorktreePorcelain(text: string): RegisteredWorktree[] {
     .map((fields) => ({
       path: fields.get("worktree") ?? "",
       branch: fields.get("branch")?.replace(/^refs\/heads\//, "") ?? null,
+      head: fields.get("HEAD") ?? null,
       lockReason: fields.get("locked") ?? null,
     }));
 }

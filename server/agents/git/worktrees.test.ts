@@ -105,6 +105,18 @@ describe("createWorktree", () => {
     for (const name of await readdir(path)) await rm(join(path, name), { recursive: true });
     await createWorktree(repo, "a1b2c", "main", { worktreesDir });
     expect(await git(path, "status", "--porcelain")).toBe("");
+
+    // What is on no branch would go with git's list of worktrees.
+    await git(path, "checkout", "--quiet", "--detach");
+    const loose = await commit(path, "loose.txt");
+    await rm(path, { recursive: true });
+    await mkdir(path);
+    await writeFile(join(path, "cache"), "c");
+    const again = () => createWorktree(repo, "a1b2c", "main", { worktreesDir });
+    await expect(again()).rejects.toThrow("has files in it");
+    await rm(join(path, "cache"));
+    await again();
+    expect(await git(path, "rev-parse", "HEAD")).toBe(loose);
   });
 
   it("begins anew from the base after a try that failed while files were written", async () => {

@@ -11,6 +11,7 @@ import * as doors from "../../agents/cards/trash-card.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { siteOfUpdate } from "../../sites/updates/update-prompt.js";
+import { siteOfDeploy } from "../../sites/wordpress/deploy-prompt.js";
 import type { CardQuery } from "../../store/board/board-store.js";
 import { copiedFields, type PageChanges } from "../../store/board/card-fields.js";
 import { getCardAssetsDir } from "../../store/paths.js";
@@ -120,6 +121,8 @@ export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardPl
       // What a chip brings along belongs to one run of it.
       ...(card.chipId ? withoutRun : copiedFields(card)),
       ...site,
+      // By that a deploy is known, whatever its prompt says by now.
+      ...(siteOfDeploy(card) && { originalPrompt: card.originalPrompt }),
       title: `${card.title} (copy)`,
       prompt: card.prompt,
       columnId: BACKLOG_COLUMN,

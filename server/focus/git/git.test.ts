@@ -113,6 +113,28 @@ describe.each(Object.entries(SETTINGS))("with %s by the user", (_, settings) => 
     ]);
   });
 
+  it("finds what a merge has left in files of any kind, and no underlined heading", async () => {
+    const files = { "a.md": "one", "b.svg": "one", "c.lock": "one", ".gitattributes": "*.lock -diff" };
+    await open({ files, run: ["checkout -q -b other"] });
+    const rewrite = async (text: string) => {
+      for (const name of ["a.md", "b.svg", "c.lock"]) write(name, `Heading\n=======\n${text}\n`);
+      await git(repo, "commit", "-qam", text);
+    };
+    await rewrite("theirs");
+    await git(repo, "checkout", "-q", "main");
+    await rewrite("mine");
+    await git(repo, "merge", "--no-ff", "other").catch(() => undefined);
+    const find = (path: string) => focus.conflictMarkers({ sessionId, path });
+    expect(await Promise.all(["a.md", "b.svg", "c.lock"].map(find))).toEqual([
+      [3, 7],
+      [3, 7],
+      [3, 7],
+    ]);
+    write("a.md", "Heading\n=======\nboth\n");
+    rmSync(join(folder, "b.svg"));
+    expect(await Promise.all(["a.md", "b.svg"].map(find))).toEqual([[], []]);
+  });
+
   it("pushes a branch that began at the remote's main under its own name", async () => {
     await open({ origin: true, run: ["checkout -q -b a/b origin/main"] });
     const origin = await git(repo, "remote", "get-url", "origin");

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { MAX_BRANCH_NAME } from "../../../common/field-limits.js";
 import { FOCUS_FILE_MAX_BYTES } from "../files/read-file.js";
+import { workspaceRelPath } from "../files/workspace-path.js";
 import { asRefusal, focusWorkdir, withFileErrors } from "../guards.js";
 import { onSession, procedure, router, workspacePath } from "../input.js";
 import {
@@ -13,6 +14,7 @@ import { canDraft, draftCommitMessage, draftPullRequest } from "../pull-requests
 import { ghAuthStatus, githubRemoteOf } from "../pull-requests/github.js";
 import { listAddedTodos } from "./added-todos.js";
 import { listBranches } from "./branches.js";
+import { findConflictMarkers } from "./conflict-markers.js";
 import {
   branchChanges,
   changeBranch,
@@ -60,6 +62,12 @@ export const gitRouter = router({
       }),
     )
     .query(({ ctx, input }) => diffTexts(ctx, input)),
+  conflictMarkers: onSession.input(z.object({ path })).query(async ({ ctx, input }) => {
+    const folder = await focusWorkdir(ctx, input.sessionId);
+    return withFileErrors(async () =>
+      findConflictMarkers(folder, await workspaceRelPath(folder, input.path)),
+    );
+  }),
   setIndexText: onSession
     .input(
       z.object({

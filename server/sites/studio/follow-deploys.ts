@@ -56,8 +56,6 @@ export async function checkStudioDeploys(ctx: AgentsContext, check = runLiveChec
   for (const open of await openChecks()) await (await startLiveCheck(ctx, open, check))?.end;
 }
 
-const SEEN = ["state", "error", "record", "workedAt", "finishedAt"] as const;
-
 interface Look {
   deploy: StudioDeploy;
   state: DeployState;
@@ -92,8 +90,7 @@ async function lookAt(ctx: AgentsContext, designId: string, deploy: StudioDeploy
       record,
     });
     const isDone = state === "done" && record !== null && typeof record !== "string";
-    const next: StudioDeploy = {
-      ...deploy,
+    const seen: Partial<StudioDeploy> = {
       // Older versions know three states.
       state: state === "waiting" ? "running" : state,
       error,
@@ -101,8 +98,9 @@ async function lookAt(ctx: AgentsContext, designId: string, deploy: StudioDeploy
       finishedAt:
         state === "done" || state === "failed" ? (deploy.finishedAt ?? new Date().toISOString()) : undefined,
     };
-    const isChanged = SEEN.some((field) => !isDeepStrictEqual(next[field], deploy[field]));
-    if (isChanged) await updateStudioDeploy(designId, cardId, next);
+    const next = { ...deploy, ...seen };
+    // A check of the site may have ended since the deploy was read.
+    if (!isDeepStrictEqual(next, { ...seen, ...deploy })) await updateStudioDeploy(designId, cardId, seen);
     return { deploy: next, state, isOpen };
   } catch (error) {
     // Unreadable is not gone.

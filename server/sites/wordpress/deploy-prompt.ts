@@ -1,3 +1,4 @@
+import type { Card } from "../../../common/records/board.js";
 import type { DeploySource, DeployTarget } from "./deploy-target.js";
 import { studioDeploySteps, studioUpdateSteps } from "./studio-steps.js";
 
@@ -54,9 +55,16 @@ export function wordpressDeployPrompt({ source, mode, site, sshHint, credsPath }
   ].join("\n");
 }
 
-/** The site that an agent was sent to; null for a prompt of something else. */
-export function siteOfPrompt(prompt: string | undefined): string | null {
-  return /^Deploy to WordPress: .* -> (\S+)$/m.exec(prompt ?? "")?.[1] ?? null;
+/**
+ * The site that a deploy's card is about; null for a card of something else. People rewrite the prompt, and nobody what it
+ * was at first.
+ */
+export function siteOfDeploy({
+  originalPrompt,
+  prompt,
+}: Pick<Card, "originalPrompt" | "prompt">): string | null {
+  const [first = ""] = (originalPrompt || prompt).split("\n", 1);
+  return /^Deploy to WordPress: .* -> (\S+)$/.exec(first)?.[1] ?? null;
 }
 
 function sourceLines(source: DeploySource, siteUrl: string): string[] {

@@ -137,3 +137,16 @@ it.each<[string, SessionState | null, { column?: string; isAlive?: boolean; hasR
   expect(running?.id).toBe(isRefused ? card.id : undefined);
   if (isRefused) await expect(deploy(id)).rejects.toThrow('"Deploy Acme" has not ended');
 });
+
+it("knows a copy of a deploy by its site, though the prompt was rewritten before", async () => {
+  vi.spyOn(ctx.terminalManager, "spawn").mockResolvedValue();
+  const { id } = await add("Acme", "https://acme.example");
+  const { cardId = "" } = await deploy(id);
+  const { slug } = await app.coworker.ensureWpDeployProject();
+  await app.board.updateCard({ slug, cardId, updates: { prompt: "Make the header blue." } });
+  const copy = await app.board.duplicateCard({ slug, cardId });
+  vi.spyOn(ctx.terminalManager, "isAlive").mockImplementation((terminal) => terminal === cardId);
+  await expect(app.session.start({ slug, cardId: copy.id })).rejects.toThrow(
+    '"Deploy Acme" has not ended, and two agents would build on acme.example at once.',
+  );
+});

@@ -10,7 +10,7 @@ import { Refusal } from "../../agents/session/refusal.js";
 import { entryExists } from "../../lib/file-there.js";
 import type { SitesContext } from "../context.js";
 import { writeWpDeployCredentials } from "./deploy-credentials.js";
-import { siteOfPrompt } from "./deploy-prompt.js";
+import { siteOfDeploy } from "./deploy-prompt.js";
 import { DEPLOY_RECORD } from "./deploy-record.js";
 import { profileRefusal, siteHost } from "./riroraz.js";
 import { changeRirorazConfig } from "./riroraz-file.js";
@@ -22,15 +22,6 @@ const GOES_ON =
 
 /** By the host of each site the card whose agent is just being brought there. */
 const held = new Map<string, string>();
-
-/** Whose site a deploy's card is about. People rewrite the prompt, and nobody what it was at first. */
-export function siteOfDeploy({
-  originalPrompt,
-  prompt,
-}: Pick<Card, "originalPrompt" | "prompt">): string | null {
-  const [first] = (originalPrompt || prompt).split("\n", 1);
-  return siteOfPrompt(first);
-}
 
 /**
  * Holds a client's site for an agent that is to come to a card: making its folder takes a while, and two starts at one

@@ -4,7 +4,7 @@ import { subscribeDialogs } from "../../kit/dialog-queue.js";
 import { githubCompareUrl } from "../model/github-compare-url.js";
 import { uncommittedRows } from "./change-rows.js";
 import { withDraft } from "./drafts.js";
-import { confirmWithoutEdits, markerLines, markersSentence, saveEdited } from "./edited-texts.js";
+import { confirmWithoutEdits, saveEdited } from "./edited-texts.js";
 import { withRenameSources } from "./file-steps.js";
 import { type PullRequest, repairsOf, stateItems } from "./pull-request/texts.js";
 
@@ -84,9 +84,4 @@ it("stages what the editors show, and nothing when one of the files can't be sav
   const questions: string[] = [];
   subscribeDialogs((queue) => questions.push(...queue.map(({ message }) => message)))();
   expect(questions).toEqual(["a.txt has unsaved edits that are not in this commit."]);
-});
-
-it("finds the markers that a merge has left, and no underlined heading", () => {
-  const text = "Title\n<<<<<<< HEAD\nmine\n=======\ntheirs\n>>>>>>> main\n\nHeading\n=======\n";
-  expect(markersSentence(markerLines(text))).toBe("Lines 2 and 6 are still conflict markers.");
 });

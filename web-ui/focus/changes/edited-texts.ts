@@ -1,7 +1,5 @@
 import { listed } from "../../../common/listed.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
-import { server } from "../../kit/rpc.js";
-import { refusalCode } from "../../shell/refusal.js";
 import type { WorkspaceController } from "../workspace/controller.js";
 
 /** A session's editors. Git reads the disk, and knows nothing of what they haven't saved. */
@@ -28,22 +26,6 @@ export async function confirmWithoutEdits(editors: EditedTexts, staged: readonly
     title: "Unsaved edits",
     confirmLabel: "Commit without them",
   });
-}
-
-/** The numbers of the lines that git left in a file in conflict. A row of "=" can also underline a heading. */
-export function markerLines(text: string): number[] {
-  return text.split("\n").flatMap((line, at) => (/^(<{7}|>{7})/.test(line) ? [at + 1] : []));
-}
-
-/** None for a file that is no text, or that one side has deleted. */
-export async function readMarkerLines(sessionId: string, path: string): Promise<number[]> {
-  try {
-    const file = await server.focus.files.readFile.query({ sessionId, path });
-    return file.kind === "text" ? markerLines(file.content) : [];
-  } catch (error) {
-    if (refusalCode(error) === "NOT_FOUND") return [];
-    throw error;
-  }
 }
 
 export function markersSentence(lines: readonly number[]): string {

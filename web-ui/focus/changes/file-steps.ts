@@ -3,7 +3,7 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { type EditedTexts, readMarkerLines, saveEdited } from "./edited-texts.js";
+import { type EditedTexts, saveEdited } from "./edited-texts.js";
 import { runStep } from "./git-steps.js";
 import { askAboutMarkers } from "./markers-dialog.js";
 
@@ -64,9 +64,11 @@ function unstage({ sessionId }: StepPlace, files: Files) {
 
 async function resolve(place: StepPlace, file: GitFileChange): Promise<void> {
   const { path } = file;
+  const { sessionId } = place;
   // What the editor shows may be settled while the disk still has the markers.
   if (!(await saveEdited(place.editors, [path]))) return;
-  const lines = await readMarkerLines(place.sessionId, path).catch((error: unknown) => {
+  const look = server.focus.git.conflictMarkers.query({ sessionId, path });
+  const lines = await look.catch((error: unknown) => {
     showToast(`Could not look for conflict markers in ${path}: ${errorSentence(error)}`, "error");
     return null;
   });
