@@ -7,3 +7,8 @@ export function withoutEnd(text: string, characters: string): string {
   while (end > 0 && characters.includes(text.charAt(end - 1))) end--;
   return text.slice(0, end);
 }
+
+/** An address to which a path can be added. */
+export function withoutTrailingSlashes(url: string): string {
+  return withoutEnd(url.trim(), "/");
+}

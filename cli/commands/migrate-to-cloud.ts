@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from "../../common/without-end.js";
 import { originUrlOf, sameRepository } from "../../server/agents/git/repo-identity.js";
 import { createCloudProject } from "../../server/api/project/cloud/sync-project.js";
 import { type CloudProject, listCloudProjects } from "../../server/api/project/cloud/team-projects.js";
@@ -6,7 +7,6 @@ import { pushLocalBoard } from "../../server/store/board/push-board.js";
 import { NOTHING } from "../../server/store/cloud/answer-shapes.js";
 import { askCloud } from "../../server/store/cloud/ask-cloud.js";
 import { isRefusal } from "../../server/store/cloud/cloud-error.js";
-import { withoutTrailingSlashes } from "../../server/store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../server/store/context.js";
 import { openContext } from "../open-context.js";
 import { fail, oneLine, print } from "../output.js";

@@ -1,6 +1,7 @@
 import { request } from "node:http";
 import { text } from "node:stream/consumers";
 import { isObject } from "../../common/json.js";
+import { withoutTrailingSlashes } from "../../common/without-end.js";
 
 /**
  * A call of the running server that gave no result. The caller words the sentence: `message` holds the server's
@@ -57,7 +58,7 @@ interface Answer<Output> {
 }
 
 async function call<Output>(base: string, path: string, options: object, content?: string): Promise<Output> {
-  const url = `${base.replace(/\/+$/, "")}/trpc/${path}`;
+  const url = `${withoutTrailingSlashes(base)}/trpc/${path}`;
   const { status, answer } = await send(url, options, content).catch((error: unknown) => {
     throw new ServerRpcError(reasonOf(error), null, undefined, error);
   });

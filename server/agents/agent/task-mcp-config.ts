@@ -2,15 +2,12 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Card } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { ensureMode, replaceFile } from "../../lib/atomic-write.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { type CliInvocation, cliInvocation, hasCliCommand } from "../../lib/self-invocation.js";
 import { withHome } from "../../lib/typed-folder.js";
-import {
-  platformCloudConfig,
-  usableCloud,
-  withoutTrailingSlashes,
-} from "../../store/cloud/platform-cloud-config.js";
+import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import { ensureDir } from "../../store/json-file.js";
 import { getDataDir } from "../../store/paths.js";
 import { marrowbyCredentials } from "../../store/tokens/marrowby.js";

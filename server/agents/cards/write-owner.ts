@@ -3,11 +3,11 @@ import type { ProjectMeta } from "../../../common/records/project.js";
 import type { CardOwner } from "../../../common/records/session.js";
 import { inBackground } from "../../lib/in-background.js";
 import { wait } from "../../lib/wait.js";
+import { hasSaidOwner, tokenOwner } from "../../store/cloud/token-owner.js";
 import type { CloudAccess } from "../../store/context.js";
 import type { AgentsContext } from "../context.js";
 import { gitRead } from "../git/run-git.js";
 import type { CardSession } from "../session/card-session.js";
-import { hasSaidOwner, tokenOwner } from "../session/primary-stamp.js";
 import { isSameOwner, ownerOf } from "./card-owner.js";
 
 const LATER_FIRST_MS = 250;

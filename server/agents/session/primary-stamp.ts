@@ -1,12 +1,5 @@
-import { textOf } from "../../../common/json.js";
 import type { Card } from "../../../common/records/board.js";
-import type { CardOwner } from "../../../common/records/session.js";
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
-import { anObject } from "../../store/cloud/answer-shapes.js";
-import { askCloud } from "../../store/cloud/ask-cloud.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
-import { tokenFingerprint } from "../../store/cloud/token-outcome.js";
-import type { CloudAccess } from "../../store/context.js";
 import { writeOwner } from "../cards/write-owner.js";
 import type { AgentsContext } from "../context.js";
 import type { CardSession } from "./card-session.js";
@@ -94,31 +87,4 @@ export async function isResponsible(
 export function isAssignedTo(card: PrimaryOwner, person: Person | null): boolean {
   const owner = Number.parseInt(String(card.primaryAssigneeUserId ?? ""), 10);
   return Number.isNaN(owner) || owner === person?.id;
-}
-
-const WHOAMI_LIMIT_MS = 2_500;
-const owners = new Map<string, CardOwner | null>();
-
-const keyOf = ({ workersUrl, apiToken }: CloudAccess) =>
-  `${withoutTrailingSlashes(workersUrl)} ${tokenFingerprint(apiToken)}`;
-
-/** Whether the cloud has said it, be it that it knows no name. */
-export const hasSaidOwner = (cloud: CloudAccess) => owners.has(keyOf(cloud));
-
-/** Whose the machine's token is; null when that has no name or the cloud does not say. */
-export async function tokenOwner(cloud: CloudAccess): Promise<CardOwner | null> {
-  const key = keyOf(cloud);
-  const known = owners.get(key);
-  if (known !== undefined) return known;
-  try {
-    const request = { silenceMs: WHOAMI_LIMIT_MS };
-    const answer = await askCloud({ ...cloud }, "/api/whoami", anObject(), request);
-    const name = textOf(answer.name).trim();
-    const sub = textOf(answer.quellanSub);
-    const owner = name ? { name, ...(sub && { sub }) } : null;
-    owners.set(key, owner);
-    return owner;
-  } catch {
-    return null;
-  }
 }

@@ -1,7 +1,7 @@
 import { join } from "node:path";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import { readJsonFile, writeJsonFile } from "../../store/json-file.js";
 import { getDataDir } from "../../store/paths.js";

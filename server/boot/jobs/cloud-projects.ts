@@ -1,14 +1,11 @@
 import type { AppConfig } from "../../../common/records/config.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { aList } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
-import {
-  platformCloudConfig,
-  usableCloud,
-  withoutTrailingSlashes,
-} from "../../store/cloud/platform-cloud-config.js";
+import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
 import { changeMeta, readProjects } from "../../store/projects/project-metas.js";

@@ -6,12 +6,12 @@ import type {
   ClientBrain,
   RunFact,
 } from "../../../common/records/brain-load.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { anObject, NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud, CLOUD_LONG_LIMIT_MS, type CloudRequest } from "../../store/cloud/ask-cloud.js";
 import { isRefusal, nullIfMissing } from "../../store/cloud/cloud-error.js";
 import { isMadeSince, makeOnce } from "../../store/cloud/make-once.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import { retryWhileOverloaded } from "../memory/memory-cloud-client.js";
 

@@ -1,4 +1,5 @@
 import { isObject } from "../../../common/json.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import type { PendingWorkspace } from "../../store/cloud/workspace-claim.js";
 import { bearer } from "../../store/tokens/bearer.js";
 import { QUELLAN_LIMIT_MS } from "./token-exchange.js";
@@ -46,7 +47,7 @@ export async function requestProvisionedCredential({
 }: CredentialRequest): Promise<CredentialAnswer> {
   let response: Response;
   try {
-    response = await fetch(`${baseUrl.replace(/\/+$/, "")}/api/provisioned-credentials`, {
+    response = await fetch(`${withoutTrailingSlashes(baseUrl)}/api/provisioned-credentials`, {
       method: "POST",
       headers: {
         authorization: bearer(accessToken),

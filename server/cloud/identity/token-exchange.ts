@@ -1,4 +1,5 @@
 import { isObject } from "../../../common/json.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import type { QuellanSession } from "./session-file.js";
 
 export type SignInResult = { ok: true; session: QuellanSession } | { ok: false; error: string };
@@ -24,7 +25,7 @@ export async function exchangeAuthorizationCode(exchange: Exchange): Promise<Sig
   });
   let response: Response;
   try {
-    response = await fetch(`${exchange.baseUrl.replace(/\/+$/, "")}/oauth/token`, {
+    response = await fetch(`${withoutTrailingSlashes(exchange.baseUrl)}/oauth/token`, {
       method: "POST",
       headers: { "content-type": "application/x-www-form-urlencoded", accept: "application/json" },
       body: body.toString(),

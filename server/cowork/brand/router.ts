@@ -1,8 +1,8 @@
 import { z } from "zod";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { beganSchema } from "../../lib/edits/began.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { lastWriteBack } from "../../store/brand/write-back.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import { resolveQuellanSettings } from "../../store/cloud/quellan-settings.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { CoworkContext } from "../context.js";

@@ -1,6 +1,6 @@
 import { domainToUnicode } from "node:url";
 import { slugOfName } from "../../../common/slug.js";
-import { withoutEnd } from "../../../common/without-end.js";
+import { withoutEnd, withoutTrailingSlashes } from "../../../common/without-end.js";
 
 /** What the operator answers before a batch can be made. */
 export interface OutreachInput {
@@ -113,5 +113,5 @@ export function outreachCardTitle({ host }: Pick<Prospect, "host">): string {
 }
 
 export function previewUrl(previewHost: string, { slug }: Pick<Prospect, "slug">): string {
-  return `${withoutEnd(previewHost.trim(), "/")}/${slug}/v1/`;
+  return `${withoutTrailingSlashes(previewHost)}/${slug}/v1/`;
 }

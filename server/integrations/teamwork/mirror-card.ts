@@ -1,4 +1,4 @@
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { type CreatedTask, createTeamworkTask } from "./create-task.js";
 import { getTeamworkConfig } from "./teamwork-client.js";
 

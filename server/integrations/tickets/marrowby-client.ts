@@ -2,6 +2,7 @@ import { z } from "zod";
 import { isObject, parseJson } from "../../../common/json.js";
 import { outsideLine } from "../../../common/outside/words.js";
 import { TICKET_KEY_PATTERN } from "../../../common/tickets.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { askService, NoAnswerError } from "../../lib/ask-service.js";
 import { getPkgVersion } from "../../lib/program.js";
 import { bearer } from "../../store/tokens/bearer.js";
@@ -68,7 +69,7 @@ export function createMarrowbyClient(
   { baseUrl, apiToken }: MarrowbyCredentials,
   { fetchFn, signal }: ClientOptions = {},
 ) {
-  const base = baseUrl.trim().replace(/\/+$/, "");
+  const base = withoutTrailingSlashes(baseUrl);
 
   async function request(method: string, path: string, json?: unknown) {
     const answer = await askService(`${base}/api/v1/integration${path}`, {

@@ -1,6 +1,6 @@
 import { counted } from "../../../common/counted.js";
 import { escapeHtml } from "../../../common/escape-html.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { clientSlugOfPreviewUrl, showcaseAliasKey, showcaseClientOf } from "./clients.js";
 import { GALLERY_SCRIPT, GALLERY_STYLE, THEME_SCRIPT } from "./gallery-page.js";
 import type { ShowcaseHistory, ShowcasePublish } from "./history-rules.js";

@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
 import { rename, rm } from "node:fs/promises";
 import { isObject, ownEntries } from "../../../common/json.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { entryExists } from "../../lib/file-there.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import { readJsonFile, UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import {
   getOtherPublishHistoryPath,

@@ -1,5 +1,5 @@
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { ORG_NOT_SET_UP_MESSAGE } from "../../store/cloud/feature-gates.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import { putText, uploadFailure } from "../publish/design-object.js";
 import type { ShowcaseHistory } from "./history-rules.js";

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { isObject, parseJson, textOf } from "../../../common/json.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import { followStudioJob, type StudioJob } from "../../../common/studio/follow-job.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { errorMessage } from "../../lib/log.js";
 import { fetchOutside } from "../../lib/outside-fetch.js";
 import { refusalWords } from "../../lib/refusal-words.js";
@@ -11,11 +12,7 @@ import { ANYTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
 import { CloudError, isRefusal, type TellRefusal } from "../../store/cloud/cloud-error.js";
 import { featureGate } from "../../store/cloud/feature-gates.js";
-import {
-  platformCloudConfig,
-  usableCloud,
-  withoutTrailingSlashes,
-} from "../../store/cloud/platform-cloud-config.js";
+import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 import { bearer } from "../../store/tokens/bearer.js";
 

@@ -1,5 +1,5 @@
 import type { AppConfig } from "../../../common/records/config.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { getBundledStudioDir } from "../../store/paths.js";
 import {
   type EmbeddedStudio,

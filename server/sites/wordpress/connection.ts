@@ -1,6 +1,6 @@
 import type { WordpressConnection, WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { errorMessage } from "../../lib/log.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
 import { siteHost } from "./riroraz.js";
 
 export type Probe = { ok: true } | { ok: false; reason: string };

@@ -1,4 +1,4 @@
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import type { StudioDeploy } from "../studio/studio-records.js";
 
 export interface PageLink {

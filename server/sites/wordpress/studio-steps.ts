@@ -1,5 +1,5 @@
 import { ownValue, parseJson } from "../../../common/json.js";
-import { withoutTrailingSlashes } from "../../store/cloud/platform-cloud-config.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import type { StudioBundle } from "../studio/studio-exports.js";
 import type { StudioDeploySource, StudioUpdate } from "./deploy-target.js";
 

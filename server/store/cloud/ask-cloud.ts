@@ -1,4 +1,5 @@
 import { parseJson } from "../../../common/json.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { neverConnected } from "../../lib/ask-service.js";
 import { errorCode } from "../../lib/file-error.js";
 import {
@@ -22,7 +23,6 @@ import {
   type TellRefusal,
   unreadableAnswer,
 } from "./cloud-error.js";
-import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 import { isInvalidTokenRefusal, recordTokenOutcome, refreshBrainToken } from "./token-outcome.js";
 
 export const CLOUD_SILENCE_LIMIT_MS = 30_000;

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { logFailure, logWarning } from "../../lib/log.js";
 import type { CloudAccess } from "../context.js";
 import { getDataDir } from "../paths.js";
@@ -6,7 +7,6 @@ import { NOTHING } from "./answer-shapes.js";
 import { askCloud } from "./ask-cloud.js";
 import { AuditOutbox, type AuditSender, type NewAuditEvent } from "./audit-outbox.js";
 import { isRefusal } from "./cloud-error.js";
-import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 
 const UPLOAD_EVERY_MS = 300_000;
 const SILENCE_LIMIT_MS = 15_000;

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { isFresh } from "../../lib/fresh.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
@@ -7,7 +8,6 @@ import type { CloudAccess } from "../context.js";
 import { readStateFile, updateJsonFile } from "../json-file.js";
 import { getAskedToMakePath } from "../paths.js";
 import { CloudError, isSilence } from "./cloud-error.js";
-import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 
 /** Nobody presses the same button again later than this and means the same thing. */
 const KEPT_MS = 24 * 3_600_000;

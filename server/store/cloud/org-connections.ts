@@ -1,13 +1,13 @@
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isObject, type JsonObject } from "../../../common/json.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import type { StoreContext } from "../context.js";
 import { readJsonFile, writeJsonFile } from "../json-file.js";
 import { getDataDir } from "../paths.js";
 import { anObject } from "./answer-shapes.js";
 import { askCloud } from "./ask-cloud.js";
 import { isRefusal } from "./cloud-error.js";
-import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 
 /** What an organization set up once for all its members. Secrets are only named, never told. */
 export interface OrgConnection {

@@ -1,6 +1,6 @@
 import type { AppConfig } from "../../../common/records/config.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { type OrgConnection, type OrgConnections, orgConnectionsSnapshot } from "./org-connections.js";
-import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 
 /** The part of this machine's configuration that an organization's connections can replace. */
 export type MachineSettings = Partial<

@@ -1,5 +1,5 @@
 import type { AppConfig } from "../../../common/records/config.js";
-import { withoutEnd } from "../../../common/without-end.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import type { CloudAccess } from "../context.js";
 import { getBrainToken, getOrgBrainToken } from "../tokens/minted-tokens.js";
 
@@ -66,10 +66,6 @@ export function orgPagesUrl(config: OrganizationConfig): string | null {
 
 function pagesBelow(workersUrl: string): string {
   return `${withoutTrailingSlashes(workersUrl)}/pages`;
-}
-
-export function withoutTrailingSlashes(url: string): string {
-  return withoutEnd(url.trim(), "/");
 }
 
 function activeOrganization({ activeOrganization: id, clientOrganizations }: OrganizationConfig) {

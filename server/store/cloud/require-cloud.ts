@@ -1,6 +1,6 @@
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CloudAccess, StoreContext } from "../context.js";
-import { withoutTrailingSlashes } from "./platform-cloud-config.js";
 
 export const CLOUD_NOT_CONFIGURED =
   "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.";

@@ -1,5 +1,5 @@
 import type { ProjectMeta } from "../../../common/records/project.js";
-import { withoutTrailingSlashes } from "../cloud/platform-cloud-config.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 
 type Binding = Pick<ProjectMeta, "cloudSynced" | "cloudBrain">;
 type WorkersUrl = string | null | undefined;

@@ -1,5 +1,6 @@
 import { textOf } from "../../../common/json.js";
 import type { AppConfig } from "../../../common/records/config.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { readJsonFile } from "../json-file.js";
@@ -27,7 +28,7 @@ export function marrowbyBaseUrl(config: MarrowbySettings): string {
 }
 
 function configuredBaseUrl(config: MarrowbySettings): string {
-  return trimmed(config.marrowbyBaseUrl).replace(/\/+$/, "");
+  return withoutTrailingSlashes(trimmed(config.marrowbyBaseUrl));
 }
 
 /** A token that this machine was issued comes before one that the user pasted. */

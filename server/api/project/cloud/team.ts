@@ -1,11 +1,8 @@
 import { z } from "zod";
+import { withoutTrailingSlashes } from "../../../../common/without-end.js";
 import { recordMainBrainIsPlatform } from "../../../cloud/identity/platform-flag.js";
 import { anObject } from "../../../store/cloud/answer-shapes.js";
-import {
-  activeOrgCloudConfig,
-  usableCloud,
-  withoutTrailingSlashes,
-} from "../../../store/cloud/platform-cloud-config.js";
+import { activeOrgCloudConfig, usableCloud } from "../../../store/cloud/platform-cloud-config.js";
 import { resolveQuellanSettings } from "../../../store/cloud/quellan-settings.js";
 import type { ServerContext } from "../../context.js";
 import { fieldsOf, readFromCloud } from "./read-from-cloud.js";

@@ -1,4 +1,4 @@
-import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
+import { withoutTrailingSlashes } from "../../../../common/without-end.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { readStateFile, UNCHANGED } from "../../../store/json-file.js";
 import { getFeedbackClaimsPath } from "../../../store/paths.js";

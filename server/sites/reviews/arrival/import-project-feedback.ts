@@ -1,5 +1,6 @@
 import type { Card } from "../../../../common/records/board.js";
 import { cardRequest, reviewNotes } from "../../../../common/reviews/card-request.js";
+import { withoutTrailingSlashes } from "../../../../common/without-end.js";
 import { createCard } from "../../../agents/cards/create-card.js";
 import type { AgentsContext } from "../../../agents/context.js";
 import { cloudReviewFiles } from "../../../agents/session/context-files/review-files.js";
@@ -9,7 +10,6 @@ import { readOwnCards } from "../../../store/board/read-own-cards.js";
 import { aList, anObject, NOTHING } from "../../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
 import { isRefusal } from "../../../store/cloud/cloud-error.js";
-import { withoutTrailingSlashes } from "../../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { designCardSettings } from "../design-card-settings.js";
 import { ensureFeedbackColumn } from "../feedback-column.js";

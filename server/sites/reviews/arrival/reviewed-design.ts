@@ -1,7 +1,7 @@
 import { cardDesign } from "../../../../common/designs/card-design.js";
 import type { Card } from "../../../../common/records/board.js";
 import { isLiveSiteRequest } from "../../../../common/reviews/live-site.js";
-import { tokenOwner } from "../../../agents/session/primary-stamp.js";
+import { tokenOwner } from "../../../store/cloud/token-owner.js";
 import type { CloudAccess, StoreContext } from "../../../store/context.js";
 import { clientName, clientSlugOfPreviewUrl } from "../../showcase/clients.js";
 import { readShowcaseHistory } from "../../showcase/history.js";

@@ -1,0 +1,34 @@
+import { textOf } from "../../../common/json.js";
+import type { CardOwner } from "../../../common/records/session.js";
+import { withoutTrailingSlashes } from "../../../common/without-end.js";
+import type { CloudAccess } from "../context.js";
+import { anObject } from "./answer-shapes.js";
+import { askCloud } from "./ask-cloud.js";
+import { tokenFingerprint } from "./token-outcome.js";
+
+const WHOAMI_LIMIT_MS = 2_500;
+const owners = new Map<string, CardOwner | null>();
+
+const keyOf = ({ workersUrl, apiToken }: CloudAccess) =>
+  `${withoutTrailingSlashes(workersUrl)} ${tokenFingerprint(apiToken)}`;
+
+/** Whether the cloud has said it, be it that it knows no name. */
+export const hasSaidOwner = (cloud: CloudAccess) => owners.has(keyOf(cloud));
+
+/** Whose the machine's token is; null when that has no name or the cloud does not say. */
+export async function tokenOwner(cloud: CloudAccess): Promise<CardOwner | null> {
+  const key = keyOf(cloud);
+  const known = owners.get(key);
+  if (known !== undefined) return known;
+  try {
+    const request = { silenceMs: WHOAMI_LIMIT_MS };
+    const answer = await askCloud({ ...cloud }, "/api/whoami", anObject(), request);
+    const name = textOf(answer.name).trim();
+    const sub = textOf(answer.quellanSub);
+    const owner = name ? { name, ...(sub && { sub }) } : null;
+    owners.set(key, owner);
+    return owner;
+  } catch {
+    return null;
+  }
+}
