@@ -34,7 +34,7 @@ export function pauseAgent(
     try {
       await move();
     } catch (error) {
-      if (before) await sessions.setState(cardId, before.state);
+      if (before) await sessions.setState(cardId, before.state, { exitCode: before.exitCode });
       throw error;
     }
     const hadAgent = ctx.terminalManager.isAlive(cardId);
@@ -55,7 +55,8 @@ export function pauseAgent(
 async function notePause(sessions: SessionManager, cardId: string): Promise<Readonly<SessionRecord> | null> {
   const record = await sessions.get(cardId);
   const isOpen = record && record.state !== "paused" && record.state !== "completed";
-  if (isOpen) await sessions.setState(cardId, "paused");
+  // That it has ended tells its last hook, too.
+  if (isOpen) await sessions.setState(cardId, "paused", { exitCode: 0 });
   return record;
 }
 

@@ -126,13 +126,14 @@ describe("changes of a record", () => {
     [
       "a text of which the agent's hook was told first",
       [
+        (on) => on.setState("a", "idle", { exitCode: null }),
         (on) => on.addPendingPrompt("a", "one"),
         (on) => on.addPendingPrompt("a", "one"),
         (on) => on.markPromptEntered("a"),
         (on) => on.beginTurn("a"),
         (on) => on.settlePendingPrompt("a", "one", true),
       ],
-      { pendingPrompt: ["one"], turn: "open", state: "running" },
+      { pendingPrompt: ["one"], turn: "open", state: "running", exitCode: null },
     ],
     [
       "a text that a person was quicker to send",
@@ -148,6 +149,11 @@ describe("changes of a record", () => {
       "the end of a turn, and of what it left running",
       [(on) => on.setBackgroundWork("a", work), (on) => on.beginTurn("a"), (on) => on.endTurn("a", "review")],
       { turn: "over", state: "review" },
+    ],
+    [
+      "a turn of which the hook of an agent tells that is gone by then",
+      [(on) => on.setState("a", "failed", { exitCode: 137 }), (on) => on.beginTurn("a")],
+      { turn: "open", state: "failed", exitCode: 137 },
     ],
     [
       "no review of what is not finished",

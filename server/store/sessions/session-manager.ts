@@ -240,10 +240,10 @@ export class SessionManager {
     });
   }
 
-  /** The agent has been told something. */
+  /** The agent has been told something. Its hook says so in a process that may outlive the agent. */
   async beginTurn(taskId: string): Promise<void> {
     await this.edit(taskId, (record) => ({
-      state: "running",
+      state: record.exitCode === null ? "running" : record.state,
       turn: "open",
       awaitingFirstTurn: undefined,
       backgroundWork: undefined,

@@ -27,7 +27,7 @@ export function CardLine({ open, isAgentGone }: CardLineProps) {
   const count = card?.notes?.length ?? 0;
   return (
     <div className="@container shrink-0 border-t border-hairline bg-surface-1">
-      <div className="flex h-9 items-center gap-3 pl-3">
+      <div className="flex h-9 items-center gap-3 pl-3 @max-md:gap-1.5">
         <Standing open={open} isAgentGone={isAgentGone} />
         <button
           type="button"
