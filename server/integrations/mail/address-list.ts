@@ -20,13 +20,15 @@ export function splitAddressList(text: string): string[] {
   let start = 0;
   let isQuoted = false;
   let isBracketed = false;
-  for (const { index, 0: character } of text.matchAll(/["<>,]/g)) {
+  // Letter by letter: a search that finds something at each of a long header's letters takes ten times as long.
+  for (let at = 0; at < text.length; at++) {
+    const character = text[at];
     if (character === '"') isQuoted = !isQuoted;
     else if (isQuoted) continue;
-    else if (character !== ",") isBracketed = character === "<";
-    else if (!isBracketed) {
-      pieces.push(text.slice(start, index));
-      start = index + 1;
+    else if (character === "<" || character === ">") isBracketed = character === "<";
+    else if (character === "," && !isBracketed) {
+      pieces.push(text.slice(start, at));
+      start = at + 1;
     }
   }
   return [...pieces, text.slice(start)].map((each) => each.trim()).filter(Boolean);
