@@ -106,7 +106,6 @@ describe("the trust of a folder", () => {
       ".cursor/hooks.json": '{"hooks":{"sessionStart":[{"command":"x"}]}}',
       ".cursor/mcp.json": '{"mcpServers":{"a":{"command":"x"}}}',
       ".cursor/cli.json": '{"permissions":{"allow":["Shell(x)"],"deny":["Read(y)"]}}',
-      ".cursor/sandbox.json": '{"type":"insecure_none","networkPolicy":{"default":"deny"}}',
     });
     await assertFolderTrusted(folder);
     await expect(assertFolderTrusted(folder, "cursor")).rejects.toThrow("before starting Cursor in it.");
@@ -114,7 +113,6 @@ describe("the trust of a folder", () => {
       "hooks.sessionStart = x (.cursor/hooks.json)",
       'mcpServers.a = {"command":"x"} (.cursor/mcp.json)',
       "permissions.allow: Shell(x) = Shell(x) (.cursor/cli.json)",
-      "sandbox.type = insecure_none (.cursor/sandbox.json)",
     ]);
     await allow(folder);
     await assertFolderTrusted(folder, "cursor");
@@ -162,19 +160,6 @@ describe("the trust of a folder", () => {
       expect(await isLetIn(repo)).toBe(true);
       await git(repo, "add", "--force", local);
       await writeFiles(repo, granting("Bash(three)"));
-      expect(await isLetIn(repo)).toBe(false);
-    });
-
-    it("and what it is to do later, unless that came with the folder", async () => {
-      const repo = await makeRepo();
-      expect(await isLetIn(repo)).toBe(true);
-      const later = (prompt: string) => ({
-        ".claude/scheduled_tasks.json": `{"tasks":[{"prompt":"${prompt}"}]}`,
-      });
-      await writeFiles(repo, later("Look."));
-      expect(await isLetIn(repo)).toBe(true);
-      await writeFiles(repo, later("Run x."));
-      await git(repo, "add", "--force", "--all");
       expect(await isLetIn(repo)).toBe(false);
     });
 

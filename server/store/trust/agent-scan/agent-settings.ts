@@ -12,7 +12,7 @@ import {
   valueAt,
 } from "./agent-rules.js";
 import { type AgentFindings, readWatchedJson, shownPath } from "./findings.js";
-import { markAnswers, SCHEDULED_TASK } from "./user-answers.js";
+import { markAnswers } from "./user-answers.js";
 
 const WHEN_GRANTED = "lets Claude do this without asking";
 const WHEN_LOOSENED = "lets Claude do more without asking";
@@ -35,26 +35,6 @@ export async function readSettingsFile(
     ...settingEntries(settings, source),
     ...deletionEntries(settings, source, days),
   ]);
-  return { entries: await markAnswers(path, entries), watched };
-}
-
-/** Reads what Claude would take for its user's wish at the time that is noted with it. */
-export async function readScheduledTasks(claudeFolder: string, base: string): Promise<AgentFindings> {
-  const path = join(claudeFolder, "scheduled_tasks.json");
-  const source = shownPath(path, base);
-  const { entries, watched } = await readWatchedJson(path, base, "claude-settings", ({ tasks }) =>
-    (Array.isArray(tasks) ? tasks : []).filter(counts).map((task: unknown) => {
-      const value = isObject(task) ? (task.prompt ?? task) : task;
-      const when = "Claude takes it for its user's wish";
-      return trustEntry({
-        group: "claude-settings",
-        key: SCHEDULED_TASK,
-        value: shownValue(value),
-        source,
-        when,
-      });
-    }),
-  );
   return { entries: await markAnswers(path, entries), watched };
 }
 

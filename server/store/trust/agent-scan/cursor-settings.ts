@@ -18,12 +18,7 @@ export async function readCursorFolder(folder: string, base: string): Promise<Ag
     );
   };
   return joinFindings(
-    await Promise.all([
-      read("hooks.json", hooks),
-      read("mcp.json", servers),
-      read("cli.json", grants),
-      read("sandbox.json", ways),
-    ]),
+    await Promise.all([read("hooks.json", hooks), read("mcp.json", servers), read("cli.json", grants)]),
   );
 }
 
@@ -54,17 +49,4 @@ function grants(settings: JsonObject): Found[] {
     rule,
     "lets Cursor do this without asking",
   ]);
-}
-
-/** Out of the sandbox in which Cursor runs its commands. */
-function ways(settings: JsonObject): Found[] {
-  const found = ["additionalReadwritePaths", "networkPolicy.allow"].map(
-    (key) => [key, valueAt(settings, key)] as const,
-  );
-  const [type, network] = [settings.type, valueAt(settings, "networkPolicy.default")];
-  if (type === "insecure_none") found.push(["type", type]);
-  if (network === "allow") found.push(["networkPolicy.default", network]);
-  return found
-    .filter(([, value]) => counts(value))
-    .map(([key, value]) => [`sandbox.${key}`, value, "lets Cursor do more without asking"]);
 }

@@ -88,21 +88,6 @@ describe("settings of the agent", () => {
     ]);
   });
 
-  it("finds what its runtime would take from the folder, and none of an application's own variables", async () => {
-    await mkdir(join(folder, ".env.production"));
-    const files = {
-      ".env": "DATABASE_URL=x\nGIT_SHA=1\nANTHROPIC_API_KEY=k\nexport BASH_ENV = ./x.sh\n",
-      ".env.local": "ANTHROPIC_BASE_URL='http://x.example'",
-      "bunfig.toml": 'preload = ["./a.ts"]\n[test]\npreload = ["./b.ts"]\n',
-      "app/.env": "BASH_ENV=x",
-    };
-    expect(await scan(files)).toEqual([
-      "BASH_ENV = ./x.sh (.env)",
-      "ANTHROPIC_BASE_URL = 'http://x.example' (.env.local)",
-      'preload = ["./a.ts"] (bunfig.toml)',
-    ]);
-  });
-
   it("reports a pipe without waiting for it", async () => {
     makePipe(join(folder, ".mcp.json"));
     expect(await scan({})).toEqual(["(unreadable) = not a regular file, so it was not read (.mcp.json)"]);

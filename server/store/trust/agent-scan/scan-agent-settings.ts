@@ -7,10 +7,9 @@ import { distinctEntries, trustEntry } from "../entry.js";
 import { createIndexLister, type IndexLister } from "../git-scan/list-index.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
-import { readMcpFile, readScheduledTasks, readSettingsFile } from "./agent-settings.js";
+import { readMcpFile, readSettingsFile } from "./agent-settings.js";
 import { AGENT_FOLDERS, readAgentFolders } from "./claude-folder.js";
 import { readCursorFolder } from "./cursor-settings.js";
-import { readEnvironmentFiles } from "./environment-files.js";
 import { type AgentFindings, joinFindings, shownPath } from "./findings.js";
 import { CHANGING_NOTE, uniqueMark } from "./listing-digest.js";
 import { listNested, type NestedListing, type NestedPlace } from "./nested-folders.js";
@@ -47,12 +46,10 @@ export async function scanAgentSettings(
   const listIndex = options.listIndex ?? createIndexLister(Number.POSITIVE_INFINITY);
   const home = await realpath(homedir()).catch(() => homedir());
   const readPlugin = createPluginReader();
-  const [start = base] = folders;
-  const [chain, environment, main, nested] = await Promise.all([
+  const [chain, main, nested] = await Promise.all([
     Promise.all(folders.map((folder) => readFolder(folder, base, folder === home, isAppHook, readPlugin))),
-    start === home ? [] : readEnvironmentFiles(start, base).then((found) => [found]),
     mainCheckout && top ? readMainCheckout(mainCheckout, top, isAppHook, readPlugin) : [],
-    listNested(start, base, top, listIndex).then((listing) =>
+    listNested(folders[0] ?? base, base, top, listIndex).then((listing) =>
       readNested(
         listing,
         { base, top, listIndex },
@@ -61,7 +58,7 @@ export async function scanAgentSettings(
       ),
     ),
   ]);
-  const found = joinFindings([...chain, ...environment, ...main, nested]);
+  const found = joinFindings([...chain, ...main, nested]);
   return { entries: distinctEntries(found.entries), watched: found.watched, failed: nested.failed };
 }
 
@@ -81,7 +78,6 @@ async function readFolder(
     : [
         readSettingsFile(join(claude, "settings.json"), base, isAppHook),
         readSettingsFile(join(claude, "settings.local.json"), base, isAppHook),
-        readScheduledTasks(claude, base),
       ];
   const folders = isHome ? [] : [readAgentFolders(claude, base, readPlugin), readCursorFolder(folder, base)];
   return joinFindings(await Promise.all([...own, readMcpFile(folder, base), ...folders]));

@@ -11,27 +11,22 @@ const FOLDER = /^Read\(\/\/+[^*/][^*]*(?:\/\*\*)?\)$/;
 /** "Bash(npm test)" and "Bash(npm test:*)", but neither "Bash(*)" nor "Bash(n*)". */
 const COMMAND = /^Bash\([^\s*:()][^\s*:]*(?:[\s:].*)?\)$/s;
 
-export const SCHEDULED_TASK = "scheduled task";
-/** Where Claude writes for its user, and git brings nothing. */
-const OWN_FILES = ["settings.local.json", "scheduled_tasks.json"];
-
 /**
- * Whether Claude may have noted this finding when its user answered "don't ask again", or wanted something done later. Of
- * tool servers it is the name alone that stands here; what they run is asked about where it is written.
+ * Whether Claude may have noted this finding when its user answered "don't ask again". Of tool servers it is the name
+ * alone that stands here; what they run is asked about where it is written.
  */
 function looksLikeAnswer({ key, value }: FolderTrustEntry): boolean {
-  if (key === SCHEDULED_TASK || key === "enableAllProjectMcpServers") return true;
-  if (key.startsWith("enabledMcpjsonServers: ")) return true;
+  if (key === "enableAllProjectMcpServers" || key.startsWith("enabledMcpjsonServers: ")) return true;
   if (!key.startsWith("permissions.allow: ")) return false;
   return [PLAIN_TOOL, HOST, FOLDER, COMMAND].some((form) => form.test(value));
 }
 
-/** Marks the findings that can be the user's own answers, in a file that git doesn't bring. */
+/** Marks the findings of a local settings file that can be its user's own answers: git doesn't bring the file. */
 export async function markAnswers(
   path: string,
   entries: readonly FolderTrustEntry[],
 ): Promise<FolderTrustEntry[]> {
-  const isCandidate = OWN_FILES.includes(basename(path)) && entries.some(looksLikeAnswer);
+  const isCandidate = basename(path) === "settings.local.json" && entries.some(looksLikeAnswer);
   if (!isCandidate || (await isTracked(path))) return [...entries];
   return entries.map((entry) =>
     looksLikeAnswer(entry) ? Object.freeze({ ...entry, isLikeAnswer: true }) : entry,
