@@ -1,6 +1,6 @@
-import { realpath } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { join } from "node:path";
 import { createCard } from "../../server/agents/cards/create-card.js";
+import { realPathOf } from "../../server/agents/git/refs.js";
 import { repoShape } from "../../server/agents/git/repo-shape.js";
 import { findLiveOwner } from "../../server/boot/ownership.js";
 import { isInside } from "../../server/lib/paths-inside.js";
@@ -42,9 +42,7 @@ export async function createTask(
 async function reposOf(repoPath: string, named: string): Promise<string[] | undefined> {
   const shape = await repoShape(repoPath);
   if (shape.kind !== "multi") return undefined;
-  const [top, folder] = await Promise.all(
-    [repoPath, resolve(named)].map((path) => realpath(path).catch(() => path)),
-  );
-  const own = shape.repos.filter((repo) => isInside(folder ?? "", join(top ?? "", repo)));
+  const [top, folder] = await Promise.all([realPathOf(repoPath), realPathOf(named)]);
+  const own = shape.repos.filter((repo) => isInside(folder, join(top, repo)));
   return own.length > 0 ? own : shape.repos;
 }

@@ -1,5 +1,6 @@
 import { isObject } from "../../common/json.js";
 import { followStudioJob } from "../../common/studio/follow-job.js";
+import { withPeriod } from "../../common/with-period.js";
 import { wait } from "../../server/lib/wait.js";
 import { serverSentence } from "../server-sentence.js";
 import { fetchAsset } from "./fetch-asset.js";
@@ -102,9 +103,8 @@ async function resumable<T>(jobId: string, task: () => Promise<T>): Promise<T> {
     return await task();
   } catch (error) {
     const reason = serverSentence(error, { isAway: IS_AWAY });
-    const sentence = /[.!?]$/.test(reason) ? reason : `${reason}.`;
     throw new Error(
-      `${sentence} The job is ${jobId}; call studio_job with this jobId to try again without generating again.`,
+      `${withPeriod(reason)} The job is ${jobId}; call studio_job with this jobId to try again without generating again.`,
     );
   }
 }

@@ -1,6 +1,5 @@
 import type { Card, LinkedTask } from "../../common/records/board.js";
 import type { ProjectMeta } from "../../common/records/project.js";
-
 import type { CardOwner } from "../../common/records/session.js";
 import type { UnloggedTime } from "../../common/time/entries.js";
 import type { TimeDestination } from "../../common/time/trackers.js";

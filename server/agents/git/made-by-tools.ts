@@ -73,8 +73,10 @@ export async function leadsToProject(
   const place = join(worktree, path);
   const link = await readlink(place).catch(() => null);
   if (link === null) return false;
-  const [target, top, own] = await Promise.all(
-    [resolve(dirname(place), link), project, worktree].map(realPathOf),
-  );
-  return isInside(target ?? "", top ?? "") && !isInside(target ?? "", own ?? "");
+  const [target, top, own] = await Promise.all([
+    realPathOf(resolve(dirname(place), link)),
+    realPathOf(project),
+    realPathOf(worktree),
+  ]);
+  return isInside(target, top) && !isInside(target, own);
 }

@@ -63,8 +63,8 @@ async function replaceCopy(shipped: string, copy: string): Promise<void> {
 }
 
 async function isSameSkill(shipped: string, copy: string): Promise<boolean> {
-  const [files, present] = await Promise.all([shipped, copy].map((skill) => filesOfSkill(skill)));
-  if (!files || files.length !== present?.length) return false;
+  const [files, present] = await Promise.all([filesOfSkill(shipped), filesOfSkill(copy)]);
+  if (files.length !== present.length) return false;
   const areSame = files.map((file) => isSameFile(join(shipped, file), join(copy, file)));
   return (await Promise.all(areSame)).every(Boolean);
 }

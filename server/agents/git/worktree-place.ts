@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { taskIdFromLabel } from "../../../common/worktree-label.js";
-import { entryExists } from "../../lib/file-there.js";
+import { entryExists, isFolder } from "../../lib/file-there.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
@@ -39,4 +39,9 @@ export async function cardFolderOf(
 
 export function worktreeExists(folder: string): Promise<boolean> {
   return entryExists(join(folder, ".git"));
+}
+
+/** Whether it is the repository's own folder, which its user keeps, and no worktree beside it: those have a file there. */
+export function isMainCheckout(folder: string): Promise<boolean> {
+  return isFolder(join(folder, ".git"));
 }

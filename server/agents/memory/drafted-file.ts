@@ -1,6 +1,6 @@
-import { createHash } from "node:crypto";
 import { readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { digestOf } from "../../lib/digest.js";
 import { errorCode } from "../../lib/file-error.js";
 import { readJsonFile, writeJsonFile } from "../../store/json-file.js";
 import { getSyncWrittenDir } from "../../store/paths.js";
@@ -15,11 +15,10 @@ interface Draft {
 }
 
 const draftPath = (folder: string) => join(getSyncWrittenDir(folder), ".draft.json");
-const digest = (text: string | Buffer) => createHash("sha256").update(text).digest("hex");
 
 /** Nobody asked for the file, so it is nobody's work for as long as it stays as it was written. */
 export async function noteDraft(folder: string, text: string): Promise<void> {
-  await writeJsonFile(draftPath(await realPathOf(folder)), { sha256: digest(text) } satisfies Draft);
+  await writeJsonFile(draftPath(await realPathOf(folder)), { sha256: digestOf(text) } satisfies Draft);
 }
 
 /**
@@ -36,7 +35,7 @@ export async function withoutDrafts<T>(
   for (const path of named.map((file) => join(checkout, file))) {
     const draft = await readJsonFile<Draft>(draftPath(dirname(path)));
     const text = draft && (await readFile(path).catch(() => null));
-    if (text && digest(text) === draft.sha256) texts.set(path, text);
+    if (text && digestOf(text) === draft.sha256) texts.set(path, text);
   }
   if (texts.size === 0) return null;
   try {

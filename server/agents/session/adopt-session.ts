@@ -4,8 +4,6 @@ import { readAgentEnd } from "../terminal/agent-shell.js";
 import { agentEndPath } from "../terminal/buffer-file.js";
 import { isTmuxAvailable, tmuxHasSession, tmuxSocket } from "../terminal/tmux.js";
 
-export { deliverOwedPrompt } from "./owed-prompt.js";
-
 import type { SessionPlace } from "./card-session.js";
 import { followAgent } from "./follow-agent.js";
 

@@ -1,6 +1,5 @@
 import { errorMessage } from "../../lib/log.js";
 import { type RpcCause, RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
-
 import { CloudError } from "../../store/cloud/cloud-error.js";
 
 interface Details {

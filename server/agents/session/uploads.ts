@@ -1,15 +1,10 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { plainFileName } from "../../../common/file-name.js";
+import { digestOf } from "../../lib/digest.js";
 import { errorCode } from "../../lib/file-error.js";
 import { SESSION_FILES } from "./session-files.js";
-import {
-  appendGitExclude,
-  digestOf,
-  LeadsOutsideError,
-  notePlacedFiles,
-  workspaceFolder,
-} from "./workspace-files.js";
+import { appendGitExclude, LeadsOutsideError, notePlacedFiles, workspaceFolder } from "./workspace-files.js";
 
 const FOLDER = SESSION_FILES.uploads;
 const MAX_UPLOAD_BYTES = 50 * 1024 * 1024;

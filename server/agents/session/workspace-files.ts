@@ -2,6 +2,7 @@ import { createHash, type Hash } from "node:crypto";
 import { constants } from "node:fs";
 import { mkdir, open, realpath, rm, writeFile } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
+import { digestOf } from "../../lib/digest.js";
 import { errorCode } from "../../lib/file-error.js";
 import { logFailure } from "../../lib/log.js";
 import { isInside } from "../../lib/paths-inside.js";
@@ -109,8 +110,6 @@ export async function writeWorkspaceFile(path: string, data: FileData): Promise<
     await file.close();
   }
 }
-
-export const digestOf = (data: string | Uint8Array) => createHash("sha256").update(data).digest("hex");
 
 /** A client's file can have gigabytes, and is not read again. */
 async function* readThrough(hash: Hash, data: AsyncIterable<Uint8Array>): AsyncIterable<Uint8Array> {

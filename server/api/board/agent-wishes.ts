@@ -1,4 +1,5 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
+import { digestOf } from "../../lib/digest.js";
 import { updateJsonFile } from "../../store/json-file.js";
 import { getAgentWishesPath } from "../../store/paths.js";
 
@@ -26,7 +27,7 @@ export async function takeWishes(slug: string, session: string, cards: readonly 
     const wishes = { ...known };
     taken = cards.map(({ title, prompt }) => {
       const text = JSON.stringify([slug, session, title, prompt]);
-      const wish = takeFree(wishes, createHash("sha256").update(text).digest("hex"));
+      const wish = takeFree(wishes, digestOf(text));
       inUse.add(wish);
       return wish;
     });

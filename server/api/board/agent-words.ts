@@ -1,4 +1,5 @@
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import { withPeriod } from "../../../common/with-period.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { RpcError, tellMore } from "../../lib/rpc-error.js";
 import type { ServerContext } from "../context.js";
@@ -57,7 +58,7 @@ export function inAgentsWords(sentence: string): string {
 }
 
 /** For a reason that stands among other sentences. */
-export const asSentence = (reason: string) => inAgentsWords(reason.replace(/[^.!?]$/, "$&."));
+export const asSentence = (reason: string) => inAgentsWords(withPeriod(reason));
 
 async function whatHelps(
   ctx: ServerContext,

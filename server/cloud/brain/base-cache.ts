@@ -1,16 +1,12 @@
-import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { ownEntries } from "../../../common/json.js";
 import { readBrainBase } from "../../agents/memory/synced-workspace.js";
 import { replaceFile } from "../../lib/atomic-write.js";
+import { digestOf } from "../../lib/digest.js";
 import { readJsonFile } from "../../store/json-file.js";
 import { getBrainBaseDir, getSharedBrainBaseDir } from "../../store/paths.js";
 import { isTextOf, type Mark, readMark, writeMark } from "./mark.js";
-
-export function hashOf(text: string | Buffer): string {
-  return createHash("sha256").update(text).digest("hex");
-}
 
 /** A first sync marks hundreds of files, one right after the other. */
 const SAVE_AFTER_MS = 25;
@@ -110,7 +106,7 @@ export class BaseCache {
    */
   async announce(texts: readonly { key: string; text: string | Buffer }[]): Promise<void> {
     const areNew = texts.map(({ key, text }) =>
-      this.mark(key, { state: "sending", localHash: hashOf(text) }),
+      this.mark(key, { state: "sending", localHash: digestOf(text) }),
     );
     if (areNew.includes(true)) await this.saved();
   }

@@ -1,5 +1,5 @@
 import { isBugLogPath } from "../../agents/memory/synced-paths.js";
-import { hashOf } from "./base-cache.js";
+import { digestOf } from "../../lib/digest.js";
 import { type BrainIndexEntry, download, toText, upload } from "./brain-files.js";
 import { type Decision, decide, type Sides } from "./decide.js";
 import type { Mark } from "./mark.js";
@@ -56,7 +56,7 @@ async function sidesOf(sync: OpenSync, file: OpenFile, entry: BrainIndexEntry | 
   const local = file.local && toText(file.local);
   const remote = await remoteSideFor(sync, file, entry);
   // An upload that was cut off did arrive: this is our own text, and no teammate's.
-  const isOwn = mark?.state === "sending" && remote !== null && hashOf(remote) === mark.localHash;
+  const isOwn = mark?.state === "sending" && remote !== null && digestOf(remote) === mark.localHash;
   return { base: isOwn ? remote : base, local, remote };
 }
 
@@ -89,7 +89,7 @@ async function carryOut(
     if (!(await writeSyncedFile(file, text, local, signal))) return "unchanged";
   }
   const settle = (etag: string | null) => {
-    const seen = { headBlob: state.headBlob, localHash: hashOf(text ?? "") };
+    const seen = { headBlob: state.headBlob, localHash: digestOf(text ?? "") };
     if (base !== undefined) {
       const isSame = text === null || text === base;
       const mark: Mark | null =

@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { basename, dirname, join, resolve, sep } from "node:path";
 import { ownValue } from "../../../common/json.js";
 import { truncateText } from "../../../common/truncate-text.js";
+import { digestOf } from "../../lib/digest.js";
 import { isFolder } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { isRefusal } from "../../store/cloud/cloud-error.js";
@@ -13,7 +14,6 @@ import { normalizeWorkersUrl } from "../../store/projects/cloud-binding.js";
 import { MemoryCloudClient } from "../memory/memory-cloud-client.js";
 import { sendSnippets } from "./send-snippets.js";
 import { bugLogSnippets, dedupedBugs, knowledgeSnippets, memoryLogSnippets } from "./snippets.js";
-import { hashOf } from "./sync-skerrow.js";
 
 export interface MigrationOptions {
   /** Without it nothing is sent. */
@@ -119,7 +119,7 @@ export async function migrateSkerrowData(
     const { outcome, snippets } = await examine(skerrowDir, root, project, options);
     outcomes.push(outcome);
     if (outcome.excluded || snippets.length === 0) continue;
-    const hash = hashOf(snippets.join(" "));
+    const hash = digestOf(snippets.join(" "));
     const sent = ownValue(record, skerrowDir);
     // Another organization's cloud has none of it, and the folder may be removed next.
     const isOfAnother = cloud && sent?.cloud && sent.cloud !== cloud;

@@ -1,7 +1,7 @@
-import { createHash } from "node:crypto";
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { agentProjectDir } from "../../agents/conversation/find-conversation.js";
+import { digestOf } from "../../lib/digest.js";
 import { isMissing } from "../../lib/file-error.js";
 import { errorMessage } from "../../lib/log.js";
 import type { CloudAccess } from "../../store/context.js";
@@ -32,8 +32,6 @@ interface SyncState {
   cloud?: string;
   syncedAt: string;
 }
-
-export const hashOf = (text: string) => createHash("sha256").update(text).digest("hex");
 
 /** What the agent noted about a project for itself, without what is the user's own. */
 export async function readHarnessMemories(folder: string): Promise<string[]> {
@@ -72,16 +70,16 @@ export async function syncSkerrow({
   const last = await readJsonFile<SyncState>(path);
   // Another organization's cloud has none of them.
   const state = last?.cloud === undefined || last.cloud === address ? last : null;
-  const hash = hashOf(snippets.join(" "));
+  const hash = digestOf(snippets.join(" "));
   if (state?.hash === hash) return { ...nothing, total, skipped: true };
   const known = new Set(Array.isArray(state?.sent) ? state.sent : []);
   const client = new MemoryCloudClient(cloud);
-  const news = snippets.filter((snippet) => !known.has(hashOf(snippet)));
+  const news = snippets.filter((snippet) => !known.has(digestOf(snippet)));
   const { sent, error, ...counts } = await sendSnippets(client, slug, news);
   const isWhole = sent.length === news.length;
   const next: SyncState = {
     ...(isWhole && { hash }),
-    sent: isWhole ? snippets.map(hashOf) : [...known, ...sent.map(hashOf)],
+    sent: isWhole ? snippets.map(digestOf) : [...known, ...sent.map(digestOf)],
     syncedAt: new Date().toISOString(),
     cloud: address,
   };

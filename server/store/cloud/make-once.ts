@@ -1,5 +1,5 @@
-import { createHash } from "node:crypto";
 import { withoutTrailingSlashes } from "../../../common/without-end.js";
+import { digestOf } from "../../lib/digest.js";
 import { isFresh } from "../../lib/fresh.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
@@ -35,7 +35,7 @@ const making = new KeyedQueue();
  */
 export function makeOnce<T>({ workersUrl }: CloudAccess, { wish, make, find }: NewThing<T>): Promise<T> {
   const text = JSON.stringify([withoutTrailingSlashes(workersUrl), ...wish]);
-  const key = createHash("sha256").update(text).digest("hex");
+  const key = digestOf(text);
   return making.run(key, async () => {
     const asked = await whenAsked(key);
     const known = asked === null ? null : await find(asked);

@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { digestOf } from "../../lib/digest.js";
 import type { FolderTrustEntry } from "./types.js";
 
 interface Finding extends Omit<FolderTrustEntry, "id"> {
@@ -9,10 +9,6 @@ interface Finding extends Omit<FolderTrustEntry, "id"> {
 export function trustEntry({ identity, ...shown }: Finding): FolderTrustEntry {
   const id = digestOf([shown.group, shown.key, identity ?? shown.value, shown.source].join("\0"));
   return Object.freeze({ id, ...shown });
-}
-
-export function digestOf(data: string | Uint8Array): string {
-  return createHash("sha256").update(data).digest("hex");
 }
 
 /** Stands for exactly this list; the empty text for no entries. */

@@ -1,7 +1,7 @@
 import { type BigIntStats, lstatSync, statSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { digestOf } from "./entry.js";
+import { digestOf } from "../../lib/digest.js";
 import { gitlinkLines, gitlinksDigest, LIST_INDEX } from "./git-scan/index-listing.js";
 import { listFromIndex } from "./git-scan/read-index.js";
 import { MAX_INDEX_BYTES, runScanGit } from "./git-scan/run-scan-git.js";

@@ -1,9 +1,10 @@
 import { basename, relative } from "node:path";
 import { isObject, type JsonObject, parseJson } from "../../../../common/json.js";
+import { digestOf } from "../../../lib/digest.js";
 import { errorCode } from "../../../lib/file-error.js";
 import { errorMessage } from "../../../lib/log.js";
 import { isInside } from "../../../lib/paths-inside.js";
-import { digestOf, trustEntry } from "../entry.js";
+import { trustEntry } from "../entry.js";
 import { readRegularFile } from "../regular-file.js";
 import type { FolderTrustEntry, FolderTrustGroup } from "../types.js";
 import { type WatchedFile, watchContent } from "../watched-file.js";

@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { digestOf } from "../entry.js";
+import { digestOf } from "../../../lib/digest.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import { type WalkItem, walkFolder } from "./walk-folder.js";
 

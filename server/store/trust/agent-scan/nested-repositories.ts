@@ -1,7 +1,7 @@
 import { dirname, isAbsolute, join } from "node:path";
+import { digestOf } from "../../../lib/digest.js";
 import { entryExists } from "../../../lib/file-there.js";
 import { isInside } from "../../../lib/paths-inside.js";
-import { digestOf } from "../entry.js";
 import { ownWorkTree } from "../git-scan/git-config.js";
 import { followGitEntry, type GitFolders, isSoundGitFolder, shownGitPath } from "../git-scan/git-folders.js";
 import type { IndexLister } from "../git-scan/list-index.js";

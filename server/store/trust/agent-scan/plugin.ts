@@ -1,8 +1,9 @@
 import { readlink, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { digestOf } from "../../../lib/digest.js";
 import { errorMessage } from "../../../lib/log.js";
 import { isInside } from "../../../lib/paths-inside.js";
-import { digestOf, trustEntry } from "../entry.js";
+import { trustEntry } from "../entry.js";
 import { MAX_FILE_BYTES, readRegularFile, sizeAndChange } from "../regular-file.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import { watchAll } from "../watched-file.js";

@@ -45,9 +45,8 @@ async function isTracked(path: string): Promise<boolean> {
     if (!git || !(await isSoundGitFolder(git))) continue;
     // Where the system tells no small letters from capitals, Claude finds the file by either.
     const name = `:(icase)${basename(claudeFolder)}/${basename(path)}`;
-    const { code, stdout } = await runScanGit(folder, [
-      ...[...repositoryArgs(git.gitDir, top), "ls-files", "-z", "--", name],
-    ]);
+    const args = [...repositoryArgs(git.gitDir, top), "ls-files", "-z", "--", name];
+    const { code, stdout } = await runScanGit(folder, args);
     return code !== 0 || stdout !== "";
   }
   return false;

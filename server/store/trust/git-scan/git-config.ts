@@ -1,5 +1,6 @@
 import { isAbsolute, join, resolve } from "node:path";
-import { digestOf, shortReason, trustEntry } from "../entry.js";
+import { digestOf } from "../../../lib/digest.js";
+import { shortReason, trustEntry } from "../entry.js";
 import { readRegularFile } from "../regular-file.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type WatchedFile, watchAll, watchLink } from "../watched-file.js";

@@ -1,8 +1,9 @@
 import { readdir, stat } from "node:fs/promises";
 import { basename, join, relative } from "node:path";
+import { digestOf } from "../../../lib/digest.js";
 import { errorMessage } from "../../../lib/log.js";
 import { isInside } from "../../../lib/paths-inside.js";
-import { digestOf, trustEntry } from "../entry.js";
+import { trustEntry } from "../entry.js";
 import { readRegularFile } from "../regular-file.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { digestOf } from "../entry.js";
+import { digestOf } from "../../../lib/digest.js";
 
 /** What `git ls-files -s -z` prints: "<mode> <object> <stage>\t<path>", each ended by a NUL. */
 export const LIST_INDEX = ["ls-files", "-s", "-z"] as const;

@@ -1,5 +1,6 @@
 import { join } from "node:path";
-import { digestOf, distinctEntries, trustEntry } from "../entry.js";
+import { digestOf } from "../../../lib/digest.js";
+import { distinctEntries, trustEntry } from "../entry.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry, GitPart } from "../types.js";
 import { findModules, type SubmoduleSearch } from "./find-modules.js";
