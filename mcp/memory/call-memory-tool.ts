@@ -1,5 +1,4 @@
 import type { MemoryCloudClient } from "../../server/cloud/memory/memory-cloud-client.js";
-import { MEMORY_TYPES } from "./memory-tools.js";
 
 type Args = Record<string, unknown>;
 
@@ -28,10 +27,12 @@ export async function callMemoryTool(
   }
 }
 
+const TYPES = ["decision", "convention", "fact", "gotcha", "reference", "note"];
+
 async function save(client: MemoryCloudClient, slug: string, args: Args): Promise<string> {
-  const isWhole = MEMORY_TYPES.includes(text(args.type)) && text(args.title).trim() && text(args.body).trim();
+  const isWhole = TYPES.includes(text(args.type)) && text(args.title).trim() && text(args.body).trim();
   if (!isWhole) {
-    throw new Error(`Give type (${MEMORY_TYPES.join(", ")}), title and body.`);
+    throw new Error("Give type (decision, convention, fact, gotcha, reference or note), title and body.");
   }
   const scope = args.scope === "org" ? "org" : "project";
   const { id } = await client.save(scope === "org" ? null : slug, {

@@ -1,7 +1,5 @@
 import type { Tool } from "@modelcontextprotocol/sdk/types.js";
 
-export const MEMORY_TYPES = ["decision", "convention", "fact", "gotcha", "reference", "note"];
-
 const MEMORY_TOOLS: readonly Tool[] = [
   {
     name: "search_memory",
@@ -23,7 +21,7 @@ const MEMORY_TOOLS: readonly Tool[] = [
     inputSchema: {
       type: "object",
       properties: {
-        type: { type: "string", enum: [...MEMORY_TYPES] },
+        type: { type: "string", enum: ["decision", "convention", "fact", "gotcha", "reference", "note"] },
         title: { type: "string" },
         body: { type: "string" },
         tags: { type: "array", items: { type: "string" } },
