@@ -33,6 +33,8 @@ export interface HoursRecord {
 export interface HoursToSend<T> {
   destination: TimeDestination;
   send(sending: Sending, record: HoursRecord): Promise<T>;
+  /** The tracker has the entry of an earlier try, whose answer got lost. What follows an entry was left open then. */
+  onFound?(): Promise<void>;
 }
 
 export function loggedAlready(tracker: TimeDestination, what = "this time"): RpcError {

@@ -1,4 +1,3 @@
-import type { Card } from "../../../common/records/board.js";
 import { DONE_COLUMN } from "../../../common/records/columns.js";
 import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import type { UnloggedTime } from "../../../common/time/entries.js";
@@ -36,27 +35,36 @@ export async function logTime(ctx: Context, input: TimeByHand): Promise<LoggedTo
     const ticketId = newTask ? await taskFor(ctx, record, input, card) : entry.ticketId;
     return { ticketId, logged: await postTeamworkTimelog({ ...entry, ticketId }, sending) };
   };
-  const hours = { destination: "teamwork", send } as const;
+  const onFound = async () => {
+    if (card) await takeAlong(ctx, card, entry);
+  };
+  const hours = { destination: "teamwork", send, onFound } as const;
   const sent = focusTime
     ? ctx.timeAutoLog.logHours((await ctx.getFocusStore()).hours(focusTime.sessionId, focusTime), hours)
     : card && ctx.timeAutoLog.logByHand(card.slug, card.cardId, { ...hours, loggedAt });
   if (!sent) throw new RpcError("BAD_REQUEST", "Time is logged for a card, or for a session in Focus.");
   const { ticketId, logged } = await sent;
   if (card && ticketId) {
-    const now = await linkTask(ctx, card, ticketId);
-    // It stands there already, and nothing follows when its task comes late.
-    if (entry.markTaskComplete && now?.columnId === DONE_COLUMN) {
-      inBackground(
-        "teamwork-sync",
-        `column of ${card.cardId}`,
-        reportColumnChange(ctx, card.slug, now, DONE_COLUMN),
-      );
-    }
+    await linkTask(ctx, card, ticketId);
+    await takeAlong(ctx, card, entry);
   }
   return logged;
 }
 
 type LinkedCard = { slug: string; cardId: string };
+
+/** The task of a card that is done already follows it now: nothing does so when a task comes late. */
+async function takeAlong(
+  ctx: Context,
+  { slug, cardId }: LinkedCard,
+  { markTaskComplete }: Pick<TimelogInput, "markTaskComplete">,
+): Promise<void> {
+  if (!markTaskComplete) return;
+  const board = await ctx.getBoardManager(slug).catch(() => null);
+  const card = await board?.getCard(cardId).catch(() => null);
+  if (card?.columnId !== DONE_COLUMN) return;
+  inBackground("teamwork-sync", `column of ${cardId}`, reportColumnChange(ctx, slug, card, DONE_COLUMN));
+}
 
 /** One that was made for an entry that then failed is there for the next try. */
 async function taskFor(
@@ -82,21 +90,20 @@ async function taskFor(
   return id;
 }
 
-/** Time that is logged is logged, whatever the card says. Gives the card as it is then. */
+/** Time that is logged is logged, whatever the card says. */
 async function linkTask(
   ctx: Context,
   { slug, cardId }: LinkedCard,
   teamworkTicketId: number,
   title?: string,
-): Promise<Readonly<Card> | null> {
+): Promise<void> {
   try {
     const board = await ctx.getBoardManager(slug);
     const card = await board.getCard(cardId);
-    if (!card || teamworkTaskOf(card) === teamworkTicketId) return card;
+    if (!card || teamworkTaskOf(card) === teamworkTicketId) return;
     const named = title ?? (await getTicketDetail({ ticketId: teamworkTicketId }).catch(() => null))?.title;
-    return await board.updateCard(cardId, { teamworkTicketId, teamworkTicketTitle: named || undefined });
+    await board.updateCard(cardId, { teamworkTicketId, teamworkTicketTitle: named || undefined });
   } catch (error) {
     logWarning("teamwork", `${slug}/${cardId}: task not noted on the card: ${errorMessage(error)}`);
-    return null;
   }
 }

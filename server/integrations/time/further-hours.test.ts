@@ -1,14 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { defaultConfig } from "../../../common/records/default-config.js";
-import {
-  openPlace,
-  openTeamwork,
-  TEAMWORK_PROJECT,
-  type TeamworkService,
-} from "../../../test/bench/index.js";
-import { createAppCaller } from "../../api/app-router.js";
-import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
-import { loadConfig, updateConfig } from "../../store/config.js";
+import { TEAMWORK_PROJECT, type TeamworkService } from "../../../test/bench/index.js";
+import { openShop, openTrackers, type ShopServer } from "./shop.fixture.js";
 
 const MINUTE = 60_000;
 const slug = "shop";
@@ -17,22 +9,14 @@ const ENTRIES = "POST /projects/api/v3/projects/*/time.json";
 const LIST = "GET /projects/api/v3/projects/*/time.json";
 
 let teamwork: TeamworkService;
-let ctx: OpenedContext;
-let app: ReturnType<typeof createAppCaller>;
+let ctx: ShopServer["ctx"];
+let app: ShopServer["app"];
 
 beforeEach(async () => {
-  openPlace({ apply: true });
-  teamwork = await openTeamwork();
-  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const trackers = await openTrackers();
+  ({ teamwork } = trackers);
   vi.useFakeTimers({ toFake: ["Date"] });
-  await updateConfig((config) => {
-    const site = { teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key" };
-    Object.assign(config, defaultConfig(), { timeAutoLog: { [slug]: true }, ...site });
-  });
-  ctx = createServerContext(await loadConfig());
-  app = createAppCaller(ctx);
-  await ctx.registry.add("", "Shop");
-  await ctx.registry.updateMeta(slug, { teamworkProjectId: TEAMWORK_PROJECT });
+  ({ ctx, app } = await openShop(trackers));
 });
 afterEach(() => {
   vi.useRealTimers();

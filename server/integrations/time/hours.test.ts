@@ -1,25 +1,17 @@
 import { writeFileSync } from "node:fs";
-import { beforeEach, describe, expect, it, vi } from "vitest";
-import { defaultConfig } from "../../../common/records/default-config.js";
+import { beforeEach, describe, expect, it } from "vitest";
 import type { TimeDestination } from "../../../common/time/trackers.js";
 import {
   type ClockifyService,
   type MarrowbyService,
-  openClockify,
-  openMarrowby,
-  openPlace,
-  openTeamwork,
   TEAMWORK_PROJECT,
   type TeamworkService,
 } from "../../../test/bench/index.js";
-import { createAppCaller } from "../../api/app-router.js";
-import type { OpenedContext } from "../../boot/create-server-context.js";
-import { createServerContext } from "../../boot/create-server-context.js";
 import { forgetSessions } from "../../boot/maintenance/sessions/forget-sessions.js";
 import { runMaintenanceTick } from "../../boot/maintenance/tick.js";
 import type { BoardStore } from "../../store/board/board-store.js";
-import { loadConfig, updateConfig } from "../../store/config.js";
 import { getCardTimesPath } from "../../store/paths.js";
+import { openShop, openTrackers, type ShopServer, type Trackers } from "./shop.fixture.js";
 import { chooseTimeDestination, globalTimeDestination } from "./time-settings.js";
 
 const MINUTE = 60_000;
@@ -50,40 +42,24 @@ describe("the tracker that gets a card's hours", () => {
   });
 });
 
+let trackers: Trackers;
 let marrowby: MarrowbyService;
 let teamwork: TeamworkService;
 let clockify: ClockifyService;
-let ctx: OpenedContext;
-let app: ReturnType<typeof createAppCaller>;
+let ctx: ShopServer["ctx"];
+let app: ShopServer["app"];
 let board: BoardStore;
 /** The agent that makes the cards. How many it has made counts as long as the process lives. */
 let planner = "";
 let planners = 0;
 
 beforeEach(async () => {
-  openPlace({ apply: true });
-  [marrowby, teamwork, clockify] = await Promise.all([openMarrowby(), openTeamwork(), openClockify()]);
-  vi.stubEnv("PLENARA_CLOCKIFY_API_URL", clockify.url);
+  trackers = await openTrackers();
+  ({ marrowby, teamwork, clockify } = trackers);
 });
 
-const trackers = () => ({
-  marrowby: { marrowbyBaseUrl: marrowby.url, marrowbyApiToken: "ticket-token" },
-  teamwork: { teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key" },
-  clockify: { clockifyApiKey: "clock-key" },
-});
-
-async function openShop(connected: TimeDestination[], { isOn = false } = {}): Promise<void> {
-  await updateConfig((config) => {
-    Object.assign(config, defaultConfig(), { timeAutoLog: { [slug]: isOn } });
-    for (const tracker of connected) Object.assign(config, trackers()[tracker]);
-  });
-  ctx = createServerContext(await loadConfig());
-  app = createAppCaller(ctx);
-  await ctx.registry.add("", "Shop");
-  if (connected.includes("teamwork")) {
-    await ctx.registry.updateMeta(slug, { teamworkProjectId: TEAMWORK_PROJECT });
-  }
-  board = await ctx.getBoardManager(slug);
+async function open(connected: TimeDestination[], { isOn = false } = {}): Promise<void> {
+  ({ ctx, app, board } = await openShop(trackers, { connected, isOn }));
   planner = `planner ${++planners}`;
   marrowby.tickets.set("SHOP-7", { key: "SHOP-7", summary: "", status: "Planned" });
 }
@@ -158,7 +134,7 @@ describe("worked hours of a card that comes into Done, whichever way", () => {
     [["teamwork", "clockify", "marrowby"], true, { marrowby: all(10) }],
     [["teamwork", "clockify", "marrowby"], false, { notices: all(told("Marrowby")) }],
   ])("with %j connected and automatic logging %j", async (trackers, isOn, result) => {
-    await openShop(trackers, { isOn });
+    await open(trackers, { isOn });
     const cards = new Map<string, string>();
     for (const way of names) cards.set(way, await addWorkedCard("review", way));
     const expected = { ...NONE, ...result };
@@ -186,7 +162,7 @@ describe("worked hours of a card that comes into Done, whichever way", () => {
 
 describe("a card on which nobody has worked", () => {
   it("is asked for nothing, and can be logged all the same", async () => {
-    await openShop(["clockify"]);
+    await open(["clockify"]);
     const { id: cardId } = await board.createCard({
       ...{ title: "Call", prompt: "", columnId: "review", isolation: "worktree", baseRef: "main" },
     });
@@ -229,7 +205,7 @@ describe("two who log a card at the same moment", () => {
   it.each(["marrowby", "teamwork", "clockify"] as const)(
     "make one entry from two windows: %s",
     async (tracker) => {
-      await openShop([tracker]);
+      await open([tracker]);
       const cardId = await addWorkedCard("done");
       const answers = await Promise.allSettled([press(tracker, cardId), press(tracker, cardId)]);
       expect(answers.filter(({ status }) => status === "rejected")).toMatchObject([
@@ -242,7 +218,7 @@ describe("two who log a card at the same moment", () => {
   it.each(["marrowby", "teamwork"] as const)(
     "make one entry when one is the program: %s",
     async (tracker) => {
-      await openShop([tracker], { isOn: true });
+      await open([tracker], { isOn: true });
       const cardId = await addWorkedCard();
       await toColumn(cardId, "done");
       await expect(press(tracker, cardId)).rejects.toThrow(/^Logged already: /);
@@ -260,7 +236,7 @@ describe("an entry whose answer got lost", () => {
   it.each(
     (["teamwork", "clockify"] as const).flatMap((tracker) => lost.map((reply) => ({ tracker, reply }))),
   )("is found in $tracker after $reply", async ({ tracker, reply }) => {
-    await openShop([tracker]);
+    await open([tracker]);
     const cardId = await addWorkedCard("done");
     ({ marrowby, teamwork, clockify })[tracker].replace(ROUTES[tracker], reply);
     await press(tracker, cardId);
@@ -271,7 +247,7 @@ describe("an entry whose answer got lost", () => {
   it.each(["teamwork", "clockify"] as const)(
     "is looked for before another one goes to %s, when nobody could look at once",
     async (tracker) => {
-      await openShop([tracker]);
+      await open([tracker]);
       const cardId = await addWorkedCard("done");
       const service = { teamwork, clockify }[tracker];
       const look = ROUTES[tracker].replace("POST", "GET") as `GET /${string}`;
@@ -291,7 +267,7 @@ describe("an entry whose answer got lost", () => {
   );
 
   it("has its name again in a new form for Marrowby, which takes it once", async () => {
-    await openShop(["marrowby"]);
+    await open(["marrowby"]);
     const cardId = await addWorkedCard("done");
     await (await ctx.getSessionManager(slug)).remove(cardId);
     marrowby.replace(ROUTES.marrowby, { drop: true, isDone: true, times: 1 });
@@ -315,7 +291,7 @@ describe("hours that a person has dealt with", () => {
     ["skipped", (cardId) => app.time.giveUp({ slug, cardId }), 10, [toldAll]],
     ["dismissed", (cardId) => app.marrowby.dismissTicketSyncNotice({ slug, cardId }), 10, [toldAll]],
   ])("are asked for no more once they were %s, until more is worked", async (_, deal, proposed, later) => {
-    await openShop(["clockify"]);
+    await open(["clockify"]);
     const id = await addWorkedCard();
     await toColumn(id, "done");
     expect((await hours()).notices).toEqual([told("Clockify")]);
@@ -333,7 +309,7 @@ describe("hours that a person has dealt with", () => {
   });
 
   it("stay logged when the session's record is gone, and on another board", async () => {
-    await openShop(["clockify"]);
+    await open(["clockify"]);
     const id = await addWorkedCard("done");
     await app.time.logToClockify({ ...BY_HAND, cardId: id });
     await (await ctx.getSessionManager(slug)).remove(id);
@@ -346,7 +322,7 @@ describe("hours that a person has dealt with", () => {
   });
 
   it("are not those that Focus has on its own time sheet", async () => {
-    await openShop(["marrowby"], { isOn: true });
+    await open(["marrowby"], { isOn: true });
     const cardId = await addWorkedCard("backlog");
     const { id: sessionId } = await (await ctx.getFocusStore()).createFrom("", {});
     await app.focus.adoptCard({ sessionId, projectSlug: slug, cardId });
@@ -358,7 +334,7 @@ describe("hours that a person has dealt with", () => {
 });
 
 it("tells of a comment that waits when the time is logged by itself", async () => {
-  await openShop(["marrowby"], { isOn: true });
+  await open(["marrowby"], { isOn: true });
   const id = await addWorkedCard();
   const sessions = await ctx.getSessionManager(slug);
   await sessions.setTicketCommentDraft(id, { text: "The homepage is there.", updatedAt: "" });
@@ -375,7 +351,7 @@ it("tells of a comment that waits when the time is logged by itself", async () =
 });
 
 it("says what to do when nobody knows whether a ticket or an entry was made", async () => {
-  await openShop(["marrowby"], { isOn: true });
+  await open(["marrowby"], { isOn: true });
   marrowby.replace("POST /api/v1/integration/projects/*/issues", { drop: true });
   const ticket = { projectKey: "SHOP", summary: "Tax" };
   await expect(app.marrowby.createIssue(ticket)).rejects.toThrow("look in Marrowby before you try again");
@@ -386,7 +362,7 @@ it("says what to do when nobody knows whether a ticket or an entry was made", as
 });
 
 it("keeps a waiting comment as long as its notice, and the notice no longer than that", async () => {
-  await openShop(["marrowby"], { isOn: true });
+  await open(["marrowby"], { isOn: true });
   const ids = [await addWorkedCard(), await addWorkedCard()];
   const sessions = await ctx.getSessionManager(slug);
   for (const id of ids) {

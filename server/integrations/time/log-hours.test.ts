@@ -1,15 +1,7 @@
-import { beforeEach, describe, expect, it, vi } from "vitest";
-import { defaultConfig } from "../../../common/records/default-config.js";
+import { beforeEach, describe, expect, it } from "vitest";
 import { unloggedTime } from "../../../common/time/entries.js";
-import {
-  openPlace,
-  openTeamwork,
-  TEAMWORK_PROJECT,
-  type TeamworkService,
-} from "../../../test/bench/index.js";
-import { createAppCaller } from "../../api/app-router.js";
-import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
-import { loadConfig, updateConfig } from "../../store/config.js";
+import { TEAMWORK_PROJECT, type TeamworkService } from "../../../test/bench/index.js";
+import { openServer, openShop, openTrackers, type ShopServer } from "./shop.fixture.js";
 
 const HOUR = 3_600_000;
 const slug = "shop";
@@ -19,24 +11,13 @@ const LIST = "GET /projects/api/v3/projects/*/time.json";
 const AT_ONCE = { drop: true, isDone: true };
 
 let teamwork: TeamworkService;
-let ctx: OpenedContext;
-let app: ReturnType<typeof createAppCaller>;
-
-async function openServer(): Promise<void> {
-  ctx = createServerContext(await loadConfig());
-  app = createAppCaller(ctx);
-}
+let ctx: ShopServer["ctx"];
+let app: ShopServer["app"];
 
 beforeEach(async () => {
-  openPlace({ apply: true });
-  teamwork = await openTeamwork();
-  vi.spyOn(console, "error").mockImplementation(() => undefined);
-  await updateConfig((config) => {
-    Object.assign(config, defaultConfig(), { teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key" });
-  });
-  await openServer();
-  await ctx.registry.add("", "Shop");
-  await ctx.registry.updateMeta(slug, { teamworkProjectId: TEAMWORK_PROJECT });
+  const trackers = await openTrackers();
+  ({ teamwork } = trackers);
+  ({ ctx, app } = await openShop(trackers, { isOn: false }));
 });
 
 type Extra = Partial<Parameters<typeof app.teamwork.logTime>[0]>;
@@ -122,7 +103,7 @@ describe.each([
     const sentence = "Teamwork may have this time already. Try again when it answers.";
     await expect((await holder.openForm())()).rejects.toThrow(sentence);
     for (const comeBack of back) comeBack();
-    if (isNew) await openServer();
+    if (isNew) ({ ctx, app } = await openServer());
     await expect((await holder.openForm())()).rejects.toThrow("Logged already: Teamwork has this");
     expect([teamwork.entries.length, await holder.left()]).toEqual([1, 0]);
   });
@@ -186,14 +167,26 @@ describe("a line of a time sheet that is corrected", () => {
   });
 });
 
-it("a task that comes with the time follows its card, which is done already", async () => {
+it.each([
+  ["", false],
+  [", also when the answer to its time got lost", true],
+])("a task that comes with the time follows its card, which is done already%s", async (_, isLost) => {
   const board = await ctx.getBoardManager(slug);
   const { id: cardId } = await board.createCard({
     ...{ title: "Homepage", prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "main" },
   });
   await app.board.moveCard({ slug, cardId, toColumnId: "done" });
-  const newTask = { title: "Homepage", description: "" };
-  await app.teamwork.logTime({ ...entry, slug, cardId, loggedAt: null, newTask, markTaskComplete: true });
+  const time = { ...entry, slug, cardId, loggedAt: null, markTaskComplete: true };
+  const press = () => app.teamwork.logTime({ ...time, newTask: { title: "Homepage", description: "" } });
+  if (isLost) {
+    const back = [
+      teamwork.replace(ON_TASK, AT_ONCE),
+      teamwork.replace("GET /projects/api/v3/tasks/*/time.json", { status: 503 }),
+    ];
+    await expect(press()).rejects.toThrow("so the entry may be there already");
+    for (const comeBack of back) comeBack();
+    await expect(press()).rejects.toThrow("Logged already");
+  } else await press();
   const [task] = teamwork.tasks.values();
   await expect.poll(() => teamwork.tasks.get(task?.id ?? 0)).toMatchObject({ isComplete: true, stageId: 33 });
   expect(await board.getCard(cardId)).toMatchObject({

@@ -32,11 +32,13 @@ export function withHoursLock<T>({ place }: HoursRecord, task: () => Promise<T>)
 /** Logs hours as a person wants it: once, and only what they saw. */
 export function logHours<T>(
   record: HoursRecord,
-  { destination, send }: HoursToSend<T>,
+  { destination, send, onFound }: HoursToSend<T>,
   signal: AbortSignal,
 ): Promise<T> {
   return withHoursLock(record, async () => {
-    await record.claim(await lookFirst(record, destination));
+    const found = await lookFirst(record, destination);
+    if (found === destination) await onFound?.();
+    await record.claim(found);
     const sent = await sendHours(record, (sending) => send(sending, record), signal);
     // The entry is there: nothing here makes that a failure. Unmarked, it is found by whoever sends it again.
     await record.markLogged(destination).catch((error: unknown) => {

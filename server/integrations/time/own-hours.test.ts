@@ -1,53 +1,32 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { defaultConfig } from "../../../common/records/default-config.js";
 import type { SessionRecord } from "../../../common/records/session.js";
-import {
-  openPlace,
-  openTeamCloud,
-  openTeamwork,
-  TEAMWORK_PROJECT,
-  type TeamworkService,
-} from "../../../test/bench/index.js";
-import { createAppCaller } from "../../api/app-router.js";
-import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
+import { openTeamCloud, TEAMWORK_PROJECT, type TeamworkService } from "../../../test/bench/index.js";
 import { followSilence } from "../../boot/maintenance/stood-still.js";
 import { runMaintenanceTick } from "../../boot/maintenance/tick.js";
 import { resumeInterruptedSessions } from "../../boot/recovery.js";
-import { loadConfig, updateConfig } from "../../store/config.js";
+import { loadConfig } from "../../store/config.js";
 import { getDataDir } from "../../store/paths.js";
 import { changeCardTimes } from "../../store/sessions/card-times.js";
+import { openShop, openTrackers, type ShopServer, type Trackers } from "./shop.fixture.js";
 
 const MINUTE = 60_000;
 const slug = "shop";
 const ENTRIES = "POST /projects/api/v3/projects/*/time.json";
 
+let trackers: Trackers;
 let teamwork: TeamworkService;
-let ctx: OpenedContext;
-let app: ReturnType<typeof createAppCaller>;
+let ctx: ShopServer["ctx"];
+let app: ShopServer["app"];
 
 beforeEach(async () => {
-  openPlace({ apply: true });
-  teamwork = await openTeamwork();
-  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  trackers = await openTrackers();
+  ({ teamwork } = trackers);
 });
 
-async function openServer(): Promise<void> {
-  ctx = createServerContext(await loadConfig());
-  app = createAppCaller(ctx);
-}
-
-async function openShop({ isOn = true, cloud = {}, project = {} } = {}): Promise<void> {
-  await updateConfig((config) => {
-    const site = { teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key" };
-    Object.assign(config, defaultConfig(), { timeAutoLog: { [slug]: isOn }, ...site, ...cloud });
-  });
-  await openServer();
-  for (const name of ["Shop", "Shelf"]) {
-    await ctx.registry.add("", name);
-    await ctx.registry.updateMeta(name.toLowerCase(), { teamworkProjectId: TEAMWORK_PROJECT, ...project });
-  }
+async function openShops(options: Parameters<typeof openShop>[1] = {}): Promise<void> {
+  ({ ctx, app } = await openShop(trackers, { ...options, names: ["Shop", "Shelf"] }));
 }
 
 const ago = (minutes: number) => new Date(Date.now() - minutes * MINUTE).toISOString();
@@ -83,7 +62,7 @@ describe("the hours of a card", () => {
   it.each([{ silent: true }, { silent: true, isDone: true }])(
     "are logged once when the server is killed while Teamwork answers %j",
     async (reply) => {
-      await openShop();
+      await openShops();
       const id = await addCard(10);
       const comeBack = teamwork.replace(ENTRIES, reply);
       await put(id, "done");
@@ -109,7 +88,7 @@ describe("the hours of a card", () => {
   );
 
   it("stay open when it goes back from Done and is started anew", async () => {
-    await openShop({ isOn: false });
+    await openShops({ isOn: false });
     const id = await addCard(30);
     await put(id, "done");
     await changeSession(id, { state: "completed" });
@@ -123,7 +102,7 @@ describe("the hours of a card", () => {
   });
 
   it("go with it to another board", async () => {
-    await openShop();
+    await openShops();
     const { moved } = await app.board.moveCards({
       sourceSlug: slug,
       destSlug: "shelf",
@@ -134,7 +113,7 @@ describe("the hours of a card", () => {
   });
 
   it("are told where they are more than one entry takes", async () => {
-    await openShop();
+    await openShops();
     await put(await addCard(20 * 60), "done");
     const rest =
       "Time was logged in part: 16 h, the most that one entry takes. Log the other 4 h with Log time.";
@@ -165,7 +144,7 @@ describe("the hours of a card", () => {
       },
     ],
   ])("don't hold the night in which this computer was %s", async (_, sleep) => {
-    await openShop();
+    await openShops();
     const id = await addCard(0);
     await put(id, "in-progress");
     await (await board()).updateCard(id, { inProgressSince: Date.now() - (11 * 60 + 58) * MINUTE });
@@ -180,7 +159,7 @@ describe("the hours of a card", () => {
     team.addProject("shelf");
     vi.stubEnv("VOXBURY_API_TOKEN", team.token);
     const cloud = { enabled: true, workersUrl: team.url, mcpTransport: "http" };
-    await openShop({ cloud: { cloud }, project: { cloudSynced: true, cloudBrain: team.url } });
+    await openShops({ settings: { cloud }, project: { cloudSynced: true, cloudBrain: team.url } });
     const id = await addCard(0);
     /** The cloud's clock, which all machines share. */
     const run = (minutes: number) => {
@@ -214,7 +193,7 @@ describe("the hours of a card", () => {
 });
 
 it("hours of Focus are logged and marked once, though the page closes and answers get lost", async () => {
-  await openShop();
+  await openShops();
   const { id: sessionId } = await app.focus.create();
   const { timeEntries } = await app.focus.addTimeEntry({
     sessionId,

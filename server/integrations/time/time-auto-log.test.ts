@@ -1,43 +1,26 @@
 import { beforeEach, describe, expect, it } from "vitest";
-import { defaultConfig } from "../../../common/records/default-config.js";
 import type { SessionRecord } from "../../../common/records/session.js";
-import {
-  type MarrowbyService,
-  openMarrowby,
-  openPlace,
-  openTeamwork,
-  TEAMWORK_PROJECT,
-  type TeamworkService,
-} from "../../../test/bench/index.js";
+import type { MarrowbyService, TeamworkService } from "../../../test/bench/index.js";
 import { changeColumn } from "../../agents/cards/change-column.js";
-import { createAppCaller } from "../../api/app-router.js";
-import type { OpenedContext } from "../../boot/create-server-context.js";
-import { createServerContext } from "../../boot/create-server-context.js";
 import type { BoardStore } from "../../store/board/board-store.js";
-import { loadConfig, updateConfig } from "../../store/config.js";
+import { openShop, openTrackers, type ShopServer, type Trackers } from "./shop.fixture.js";
 
+let trackers: Trackers;
 let marrowby: MarrowbyService;
 let teamwork: TeamworkService;
-let ctx: OpenedContext;
+let ctx: ShopServer["ctx"];
+let app: ShopServer["app"];
 let board: BoardStore;
 
 beforeEach(async () => {
-  openPlace({ apply: true });
-  [marrowby, teamwork] = await Promise.all([openMarrowby(), openTeamwork()]);
+  trackers = await openTrackers();
+  ({ marrowby, teamwork } = trackers);
 });
 
 const MINUTE = 60_000;
-const toMarrowby = () => ({ marrowbyBaseUrl: marrowby.url, marrowbyApiToken: "ticket-token" });
-const toTeamwork = () => ({ teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key" });
 
-async function openShop(settings: object, project: object = {}): Promise<void> {
-  await updateConfig((config) => {
-    Object.assign(config, defaultConfig(), { timeAutoLog: { shop: true } }, settings);
-  });
-  ctx = createServerContext(await loadConfig());
-  await ctx.registry.add("", "Shop");
-  await ctx.registry.updateMeta("shop", project);
-  board = await ctx.getBoardManager("shop");
+async function open(options: Parameters<typeof openShop>[1] = {}): Promise<void> {
+  ({ ctx, app, board } = await openShop(trackers, options));
 }
 
 /** A card in Review whose agent worked 7 minutes in a session of 20. */
@@ -64,11 +47,11 @@ async function finish(cardId: string): Promise<void> {
   await Promise.all([ctx.timeAutoLog.idle(), ctx.ticketSync.idle()]);
 }
 
-const notices = () => createAppCaller(ctx).marrowby.ticketSyncNotices({ slug: "shop" });
+const notices = () => app.marrowby.ticketSyncNotices({ slug: "shop" });
 
 describe("the time of a card in Done", () => {
   it("goes to its ticket once, whatever becomes of the answers and the card", async () => {
-    await openShop(toMarrowby());
+    await open({ connected: ["marrowby"] });
     marrowby.tickets.set("SHOP-7", { key: "SHOP-7", summary: "", status: "Planned" });
     const id = await addWorkedCard({ marrowbyIssueKey: "SHOP-7" });
     marrowby.replace("POST /api/v1/integration/time-entries", { drop: true, isDone: true, times: 1 });
@@ -109,7 +92,7 @@ describe("the time of a card in Done", () => {
       "Time was not logged to SHOP-8: No such ticket.",
     ],
   ])("is missed on the card: %s", async (_, card, session, message) => {
-    await openShop(toMarrowby());
+    await open({ connected: ["marrowby"] });
     const error = { message: "Wrong.", errors: { issue_key: ["No such ticket."] } };
     marrowby.replace("POST /api/v1/integration/time-entries", { status: 422, json: { error } });
     const id = await addWorkedCard(card, session);
@@ -123,7 +106,7 @@ describe("the time of a card in Done", () => {
     const workersUrl = "http://127.0.0.1:1";
     process.env.VOXBURY_API_TOKEN = "brain-token";
     const cloud = { enabled: true, workersUrl, mcpTransport: "http" };
-    await openShop({ ...toMarrowby(), ...toTeamwork(), cloud }, { teamworkProjectId: TEAMWORK_PROJECT });
+    await open({ connected: ["marrowby", "teamwork"], settings: { cloud } });
     const id = await addWorkedCard();
     await finish(id);
     const reason = "Time was not logged: the project's Marrowby link could not be read from Voxbury";
@@ -133,13 +116,13 @@ describe("the time of a card in Done", () => {
   });
 
   it("goes to the Teamwork task, which is done and handed on whichever comes first", async () => {
-    await openShop(toTeamwork(), { teamworkProjectId: TEAMWORK_PROJECT, teamworkDoneAssigneeIds: [2] });
+    await open({ project: { teamworkDoneAssigneeIds: [2] } });
     const id = await addWorkedCard({ teamworkTicketId: 700 });
     teamwork.tasks.set(700, {
       ...{ id: 700, title: "Homepage", description: "", tasklistId: 50 },
       ...{ assignees: [5], stageId: null, isComplete: false },
     });
-    await createAppCaller(ctx).board.moveCard({ slug: "shop", cardId: id, toColumnId: "done" });
+    await app.board.moveCard({ slug: "shop", cardId: id, toColumnId: "done" });
     await ctx.timeAutoLog.idle();
     await expect.poll(() => teamwork.tasks.get(700)?.assignees).toContain(2);
     expect(teamwork.tasks.get(700)).toMatchObject({ isComplete: true, stageId: 33 });
@@ -148,7 +131,7 @@ describe("the time of a card in Done", () => {
   });
 
   it("may be in Teamwork already when no answer came, says so, and is not sent again", async () => {
-    await openShop(toTeamwork(), { teamworkProjectId: TEAMWORK_PROJECT });
+    await open();
     const id = await addWorkedCard();
     teamwork.replace("POST /projects/api/v3/projects/*/time.json", { drop: true, isDone: true });
     teamwork.replace("GET /projects/api/v3/projects/*/time.json", { status: 503 });
@@ -163,7 +146,7 @@ describe("the time of a card in Done", () => {
   });
 
   it("that a person has logged is not logged again", async () => {
-    await openShop(toMarrowby());
+    await open({ connected: ["marrowby"] });
     const id = await addWorkedCard({ marrowbyIssueKey: "SHOP-7" });
     await ctx.timeAutoLog.logByHand("shop", id, { destination: "teamwork", send: async () => undefined });
     await finish(id);

@@ -1,26 +1,18 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { defaultConfig } from "../../../common/records/default-config.js";
-import { openPlace } from "../../../test/bench/index.js";
-import { createAppCaller } from "../../api/app-router.js";
-import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
 import { runMaintenanceTick } from "../../boot/maintenance/tick.js";
-import { loadConfig, updateConfig } from "../../store/config.js";
+import { openShop, openTrackers, type ShopServer } from "./shop.fixture.js";
 
 const MINUTE = 60_000;
 const slug = "shop";
 const session = "planner";
 
-let ctx: OpenedContext;
-let app: ReturnType<typeof createAppCaller>;
+let ctx: ShopServer["ctx"];
+let app: ShopServer["app"];
 
 beforeEach(async () => {
-  openPlace({ apply: true });
-  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const trackers = await openTrackers();
   vi.useFakeTimers({ toFake: ["Date"] });
-  await updateConfig((config) => void Object.assign(config, defaultConfig()));
-  ctx = createServerContext(await loadConfig());
-  app = createAppCaller(ctx);
-  await ctx.registry.add("", "Shop");
+  ({ ctx, app } = await openShop(trackers, { connected: [], isOn: false }));
 });
 afterEach(() => {
   vi.useRealTimers();

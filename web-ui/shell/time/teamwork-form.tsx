@@ -1,10 +1,11 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useId, useLayoutEffect, useRef, useState } from "react";
 import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import { sessionTimeStart } from "../../../common/time/time-log.js";
 import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
+import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
@@ -74,6 +75,9 @@ export function TeamworkForm(props: TeamworkFormProps) {
   const { data: project } = rpc.project.get.useQuery({ slug });
 
   const taskId = teamworkTaskOf(card);
+  /** Whether others hear of it when nothing is logged. */
+  const isTold = taskId !== undefined && !isAfterwards;
+  const tellsId = useId();
   const draft = useDraft(timeDrafts, hoursName(card.id, time), {
     place: { projectId: project?.teamworkProjectId ?? null, tasklistId: null, task: taskId ?? "new" },
     time: NOTHING_TYPED,
@@ -135,6 +139,16 @@ export function TeamworkForm(props: TeamworkFormProps) {
       onClose={onCancel}
       footer={
         <div className="flex flex-1 flex-wrap items-center justify-end gap-2">
+          {isTold && (
+            <p id={tellsId} className="w-full text-label text-faint">
+              Complete without logging tells the project managers on the Teamwork task.
+            </p>
+          )}
+          {draft.isChanged && (
+            <span className="flex w-full items-center gap-2">
+              <UnsavedMark draft={draft} />
+            </span>
+          )}
           {!isAfterwards && (
             <>
               <Button
@@ -152,7 +166,7 @@ export function TeamworkForm(props: TeamworkFormProps) {
                 type="button"
                 variant="ghost"
                 size="sm"
-                title={taskId ? "Tells the project managers on the Teamwork task." : undefined}
+                aria-describedby={isTold ? tellsId : undefined}
                 disabled={isStopped}
                 onClick={() => void skip()}
               >

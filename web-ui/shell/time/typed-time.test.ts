@@ -17,6 +17,8 @@ type Step = ["date" | "start" | "end" | "minutes", string | number];
 const MEASURED = { startedAt: at("09:00"), minutes: 40, now: at("10:00"), offered: "these" };
 const SHORT = { ...MEASURED, startedAt: at("09:53"), minutes: 7 };
 const OPEN = { ...MEASURED, minutes: 0 };
+const EARLIER = { ...MEASURED, startedAt: at("12:00", "2026-03-03") };
+const LATE = { ...MEASURED, startedAt: at("23:50", "2026-03-09") };
 
 function shown(offer: typeof MEASURED, steps: Step[], hasBreaks = false): string {
   const typed = steps.reduce(
@@ -102,6 +104,9 @@ it.each<[string, typeof MEASURED, Step[], string]>([
     ],
     "09:30-10:30 60 !",
   ],
+  ["the start of work from an earlier day", EARLIER, [["start", "08:00"]], "2026-03-03 08:00-08:40 40"],
+  ["a start after midnight", LATE, [["start", "00:30"]], "00:30-01:10 40"],
+  ["an end this morning", LATE, [["end", "09:30"]], "08:50-09:30 40"],
   ["another day", MEASURED, [["date", "2026-03-09"]], "2026-03-09 09:00-09:40 40"],
   [
     "another day, then a time",

@@ -56,7 +56,7 @@ export function timeFields(offer: Offer, typed: TypedTime, hasBreaks = false): T
     hint: isForOthers ? `You had typed ${shortDuration(typed.length)}.` : null,
     problem: problemOf(fitted, now),
     type(part, value) {
-      const next = withPart(known, part, value, fitted, now);
+      const next = withPart(known, part, value, { shown: fitted, began: offer.startedAt, now });
       const isAboutLength = next.order.includes("minutes") || next.order.length > 1;
       const length = isAboutLength ? fitTime(offer, next, hasBreaks).minutes : 0;
       return { ...next, offered, length };
@@ -70,18 +70,24 @@ function withoutDuration(typed: TypedTime): TypedTime {
   return { ...typed, order };
 }
 
+interface KnownTimes {
+  shown: FittedTime;
+  /** When the work began, as it was measured. */
+  began: number;
+  now: number;
+}
+
 function withPart(
   typed: TypedTime,
   part: TimePart | "date",
   value: string | number,
-  fitted: FittedTime,
-  now: number,
+  known: KnownTimes,
 ): TypedTime {
+  const { shown } = known;
   if (typeof value === "number") return placed(typed, "minutes", value);
   if (part === "minutes") return typed;
   const { [part]: _, ...texts } = typed.texts;
-  const moment =
-    part === "date" ? usable(dayOf(fitted.start, value)) : momentOf(typed, value, fitted[part], now);
+  const moment = part === "date" ? usable(dayOf(shown.start, value)) : momentOf(typed, part, value, known);
   if (moment === null) {
     const order = value ? typed.order : typed.order.filter((other) => other !== part);
     return { ...typed, order, texts: { ...texts, [part]: value } };
@@ -89,7 +95,7 @@ function withPart(
   if (part !== "date") return placed({ ...typed, texts }, part, moment);
   const next = { ...typed, texts, hasDate: true as const };
   // An end that was typed is on that day as well.
-  const end = typed.end !== undefined ? typed.end + moment - fitted.start : undefined;
+  const end = typed.end !== undefined ? typed.end + moment - shown.start : undefined;
   return typed.order.includes("start")
     ? { ...next, start: moment, end }
     : { ...next, start: moment, end, order: ["start", ...typed.order] };
@@ -101,13 +107,21 @@ function placed(typed: TypedTime, part: TimePart, value: number): TypedTime {
 }
 
 /** Null for what is no time yet. */
-function momentOf({ hasDate }: TypedTime, value: string, shown: number, now: number): number | null {
+function momentOf(
+  { hasDate }: TypedTime,
+  part: "start" | "end",
+  value: string,
+  { shown, began, now }: KnownTimes,
+): number | null {
   // In a form where each field has a date of its own.
   if (value.includes("T")) return usable(value);
-  const onShownDay = usable(`${localDateString(new Date(shown))}T${value}`);
-  const today = usable(`${localDateString(new Date(now))}T${value}`);
-  // Work that began yesterday goes on after midnight.
-  return !hasDate && today !== null && today <= now + SLACK_MS ? today : onShownDay;
+  const on = (time: number) => usable(`${localDateString(new Date(time))}T${value}`);
+  if (hasDate) return on(shown[part]);
+  const [then, today] = [on(began), on(now)];
+  if (then === null || today === null || today > now + SLACK_MS) return then;
+  // Work that began late yesterday goes on after midnight. Older work stays on its day.
+  const isToday = part === "end" ? then < began : today - began < Math.abs(then - began);
+  return isToday ? today : then;
 }
 
 const dayOf = (time: number, date: string) => `${date}T${localTimeString(new Date(time))}`;

@@ -22,6 +22,8 @@ interface ActionBarProps {
 export function ActionBar(props: ActionBarProps) {
   const { targets, isRunning, isArchiving, isMarking } = props;
   const [only] = targets.length === 1 ? targets : [];
+  // Answers wait already: another one is not what comes next.
+  const areDrafted = targets.length > 0 && targets.every(({ hasDraft }) => hasDraft);
   return (
     <div
       data-help="inbox#actions"
@@ -30,7 +32,7 @@ export function ActionBar(props: ActionBarProps) {
     >
       <Button
         type="button"
-        variant="primary"
+        variant={areDrafted ? "secondary" : "primary"}
         size="sm"
         disabled={targets.length === 0 || isRunning}
         onClick={props.onDraftReplies}

@@ -65,6 +65,7 @@ export function AssignProjectDialog({ row, onClose }: { row: RunRow; onClose: ()
         {mappings.length > 1 && saved && (
           <Pills
             label="Whose mails"
+            isLabelHidden
             options={{ domain: `Everybody at ${savedAs("domain")}`, email: `Only ${savedAs("email")}` }}
             value={saved.kind}
             onChange={setKind}

@@ -1,0 +1,77 @@
+import { vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
+import type { TimeDestination } from "../../../common/time/trackers.js";
+import {
+  type ClockifyService,
+  type MarrowbyService,
+  openClockify,
+  openMarrowby,
+  openPlace,
+  openTeamwork,
+  TEAMWORK_PROJECT,
+  type TeamworkService,
+} from "../../../test/bench/index.js";
+import { createAppCaller } from "../../api/app-router.js";
+import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
+import type { BoardStore } from "../../store/board/board-store.js";
+import { loadConfig, updateConfig } from "../../store/config.js";
+
+export interface Trackers {
+  marrowby: MarrowbyService;
+  teamwork: TeamworkService;
+  clockify: ClockifyService;
+}
+
+/** A place with all time trackers in it, of which no project knows yet. */
+export async function openTrackers(): Promise<Trackers> {
+  openPlace({ apply: true });
+  // Tests have trackers refuse and fall silent, which the server logs.
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const [marrowby, teamwork, clockify] = await Promise.all([openMarrowby(), openTeamwork(), openClockify()]);
+  vi.stubEnv("PLENARA_CLOCKIFY_API_URL", clockify.url);
+  return { marrowby, teamwork, clockify };
+}
+
+export interface ShopServer {
+  ctx: OpenedContext;
+  app: ReturnType<typeof createAppCaller>;
+}
+
+/** Also anew, with what the last one has left. */
+export async function openServer(): Promise<ShopServer> {
+  const ctx = createServerContext(await loadConfig());
+  return { ctx, app: createAppCaller(ctx) };
+}
+
+interface ShopOptions {
+  connected?: readonly TimeDestination[];
+  /** Whether time is logged without a question. */
+  isOn?: boolean;
+  settings?: object;
+  /** More of the projects' records. */
+  project?: object;
+  names?: readonly string[];
+}
+
+/** A server with the project "Shop", whose hours the connected trackers get. */
+export async function openShop(
+  { marrowby, teamwork }: Trackers,
+  { connected = ["teamwork"], isOn = true, settings, project, names = ["Shop"] }: ShopOptions = {},
+): Promise<ShopServer & { board: BoardStore }> {
+  const keys: Record<TimeDestination, object> = {
+    marrowby: { marrowbyBaseUrl: marrowby.url, marrowbyApiToken: "ticket-token" },
+    teamwork: { teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key" },
+    clockify: { clockifyApiKey: "clock-key" },
+  };
+  await updateConfig((config) => {
+    const trackers = connected.map((tracker) => keys[tracker]);
+    Object.assign(config, defaultConfig(), { timeAutoLog: { shop: isOn } }, ...trackers, settings);
+  });
+  const server = await openServer();
+  const teamworkProjectId = connected.includes("teamwork") ? TEAMWORK_PROJECT : undefined;
+  for (const name of names) {
+    await server.ctx.registry.add("", name);
+    await server.ctx.registry.updateMeta(name.toLowerCase(), { teamworkProjectId, ...project });
+  }
+  return { ...server, board: await server.ctx.getBoardManager("shop") };
+}
