@@ -15,7 +15,8 @@ export async function assertNoFocusSession(ctx: Context, cardId: string): Promis
   throw new RpcError("FORBIDDEN", "This card is tracked by a Focus session and is read-only on the board.");
 }
 
-async function isInFocus({ getFocusStore }: Context, cardIds: readonly string[]): Promise<boolean> {
+/** Whether a session in Focus has one of the cards, at work or not. */
+export async function isInFocus({ getFocusStore }: Context, cardIds: readonly string[]): Promise<boolean> {
   const sessions = await (await getFocusStore()).list();
   return sessions.some(({ cardLink }) => cardLink && cardIds.includes(cardLink.cardId));
 }

@@ -39,7 +39,10 @@ export async function assertCardIsFree(ctx: FocusContext, sessionId: string): Pr
   if (!link) return;
   const look = async () => {
     const session = await openCard(ctx, link);
-    if (session) await assertNobodyElseWorks(ctx, { session });
+    if (!session) return;
+    await assertNobodyElseWorks(ctx, { session });
+    // Of a deploy, the client's site has to be free as well.
+    (await ctx.deploys.holdSite(session))?.release();
   };
   const looked = look().catch((error: unknown) => {
     if (error instanceof Refusal) return error;

@@ -9,7 +9,7 @@ import type { SitesContext } from "../context.js";
 import { isDesignRepoHere, withDesignRepo } from "../repo/design-repo.js";
 import { mergeDnaRecord } from "../repo/dna-record.js";
 import { dnaRepoDir } from "../repo/repo-designs.js";
-import { startWordpressDeploySession } from "../wordpress/deploy-session.js";
+import { type DeployCard, startWordpressDeploySession } from "../wordpress/deploy-session.js";
 import type { StudioDeploySource } from "../wordpress/deploy-target.js";
 import { checkedExport } from "./publish-export.js";
 import { changedBundleAssets, changedExportPages, type StudioBundle } from "./studio-exports.js";
@@ -63,7 +63,21 @@ export async function deployToWordpress(
   await readStudioDeploys(designId);
   await assertCloneTrusted(designId);
   const title = `${mode === "update" ? "Update" : "Deploy"} ${designId} from the studio`;
-  const session = await startSession(ctx, { type: "wpdeploy", title, input, wpSiteId, mode, source });
+  const noteCard = ({ cardId, slug, site }: DeployCard) =>
+    addStudioDeploy(designId, {
+      cardId,
+      boardSlug: slug,
+      wpSiteId,
+      siteUrl: site.siteUrl,
+      mode,
+      publishUrl: publish.url,
+      exportDir: dir,
+      startedAt: new Date().toISOString(),
+      state: "running",
+      ...(source.update && { changedPages: source.update.changedPages }),
+    });
+  const request = { type: "wpdeploy", title, input, wpSiteId, mode, source, noteCard } as const;
+  const session = await startSession(ctx, request);
   if ("error" in session) {
     throw new RpcError(
       "INTERNAL_SERVER_ERROR",
@@ -71,18 +85,6 @@ export async function deployToWordpress(
     );
   }
   const { cardId, slug, site } = session;
-  await addStudioDeploy(designId, {
-    cardId,
-    boardSlug: slug,
-    wpSiteId,
-    siteUrl: site.siteUrl,
-    mode,
-    publishUrl: publish.url,
-    exportDir: dir,
-    startedAt: new Date().toISOString(),
-    state: "running",
-    ...(source.update && { changedPages: source.update.changedPages }),
-  });
   // Others may be pushing for minutes, and the way to the card is there now.
   void noteInRepo(designId, site.siteUrl, cardId).catch((error: unknown) => {
     logWarning("studio.deployToWordpress", `dna.json not updated: ${errorMessage(error)}`);

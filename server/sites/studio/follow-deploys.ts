@@ -7,6 +7,7 @@ import { hasLivingAgent } from "../../agents/session/adopt-session.js";
 import { shownState } from "../../agents/session/shown-state.js";
 import { logFailure } from "../../lib/log.js";
 import { untilServerStops } from "../../lib/process/until-server-stops.js";
+import { openStarts } from "../../store/sessions/open-starts.js";
 import { runLiveCheck } from "../live-check/live-check.js";
 import { type DeployState, readDeployRecord, stateOfDeploy } from "../wordpress/deploy-state.js";
 import { deployedPageLinks } from "../wordpress/page-links.js";
@@ -79,14 +80,19 @@ async function lookAt(ctx: AgentsContext, designId: string, deploy: StudioDeploy
     const isAlive = session !== null && (await hasLivingAgent(ctx, { cardId, sessions }));
     const shown = session && shownState(ctx, session);
     // It is just being started, or the last shut-down cut it off and this server is about to go on with it.
-    const isComingBack = (shown === "running" || shown === "idle") && !isAlive;
+    const isComing = session
+      ? (shown === "running" || shown === "idle") && !isAlive
+      : (await openStarts()).some((start) => start.cardId === cardId);
     const isAtWork =
       session !== null && isAlive && isTurnOpen(session) && !ctx.terminalManager.needsInput(cardId);
     const written = session && (await readDeployRecord(session.workspacePath, { ...deploy, designId }));
     const record = written && typeof written !== "string" ? written : (deploy.record ?? written);
     const { state, error } = stateOfDeploy({
       columnId: card?.columnId ?? null,
-      agent: session && { isAlive, isAtWork: isAtWork || isComingBack, isPaused: shown === "paused" },
+      agent:
+        session || isComing
+          ? { isAlive, isAtWork: isAtWork || isComing, isPaused: shown === "paused" }
+          : null,
       record,
     });
     const isDone = state === "done" && record !== null && typeof record !== "string";

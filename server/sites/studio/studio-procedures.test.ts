@@ -146,7 +146,10 @@ describe("a deploy to WordPress", () => {
       authMethod: "ssh-alias" as const,
       rirorazProfile: "acme",
     };
-    start.mockReset().mockResolvedValue({ itemId: "item", cardId, slug, site });
+    start.mockReset().mockImplementation(async (_, { noteCard }) => {
+      await noteCard?.({ cardId, slug, site });
+      return { itemId: "item", cardId, slug, site };
+    });
   });
 
   it("needs a published export, and a site", async () => {
@@ -166,6 +169,20 @@ describe("a deploy to WordPress", () => {
     write(getStudioDeploysPath(), "{");
     await expect(deployToWordpress(ctx, input, start)).rejects.toThrow("exists but could not be read");
     expect(start).not.toHaveBeenCalled();
+  });
+
+  it("is known when its start has failed, since its card can be started by hand", async () => {
+    await publish(1, "", "1");
+    const { id: wpSiteId } = await app.sites.upsert({
+      name: "Acme",
+      siteUrl: "https://acme.example",
+      authMethod: "ssh-alias",
+      sshAlias: "prod",
+    });
+    vi.spyOn(ctx.terminalManager, "spawn").mockRejectedValue(new Error("no terminal"));
+    await expect(deployToWordpress(ctx, { ...input, wpSiteId })).rejects.toThrow("no terminal");
+    const [deploy] = await studioDeploys(ctx, { designId });
+    expect(deploy).toMatchObject({ wpSiteId, mayChange: true });
   });
 
   it("is settled by what its agent has written, checked once, and then updated", async () => {

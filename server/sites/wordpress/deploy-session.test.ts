@@ -150,3 +150,21 @@ it("knows a copy of a deploy by its site, though the prompt was rewritten before
     '"Deploy Acme" has not ended, and two agents would build on acme.example at once.',
   );
 });
+
+it("sends no second agent to a site from Focus either, nor one while a Focus session is there", async () => {
+  const { id } = await add("Acme", "https://acme.example");
+  const { slug } = await app.coworker.ensureWpDeployProject();
+  const board = await ctx.getBoardManager(slug);
+  const prompt = 'Deploy to WordPress: Deploy "Acme" -> https://acme.example\n\nGo.';
+  const base = { prompt, baseRef: "main", isolation: "worktree" } as const;
+  const first = await board.createCard({ ...base, title: "First", columnId: "in-progress" });
+  const second = await board.createCard({ ...base, title: "Second", columnId: "backlog" });
+  const { id: sessionId } = await app.focus.create();
+  await app.focus.adoptCard({ sessionId, projectSlug: slug, cardId: second.id });
+  await expect(app.focus.spawn({ sessionId, mode: "fresh" })).rejects.toThrow('"First" has not ended');
+
+  await board.moveCard(first.id, "done");
+  await board.moveCard(second.id, "in-progress");
+  await (await ctx.getSessionManager(slug)).create(second.id, place.root);
+  await expect(deploy(id)).rejects.toThrow('"Second" has not ended');
+});

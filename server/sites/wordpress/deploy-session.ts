@@ -23,12 +23,17 @@ export interface DeployRequest {
   wpSiteId: string;
   mode: "deploy" | "update";
   source: DeploySource;
+  /** Told before the agent comes: its start can fail and be made up for, also by the next server. */
+  noteCard?(deploy: DeployCard): Promise<void>;
 }
 
-export type DeploySession = { itemId: string } & (
-  | { cardId: string; slug: string; site: DeployTarget }
-  | { error: string }
-);
+export interface DeployCard {
+  cardId: string;
+  slug: string;
+  site: DeployTarget;
+}
+
+export type DeploySession = { itemId: string } & (DeployCard | { error: string });
 
 const starts = new KeyedQueue();
 
@@ -70,8 +75,10 @@ async function start(
     // The agent goes where the profile leads, and that may be where the site was last month.
     await changeRirorazConfig([site]);
     const card = await createDeployCard(ctx, request, site, itemId);
+    const deploy = { ...card, site: deployTargetOf(site) };
+    await request.noteCard?.(deploy);
     await startSession(ctx, card);
-    return { itemId, ...card, site: deployTargetOf(site) };
+    return { itemId, ...deploy };
   } catch (error) {
     const reason = errorMessage(error) || "Could not start the WordPress deploy session";
     logWarning("wp-deploy", `failed: ${reason}`);

@@ -54,6 +54,7 @@ describe("a deploy", () => {
     ["that has asked something", { agent: { ...agent, isAlive: true } }, "waiting"],
     ["that was paused", { agent: { ...agent, isPaused: true } }, "waiting"],
     ["that was paused, and closed", { agent: { ...agent, isPaused: true }, columnId: "done" }, "failed"],
+    ["that never began", { agent: null, columnId: "backlog" }, "failed", "has not started"],
     ["without a session", { agent: null }, "failed", "The deploy's session is gone"],
     ["that wrote nothing", {}, "failed", "without writing deploy-record.json"],
     [

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { isClosed } from "../../../common/records/columns.js";
+import { BACKLOG_COLUMN, isClosed } from "../../../common/records/columns.js";
 import { readRegularFile } from "../../store/trust/regular-file.js";
 import {
   DEPLOY_RECORD,
@@ -32,6 +32,8 @@ export function stateOfDeploy({ columnId, agent, record }: DeployFacts): {
   const isOpen = columnId !== null && !isClosed(columnId);
   if (isOpen && agent && (agent.isAlive || agent.isPaused)) return { state: "waiting" };
   const failed = (error: string) => ({ state: "failed" as const, error });
+  if (!agent && columnId === BACKLOG_COLUMN)
+    return failed("The deploy has not started. Open its card to start it.");
   if (!agent) return failed("The deploy's session is gone, so its result is unknown. Deploy again.");
   if (!record) return failed(`The deploy finished without writing deploy-record.json. ${SEE_CARD}`);
   return failed(`The deploy finished, but ${record}. ${SEE_CARD}`);
