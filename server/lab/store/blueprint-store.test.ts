@@ -36,6 +36,21 @@ describe("saving a board", () => {
     expect(await boardsOf(id)).toEqual({ root: boardOf("a") });
   });
 
+  it("keeps a part in which somebody drew before a restart, until its end comes from a window that has it", async () => {
+    const root = boardOf("a");
+    await store.saveBoard(id, "root", root);
+    const { updatedAt: seen } = await store.saveBoard(id, "a", boardOf("x"));
+    const { updatedAt: last } = await store.saveBoard(id, "a", boardOf("x y"));
+    const restarted = new BlueprintStore();
+    for (const [stamp, keys] of [
+      [seen, "root a"],
+      [last, "root"],
+    ]) {
+      await restarted.saveBoard(id, "root", boardOf(""), stamp, root);
+      expect(await keysOf(id)).toBe(keys);
+    }
+  });
+
   it("tells changes apart that come in one millisecond, or before the last one", async () => {
     vi.useFakeTimers({ now: Date.parse("2020-01-01"), toFake: ["Date"] });
     const stamps = [];

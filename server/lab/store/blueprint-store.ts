@@ -66,7 +66,7 @@ const isBlueprintId = (id: string) => blueprintIdSchema.safeParse(id).success;
 export class BlueprintStore {
   private readonly chains = new KeyedQueue();
   private readonly caches = new Map<string, StateCache<Blueprint>>();
-  /** When each board was last changed by this server. */
+  /** When each board was last changed. Of what came before this server, only the last change of all is known. */
   private readonly boardChanges = new Map<string, Map<string, string>>();
   /** Those that are there but could not be read the last time. The log has named them. */
   private readonly unreadable = new Set<string>();
@@ -209,10 +209,18 @@ export class BlueprintStore {
     });
   }
 
-  private isDrawnInside({ id, boards }: StoredBlueprint, nodeId: string, since: string): boolean {
-    const changes = this.boardChanges.get(id);
-    if (!changes || !Object.hasOwn(boards, nodeId)) return false;
+  private isDrawnInside(blueprint: StoredBlueprint, nodeId: string, since: string): boolean {
+    const { boards } = blueprint;
+    if (!Object.hasOwn(boards, nodeId)) return false;
+    const changes = this.changesOf(blueprint);
     return [...reachableBoards(boards, nodeId)].some((key) => (changes.get(key) ?? "") > since);
+  }
+
+  private changesOf({ id, boards, updatedAt, changedAt = updatedAt }: StoredBlueprint): Map<string, string> {
+    const known = this.boardChanges.get(id);
+    const changes = known ?? new Map(Object.keys(boards).map((key) => [key, changedAt]));
+    this.boardChanges.set(id, changes);
+    return changes;
   }
 
   async undoBoard(id: string, key: string): Promise<{ blueprint: Blueprint; undone: boolean }> {
@@ -346,14 +354,10 @@ export class BlueprintStore {
     });
   }
 
-  private noteChanges(
-    { id, boards: before }: StoredBlueprint,
-    { boards }: StoredBlueprint,
-    now: string,
-  ): void {
-    const changes = this.boardChanges.get(id) ?? new Map<string, string>();
-    for (const key of Object.keys(boards)) if (ownValue(before, key) !== boards[key]) changes.set(key, now);
-    this.boardChanges.set(id, changes);
+  private noteChanges(before: StoredBlueprint, { boards }: StoredBlueprint, now: string): void {
+    const changes = this.changesOf(before);
+    for (const key of Object.keys(boards))
+      if (ownValue(before.boards, key) !== boards[key]) changes.set(key, now);
   }
 
   private cacheOf(id: string): StateCache<Blueprint> {

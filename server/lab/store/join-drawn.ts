@@ -10,7 +10,7 @@ import { assertBoardFits } from "../../../common/lab/check-board.js";
 import { joinBoards } from "../../../common/lab/join-boards.js";
 import { type BlueprintBoard, boardSnapshotSchema } from "../../../common/records/blueprint.js";
 import { commitBoard } from "./history.js";
-import type { StoredBlueprint, StoredHistory } from "./stored-blueprint.js";
+import type { StoredBlueprint } from "./stored-blueprint.js";
 
 /** A board as somebody drew it, and what it was when they began. */
 export interface DrawnOn {
@@ -57,9 +57,9 @@ function commitWithInner(
 
 /** Brings back the part that a board belongs to, with all that is inside: who draws in there goes on with it. */
 function withPartOf(blueprint: StoredBlueprint, key: string, at: string): StoredBlueprint {
-  const { boards, undo } = blueprint;
+  const { boards } = blueprint;
   for (const parent of reachableBoards(boards)) {
-    for (const { board, pruned } of stepsOf(undo, parent)) {
+    for (const { board, pruned } of stepsOf(blueprint, parent)) {
       const before = { ...pruned, [parent]: board };
       const node = board.nodes.find(({ id }) => id === topOf(before, parent, key));
       if (!node) continue;
@@ -91,10 +91,10 @@ function topOf(boards: Boards, parent: string, key: string): string | null {
 }
 
 /** What was inside of parts that somebody has deleted: some stay, since another one has changed them. */
-function innerOfDeleted({ boards, undo }: StoredBlueprint, key: string, ids: readonly string[]): Boards {
-  const missing = new Set(ids.filter((id) => !Object.hasOwn(boards, id)));
+function innerOfDeleted(blueprint: StoredBlueprint, key: string, ids: readonly string[]): Boards {
+  const missing = new Set(ids.filter((id) => !Object.hasOwn(blueprint.boards, id)));
   let inner: Boards = {};
-  for (const { board, pruned } of missing.size > 0 ? stepsOf(undo, key) : []) {
+  for (const { board, pruned } of missing.size > 0 ? stepsOf(blueprint, key) : []) {
     const held = board.nodes.filter(({ id }) => missing.delete(id));
     if (held.length > 0) inner = { ...pruned, ...inner };
     if (missing.size === 0) break;
@@ -102,9 +102,9 @@ function innerOfDeleted({ boards, undo }: StoredBlueprint, key: string, ids: rea
   return inner;
 }
 
-/** The last one first. */
-function* stepsOf(history: StoredHistory, key: string) {
-  for (const step of [...(ownValue(history, key) ?? [])].reverse()) {
+/** The last one first. What an undo has taken away lies among those that can be done again. */
+function* stepsOf({ undo, redo }: StoredBlueprint, key: string) {
+  for (const step of [redo, undo].flatMap((history) => (ownValue(history, key) ?? []).toReversed())) {
     const { data } = boardSnapshotSchema.safeParse(step);
     if (data) yield data;
   }

@@ -1,5 +1,5 @@
 import { isSameJson, ownValue } from "../../../common/json.js";
-import { type Boards, reachableBoards } from "../../../common/lab/board-tree.js";
+import { type Boards, isReachable, reachableBoards } from "../../../common/lab/board-tree.js";
 import { boardProblem } from "../../../common/lab/check-board.js";
 import { joinBoards } from "../../../common/lab/join-boards.js";
 import type { Blueprint, BlueprintBoard } from "../../../common/records/blueprint.js";
@@ -33,9 +33,9 @@ export function baseOf({ began }: BoardDraft, key: string): BlueprintBoard {
 /** Takes in what others have done. While a save is under way, that waits: nobody knows yet whether it holds the save. */
 export function followRecord(draft: BoardDraft, record: Blueprint, key: string): BoardDraft {
   if (draft.sent || record.updatedAt <= draft.began.updatedAt) return draft;
-  const stored = ownValue(record.boards, key);
   // Somebody has deleted the part that it belongs to. With the next save it comes back as it was.
-  if (!stored && draft.isUnsaved && ownValue(draft.began.boards, key)) return draft;
+  const isCutOff = isReachable(draft.began.boards, key) && !isReachable(record.boards, key);
+  if (isCutOff && draft.isUnsaved) return draft;
   return joinedWith(draft, baseOf(draft, key), record, key);
 }
 
@@ -55,11 +55,13 @@ function joinedWith(draft: BoardDraft, from: BlueprintBoard, record: Blueprint, 
   return { ...draft, board, began: record, isUnsaved, refusal: isUnsaved ? refusal : null };
 }
 
-/** This window's own drawing inside a part doesn't keep it from deleting the part. */
-export function knowingOwn(draft: BoardDraft, key: string, record: Blueprint): BoardDraft {
-  const stored = ownValue(record.boards, key);
+/** This window's own drawing inside a part, which has just been saved, doesn't keep it from deleting the part. */
+export function knowingOwn(draft: BoardDraft, key: string, saved: string, record: Blueprint): BoardDraft {
+  const stored = ownValue(record.boards, saved);
   if (!stored) return draft;
-  const boards = { ...draft.began.boards, [key]: stored };
+  const boards = { ...draft.began.boards, [saved]: stored };
+  // Others may have deleted the part that this board belongs to, which comes back with what is drawn here.
+  if (isReachable(draft.began.boards, key) && !isReachable(boards, key)) return draft;
   return { ...draft, began: { ...draft.began, boards } };
 }
 

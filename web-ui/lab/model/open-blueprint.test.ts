@@ -148,6 +148,29 @@ it("keeps what is drawn inside a part that another window deletes", async () => 
   expect(placesOn(await stored())).toEqual({});
 });
 
+it.each(["deletes it", "takes it back"])(
+  "goes on with the first drawing inside a part when another window %s",
+  async (way) => {
+    const { id, api, openWindow, stored } = await serveLab();
+    await api.saveBoard({ blueprintId: id, boardKey: "root", board: boardAt({ b: 1 }) });
+    await api.saveBoard({ blueprintId: id, boardKey: "root", board: boardAt({ b: 1, shop: 1 }) });
+    const [mine, other] = [await openWindow(), await openWindow()];
+    mine.openBoard("shop");
+    mine.changeBoard("shop", boardAt({ first: 1 }));
+    if (way === "deletes it") other.changeBoard("root", boardAt({ b: 1 }));
+    else await undo(other, id);
+    await other.store();
+    mine.take(await api.get({ blueprintId: id }));
+    mine.changeBoard("shop", boardAt({ first: 1, second: 1 }));
+    mine.changeBoard("root", boardAt({ b: 2 }));
+    expect([mine.get().refusal, await mine.store()]).toEqual([null, true]);
+    expect([placesOn(await stored()), placesOn(await stored("shop"))]).toEqual([
+      { b: 2, shop: 1 },
+      { first: 1, second: 1 },
+    ]);
+  },
+);
+
 it("shows a step that somebody else has just made before Ctrl+Z takes it back", async () => {
   const { id, api, openWindow, stored } = await serveLab();
   const toasts = listenToToasts();

@@ -110,8 +110,10 @@ export class OpenBlueprint extends KeptState<OpenState> {
   changeBoard(key: string, board: BlueprintBoard): boolean {
     const { record, isHeld } = this.get();
     if (!record || isHeld) return false;
-    const problem = boardProblem(record.boards, key, board);
-    if (problem && !boardProblem(record.boards, key, this.boardOf(key))) {
+    // Where somebody has deleted the part that it belongs to, that comes back with it.
+    const { boards } = isReachable(record.boards, key) ? record : (this.drafts.get(key)?.began ?? record);
+    const problem = boardProblem(boards, key, board);
+    if (problem && !boardProblem(boards, key, this.boardOf(key))) {
       showToast(problem, "error");
       return false;
     }
@@ -299,7 +301,10 @@ export class OpenBlueprint extends KeptState<OpenState> {
 
   private settle(key: string, record: Blueprint): void {
     for (const [other, draft] of this.drafts) {
-      this.keep(other, other === key ? settleSaved(draft, record, key) : knowingOwn(draft, key, record));
+      this.keep(
+        other,
+        other === key ? settleSaved(draft, record, key) : knowingOwn(draft, other, key, record),
+      );
     }
     this.take(record);
     // A poll may have brought a newer one by now, which waited for this answer.
