@@ -1,8 +1,8 @@
-import { isTurnOpen } from "../../../common/open-turn.js";
 import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { hasMoreToDo } from "../completion/assert-finished.js";
 import { findCardWork, hasBegun } from "../completion/find-work.js";
 import { branchWithOpenWork } from "../completion/open-work.js";
 import type { AgentsContext } from "../context.js";
@@ -95,7 +95,7 @@ export async function whyNotMovable(
   // One that waits for its user ends with the move.
   const session = await (await ctx.getSessionManager(slug)).get(card.id);
   const isThere = session?.state === "running" || ctx.terminalManager.isAlive(card.id);
-  const isAtWork = isThere && (!session || isTurnOpen(session));
+  const isAtWork = isThere && (!session || hasMoreToDo(session));
   return isAtWork ? "Its agent is at work. Stop it first, or duplicate the card and move the copy." : null;
 }
 

@@ -161,17 +161,25 @@ describe("moveCards", () => {
 
   it("leaves cards at work and unknown ones, and moves the others, also where an agent waits for its user", async () => {
     const [busy, free] = [await site.add("One"), await site.add("Two", { columnId: "review" })];
+    const begun = await site.add("Three");
     const sessions = await site.ctx.getSessionManager(slug);
     for (const id of [busy, free]) {
       await sessions.create(id, "/none");
       await sessions.beginTurn(id);
     }
     await sessions.endTurn(free, "review");
+    await sessions.create(begun, "/none");
+    // Its agent is there, and still to be told what to do.
+    await sessions.setLaunched(begun, {
+      ...{ claudeSessionId: null, tmuxSocket: "", brainTokenFingerprint: null, mcpTransport: "http" },
+      ...{ prompts: ["Fix it"], state: "running", workspacePath: "/none" },
+    });
     vi.spyOn(site.ctx.terminalManager, "isAlive").mockReturnValue(true);
-    expect(await move([busy, "none", free])).toEqual({
+    expect(await move([busy, begun, "none", free])).toEqual({
       moved: [{ oldId: free, newId: expect.any(String), title: "Two" }],
       skipped: [
         { cardId: busy, reason: expect.stringContaining("Its agent is at work.") },
+        { cardId: begun, reason: expect.stringContaining("Its agent is at work.") },
         { cardId: "none", reason: "card not found in source" },
       ],
     });

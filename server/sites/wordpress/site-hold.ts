@@ -1,8 +1,8 @@
 import { join } from "node:path";
-import { isTurnOpen } from "../../../common/open-turn.js";
 import type { Card } from "../../../common/records/board.js";
 import { isClosed, isInProgress } from "../../../common/records/columns.js";
 import { isInFocus } from "../../agents/cards/focus-check.js";
+import { hasMoreToDo } from "../../agents/completion/assert-finished.js";
 import type { SiteHold } from "../../agents/context.js";
 import { hasLivingAgent } from "../../agents/session/adopt-session.js";
 import type { CardSession } from "../../agents/session/card-session.js";
@@ -116,12 +116,12 @@ async function isAtWork(ctx: SitesContext, slug: string, { id, columnId }: Reado
   const sessions = await ctx.getSessionManager(slug);
   const session = await sessions.get(id);
   // Of closed cards there are many, and only an agent that somebody has given more to do counts.
-  if (isClosed(columnId)) return session !== null && ctx.terminalManager.isAlive(id) && isTurnOpen(session);
+  if (isClosed(columnId)) return session !== null && ctx.terminalManager.isAlive(id) && hasMoreToDo(session);
   // Without one here, a colleague's machine has it, or the agent of a Focus session.
   if (!session || (await isInFocus(ctx, [id]))) return isInProgress(columnId);
   if (!(await hasLivingAgent(ctx, { cardId: id, sessions }))) return false;
   // Agents rest after each turn, also when they have only asked something. The record is their last act.
-  return isTurnOpen(session) || !(await entryExists(join(session.workspacePath, DEPLOY_RECORD)));
+  return hasMoreToDo(session) || !(await entryExists(join(session.workspacePath, DEPLOY_RECORD)));
 }
 
 /** Those whose agents rest there. What is typed to them would pass no door. */
