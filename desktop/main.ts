@@ -19,6 +19,8 @@ import { startDesktop } from "./start/start-desktop.js";
 import { startNewVersion } from "./update/first-start.js";
 import { createUpdater } from "./update/updater.js";
 
+// An end that nobody wished for, such as of a start that waits for ever, must not look like a good one.
+process.exitCode = 1;
 surviveClosedOutputs();
 process.on("uncaughtException", (error) => desktopLog(`[uncaughtException] ${stackOf(error)}`));
 process.on("unhandledRejection", (reason) => desktopLog(`[unhandledRejection] ${stackOf(reason)}`));

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { constants } from "node:os";
 import { join } from "node:path";
+import { errorMessage } from "../../server/lib/log.js";
 import { realRoot } from "../../server/lib/program.js";
 import { wait } from "../../server/lib/wait.js";
 import { EMBEDDED_SHUTDOWN_CAP_MS } from "../start/choose-server-mode.js";
@@ -54,7 +55,12 @@ export async function startNewVersion({
   for (const signal of SIGNALS) process.off(signal, passOn);
   const why = isLate ? `no window within ${limitMs / 1000} seconds` : `exit code ${exitCode}`;
   log(`${version} did not start: ${why}\n${await lastWords()}`.trimEnd());
-  takeBack(installation);
+  try {
+    takeBack(installation);
+  } catch (error) {
+    // The next start tries the new one again, and comes here.
+    log(`update error: ${errorMessage(error)}`);
+  }
   return { failedVersion: version };
 }
 

@@ -41,7 +41,7 @@ function makeBuild(home: string, version: string, { cli = `console.log("${versio
 async function install(offered: string, { cutShort = false, cli = undefined as string | undefined } = {}) {
   const root = mkdtempSync(join(filePlace().tmpDir, "u-"));
   const home = join(root, "home");
-  const running = makeBuild(home, "1.0.0");
+  makeBuild(home, "1.0.0");
   symlinkSync("plenara-1.0.0", join(home, "current"));
   const file = "next.tar.gz";
   makeBuild(join(root, "feed"), offered, { cli });
@@ -67,7 +67,8 @@ async function install(offered: string, { cutShort = false, cli = undefined as s
   const log: string[] = [];
   const publicKey = keys.publicKey.export({ format: "der", type: "spki" }).toString("base64");
   const updater = createUpdater({
-    root: running,
+    // As an installed build calls itself.
+    root: join(home, "current"),
     version: "1.0.0",
     getFeed: () => ({ url: `http://127.0.0.1:${port}/`, publicKey }),
     log: (line) => log.push(line),
@@ -149,6 +150,30 @@ describe("createUpdater", () => {
     await update?.download();
     updater.putInPlace();
     expect(current()).toBe(later);
+  });
+
+  it("has the version that runs watch a repaired one, whatever another application has installed", async () => {
+    const { home, updater, current } = await install("2.0.0");
+    putOnTrial(installationOf(join(home, "current")), makeBuild(home, "1.9.0", { desktop: "throw 1" }));
+    await (await updater.check())?.download();
+    updater.putInPlace();
+    expect(current()).toBe(join(home, "plenara-2.0.0"));
+    expect(realpathSync(join(home, "before"))).toBe(join(home, "plenara-1.0.0"));
+  });
+
+  it("leaves alone what another application has brought in and started meanwhile", async () => {
+    // While its own copy is tried.
+    const cli = `
+      const { mkdirSync, rmSync, symlinkSync, writeFileSync } = require("node:fs");
+      const home = __dirname + "/../../..";
+      mkdirSync(home + "/plenara-2.0.0/dist", { recursive: true });
+      writeFileSync(home + "/plenara-2.0.0/dist/cli.js", "theirs");
+      rmSync(home + "/current");
+      symlinkSync("plenara-2.0.0", home + "/current");
+      console.log("2.0.0");`;
+    const { home, updater } = await install("2.0.0", { cli });
+    await (await updater.check())?.download();
+    expect(readFileSync(join(home, "plenara-2.0.0/dist/cli.js"), "utf8")).toBe("theirs");
   });
 
   it("brings a version in once for all who ask at the same time", async () => {

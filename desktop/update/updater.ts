@@ -27,6 +27,7 @@ import {
 const DOWNLOAD_LIMIT_MS = 60 * 60_000;
 const UNPACK_LIMIT_MS = 10 * 60_000;
 const VERSION_LIMIT_MS = 60_000;
+const FLUSH_LIMIT_MS = 60_000;
 const WORK_FOLDER = /^\.update-(\d+)-/;
 
 export interface UpdaterOptions {
@@ -45,12 +46,14 @@ export function createUpdater({
   version: runningVersion = getPkgVersion(),
   getFeed = readFeed,
 }: UpdaterOptions): Updater & { putInPlace(): void } {
-  let ready: { installation: Installation; folder: string; version: string } | null = null;
+  // Now, since another application may let the link of the installation lead to a newer version.
+  const installation = installationOf(root);
+  let ready: { folder: string; version: string } | null = null;
   let underWay: { version: string; done: Promise<void> } | null = null;
 
   function putInPlace(): void {
     if (!ready) return;
-    const { installation, folder, version } = ready;
+    const { folder, version } = ready;
     ready = null;
     // An application with another data directory may have installed it or a later one meanwhile, or seen it fail.
     if (!isAbove(version, nextVersion(installation) ?? "") || isFailed(installation, version)) return;
@@ -64,9 +67,8 @@ export function createUpdater({
 
   async function prepare(release: Release, feed: UpdateFeed): Promise<void> {
     assertGenuine(release, feed);
-    const installation = installationOf(root);
     const folder = await bringIn(release, feed, installation);
-    ready = { installation, folder, version: release.version };
+    ready = { folder, version: release.version };
     await removeOldVersions(installation, folder).catch((error: unknown) =>
       log(`old versions could not be removed: ${errorMessage(error)}`),
     );
@@ -79,7 +81,7 @@ export function createUpdater({
       const feed = getFeed();
       const release = await fetchRelease(feed);
       if (!isAbove(release.version, ready?.version ?? runningVersion)) return null;
-      if (isFailed(installationOf(root), release.version)) return null;
+      if (isFailed(installation, release.version)) return null;
       return {
         version: release.version,
         async download() {
@@ -96,11 +98,11 @@ export function createUpdater({
     },
 
     quitAndInstall() {
-      const home = ready?.installation.home;
+      const wasReady = ready !== null;
       putInPlace();
       // Where that failed, the link still leads to this version.
-      if (home) {
-        const starter = starterOf({ home });
+      if (wasReady) {
+        const starter = starterOf(installation);
         const isWindows = process.platform === "win32";
         spawn(starter, [], { detached: true, stdio: "ignore", shell: isWindows })
           .on("error", () => undefined)
@@ -132,12 +134,20 @@ async function bringIn(release: Release, feed: UpdateFeed, installation: Install
     const fresh = join(work, `plenara-${release.version}`);
     await assertRuns(fresh, release.version);
     await writeFile(join(fresh, STARTED_FILE), "");
+    await flush();
+    // The download took a while, and another application may run this version by now.
+    if (await isNeeded(installation, folder)) return folder;
     await rm(folder, { recursive: true, force: true });
     await rename(fresh, folder);
     return folder;
   } finally {
     await rm(work, { recursive: true, force: true });
   }
+}
+
+/** After a power cut, a program that was only written would be an empty file: it ends well, and shows nothing. */
+async function flush(): Promise<void> {
+  if (process.platform !== "win32") await runProcess("sync", [], { timeoutMs: FLUSH_LIMIT_MS });
 }
 
 /** Agents outlive the quit that puts a version in place, and go on with its `plenara` before any window shows it. */

@@ -1,4 +1,4 @@
-import { dirname } from "node:path";
+import { join } from "node:path";
 import type { AppConfig } from "../../common/records/config.js";
 import { defaultConfig } from "../../common/records/default-config.js";
 import type { ServerContext } from "../api/context.js";
@@ -9,7 +9,7 @@ import { assertPort } from "../lib/assert-port.js";
 import { isPortFree } from "../lib/is-port-free.js";
 import { errorMessage, log, logToStandardOutput, logWarning } from "../lib/log.js";
 import { once } from "../lib/once.js";
-import { getPkgVersion, programFile } from "../lib/program.js";
+import { getPkgVersion, realRoot } from "../lib/program.js";
 import { startEmbeddedStudio, stopEmbeddedStudio } from "../sites/studio/embedded-studio.js";
 import { createServerContext } from "./create-server-context.js";
 import { backfillCloudProjects } from "./jobs/cloud-projects.js";
@@ -55,7 +55,8 @@ export async function bootServer(options: BootOptions = {}): Promise<BootedServe
   const ctx: ServerContext = createServerContext(config);
   const ownership = await acquireServerOwnership(port, version);
   await reattachFocusSessions(ctx);
-  const webUiDir = resolveWebUiDir(dirname(programFile()));
+  // Of this very version: an update, also one by an application with other data, brings a page for its own server.
+  const webUiDir = resolveWebUiDir(join(realRoot(), "dist"));
   const jobs = [...startUpJobs(ctx), ...listeningJobs(ctx)];
   const http = startHttpServer({ ctx, port, version, webUiDir, jobs });
   try {

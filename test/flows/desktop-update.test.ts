@@ -75,19 +75,24 @@ async function answerOffer(desktop: Desktop, version: string, answer: string): P
     .click();
 }
 
-/** Somebody who is looking at the keyboard and sees no question. */
-async function typeOverOffer(desktop: Desktop, screen: Screen, version: string): Promise<void> {
+/** Somebody who is looking at the keyboard and sees no question. Gives what their field has then. */
+async function typeOverOffer(
+  desktop: Desktop,
+  screen: Screen,
+  version: string,
+  first: string,
+): Promise<string> {
   const page = await desktop.page(TITLE);
   const search = page.getByPlaceholder("Search projects");
   await search.click();
   await offerOf(page, version).waitFor();
-  await screen.press("Return");
+  await screen.press(first);
   expect(await offerOf(page, version).isVisible()).toBe(true);
-  await screen.type(" that goes on");
+  await screen.type(first === "Return" ? " that goes on" : "and so on");
   await screen.press("Return");
-  expect(await search.inputValue()).toBe(" that goes on");
   expect(await offerOf(page, version).count()).toBe(0);
   expect(desktop.log()).toContain(`update ${version} deferred; will install on next quit`);
+  return search.inputValue();
 }
 
 async function version(port: number): Promise<unknown> {
@@ -137,8 +142,9 @@ it("takes an update at the next start, while an agent works on", async () => {
   await agentEvent(site.place.agentDir, "turn");
 
   for (const next of ["9.9.9", "10.0.0"]) {
-    if (next === "9.9.9") await typeOverOffer(desktop, screen, next);
-    else await answerOffer(desktop, next, "Later");
+    if (next === "9.9.9") expect(await typeOverOffer(desktop, screen, next, "Return")).toBe(" that goes on");
+    // An arrow for the caret chooses a button.
+    else expect(await typeOverOffer(desktop, screen, next, "Left")).toBe("and so on");
     if (next === "9.9.9") publish("10.0.0");
     await screen.closeWindow(TITLE);
     expect(await desktop.ended).toMatchObject({ code: 0 });

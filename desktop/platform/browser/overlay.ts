@@ -97,6 +97,11 @@ const SHOW = `async ({ html, style, isMenu }) => {
       } else if (at >= 0) {
         // The browser presses the chosen button for Enter and the space bar.
         if (key === "Enter" || key === " ") return event.stopImmediatePropagation();
+        if (!isMenu && isPlain && key.length === 1) {
+          // The Tab or the arrow was meant for the field, which gets the letter, and no shortcut of the page.
+          event.stopImmediatePropagation();
+          return close();
+        }
         keep();
         const end = { Home: 0, End: -1 }[key];
         if (end !== undefined) buttons.at(end).focus();

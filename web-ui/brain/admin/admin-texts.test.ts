@@ -33,4 +33,9 @@ describe("spendTile", () => {
       hint: expect.stringMatching(hint),
     });
   });
+
+  it("says nothing of a service whose rows were not read", () => {
+    const hints = (["pending", "error"] as const).map((read) => spendTile(undefined, now, "x", read).hint);
+    expect(hints).toEqual(["Loading.", "Could not be read."]);
+  });
 });

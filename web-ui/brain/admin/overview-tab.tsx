@@ -109,7 +109,7 @@ export function OverviewTab({ days, onDaysChange }: PeriodProps) {
                 <Tiles title="Billed" isHalf>
                   {SPEND_PROVIDERS.map((provider) => {
                     const row = rows.find((entry) => entry.provider === provider);
-                    const { label, value, stale, hint } = spendTile(row, Date.now(), provider, spend.isError);
+                    const { label, value, stale, hint } = spendTile(row, Date.now(), provider, spend.status);
                     return (
                       <StatTile key={provider} label={label} value={value} hint={hint} estimate={stale} />
                     );

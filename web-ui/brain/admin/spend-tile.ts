@@ -31,21 +31,20 @@ export function isSpendRow(row: unknown): row is SpendRow {
   return isObject(row) && typeof row.provider === "string" && typeof row.amount_usd === "number";
 }
 
-/** What a service was really paid, as far as that is known. Without rows, whether they could be read at all counts. */
+const NEVER =
+  "Never fetched. The provider credential may not be configured, or the first run has not happened yet.";
+const missing = { pending: "Loading.", error: "Could not be read.", success: NEVER };
+
+/** What a service was really paid, as far as that is known. `read`: how the reading of all rows stands. */
 export function spendTile(
   row: SpendRow | undefined,
   now: number,
   provider: string,
-  isUnreadable = false,
+  read: keyof typeof missing = "success",
 ): SpendTile {
   const name = row?.provider ?? provider;
   const label = Object.hasOwn(labels, name) ? (labels[name] ?? name) : `${name} spend`;
-  if (!row) {
-    const hint = isUnreadable
-      ? "Could not be read."
-      : "Never fetched. The provider credential may not be configured, or the first run has not happened yet.";
-    return { label, value: null, stale: true, hint };
-  }
+  if (!row) return { label, value: null, stale: true, hint: missing[read] };
   const tile = { label, value: formatUsd(row.amount_usd), stale: false };
   if (row.stale) {
     const age = Math.floor((now - new Date(row.fetched_at).getTime()) / DAY_MS);
