@@ -127,6 +127,11 @@ export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardPl
       prompt: card.prompt,
       columnId: BACKLOG_COLUMN,
     },
+    // The file that a deploy logs in with is called after its card.
+    ...(siteOfDeploy(card) && {
+      complete: ({ id, prompt }) =>
+        board.updateCard(id, { prompt: prompt.replaceAll(`${cardId}.json`, `${id}.json`) }),
+    }),
   });
 }
 

@@ -95,6 +95,16 @@ it("lets an agent that goes on with a deploy sign in as the settings say now", a
   const { slug } = await app.coworker.ensureWpDeployProject();
   await app.session.start({ slug, cardId });
   expect(JSON.parse(readFileSync(file, "utf8"))).toMatchObject({ host: "ssh.example", password: "new" });
+
+  // One of its own for a copy, whose prompt would name the other's.
+  const copy = await app.board.duplicateCard({ slug, cardId });
+  await app.board.moveCard({ slug, cardId, toColumnId: "backlog" });
+  await app.session.start({ slug, cardId: copy.id });
+  const named = /\S+\.json/.exec(copy.prompt)?.[0] ?? "";
+  expect([named, readFileSync(named, "utf8")]).toEqual([
+    join(getDeployCredentialsDir(), `${copy.id}.json`),
+    readFileSync(file, "utf8"),
+  ]);
 });
 
 it("removes the logins of cards that are gone, a day later", async () => {
