@@ -38,8 +38,6 @@ const LEFT: readonly [file: string, expression: RegExp, reads: string][] = [
   ],
   ["server/cloud/identity/claim-credentials.ts", /\/+$/, "an address of the organization"],
   ["server/cloud/identity/organization-switcher.ts", /\/+$/, "an address in the settings"],
-  ["server/cloud/identity/provisioned-credential.ts", /\/+$/, "an address in the settings"],
-  ["server/cloud/identity/token-exchange.ts", /\/+$/, "an address in the settings"],
   ["server/cowork/ads/pages.ts", /\/+$/, "an address in the settings"],
   ["server/cowork/seo/archived-copy.ts", /\/+$/, "an address in the settings"],
   [
@@ -51,15 +49,12 @@ const LEFT: readonly [file: string, expression: RegExp, reads: string][] = [
   ["server/focus/chats/local-model.ts", /\/+$/, "an address in the settings"],
   ["server/focus/search/search-regex.ts", /^(?:[+*]|\{\d+,?\d*\})/, "what its user searches for"],
   ["server/http/routes/web-ui.ts", /^\/assets\/.*\.[0-9a-f]{8,}\./, "the address of a request"],
-  ["server/integrations/tickets/marrowby-client.ts", /\/+$/, "an address in the settings"],
-  ["server/lib/loopback-rpc.ts", /\/+$/, "the program's own address"],
   ["server/sites/publish/publish-preview.ts", /\/+$/, "an address that the program made"],
   [
     "server/sites/repo/design-clone.ts",
     /pathspec '([\s\S]*)' did not match any files/,
     "what git says of a path",
   ],
-  ["server/store/tokens/marrowby.ts", /\/+$/, "an address in the settings"],
   [
     "server/store/trust/git-scan/local-remotes.ts",
     /^.*\/(?:proc|dev)\/.*\/cwd(?=\/|$)/s,

@@ -1,12 +1,12 @@
 import { dirname, isAbsolute, join } from "node:path";
 import { digestOf } from "../../../lib/digest.js";
-import { entryExists } from "../../../lib/file-there.js";
+import { entryExists, isFolder } from "../../../lib/file-there.js";
 import { isInside } from "../../../lib/paths-inside.js";
 import { ownWorkTree } from "../git-scan/git-config.js";
 import { followGitEntry, type GitFolders, isSoundGitFolder, shownGitPath } from "../git-scan/git-folders.js";
-import type { IndexLister } from "../git-scan/list-index.js";
+import type { IndexLister, ListedIndex } from "../git-scan/list-index.js";
 import { scanOtherRepository } from "../git-scan/scan-git-settings.js";
-import { pathsLeadingOut } from "../git-scan/walk-gitlinks.js";
+import { NOT_LISTED, pathsLeadingOut, unreadableIndex } from "../git-scan/walk-gitlinks.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type AgentFindings, shownPath } from "./findings.js";
@@ -36,17 +36,22 @@ export async function readNestedRepositories(
     const found = await scanOtherRepository({ gitDir, commonDir, workTree, shownIn, workTrees, deadline }, [
       base,
     ]);
-    const writesTo = workTree ?? ownWorkTree(found.settings, commonDir);
-    const hasIndex = !found.failed && (await entryExists(join(gitDir, "index")));
-    const index = hasIndex ? await listIndex({ folder: writesTo, gitDir, workTree: writesTo }) : null;
-    const leadingOut = index?.leadingOut.length
-      ? [pathsLeadingOut(index.leadingOut, shownGitPath(join(gitDir, "index"), commonDir, folder))]
-      : [];
+    const index = join(gitDir, "index");
+    const files = workTree ?? ownWorkTree(found.settings, commonDir);
+    const canWork = !found.failed && (await entryExists(index)) && (await isFolder(files));
+    const listed = canWork ? await listIndex({ folder: files, gitDir, workTree: files }) : null;
+    const ofIndex = listed ? judgeIndex(listed, shownGitPath(index, commonDir, folder)) : [];
     return {
-      entries: [...found.entries, ...leadingOut].map((entry) => nestedEntry(entry, repository, base)),
+      entries: [...found.entries, ...ofIndex].map((entry) => nestedEntry(entry, repository, base)),
       watched: found.watched,
     };
   });
+}
+
+/** One that git refuses keeps it from doing anything there. */
+function judgeIndex({ code, leadingOut }: ListedIndex, source: string): FolderTrustEntry[] {
+  if (code === -1) return [unreadableIndex(NOT_LISTED, source)];
+  return leadingOut.length > 0 ? [pathsLeadingOut(leadingOut, source)] : [];
 }
 
 /** What somebody has allowed in that repository itself is known by the entry as it stands there. */

@@ -72,14 +72,7 @@ async function listGitlinks(
   listIndex: IndexLister,
 ): Promise<{ findings: GitFindings; paths: string[] }> {
   const index = join(gitDir, "index");
-  const unreadable = (value: string) =>
-    trustEntry({
-      group: "git-settings",
-      key: "(unreadable index)",
-      value,
-      source: shown(index),
-      when: READ_ON_EVERY_COMMAND,
-    });
+  const unreadable = (value: string) => unreadableIndex(value, shown(index));
   const fail = (reason: string) => ({
     findings: { ...nothingFound(), entries: [unreadable(reason)], failed: true },
     paths: [],
@@ -88,7 +81,7 @@ async function listGitlinks(
 
   const listed = await listIndex({ folder, gitDir, workTree: folder });
   const { code, stdout, stderr, watched, gitArgs, gitlinks, leadingOut } = listed;
-  if (code !== 0) return fail(shortReason(stderr) || "git could not list this repository's files");
+  if (code !== 0) return fail(shortReason(stderr) || NOT_LISTED);
 
   const findings = nothingFound();
   const listing = { listing: stdout, gitlinks };
@@ -101,6 +94,13 @@ async function listGitlinks(
     );
   }
   return { findings, paths: paths.map((path) => join(folder, path)) };
+}
+
+export const NOT_LISTED = "git could not list this repository's files";
+
+export function unreadableIndex(value: string, source: string): FolderTrustEntry {
+  const when = READ_ON_EVERY_COMMAND;
+  return trustEntry({ group: "git-settings", key: "(unreadable index)", value, source, when });
 }
 
 /** Committed and pushed, such a file shows everybody what it says; checked out, it is written over. */
