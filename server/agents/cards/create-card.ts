@@ -14,7 +14,7 @@ import { wholeBoard } from "../../store/board/whole-board.js";
 import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
 import { slugOf } from "../session/card-session.js";
-import { reportColumnChange } from "../session/move-card.js";
+import { reportColumnChange } from "../session/report-column-change.js";
 import { type CardOrigin, rulesOf } from "./card-origins.js";
 import { chooseBase } from "./choose-base.js";
 

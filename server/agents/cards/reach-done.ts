@@ -10,8 +10,8 @@ import type { AgentsContext } from "../context.js";
 import { type BranchCommit, branchCommits } from "../git/inspect-worktree.js";
 import { autoAdvanceDependents } from "../session/auto-advance.js";
 import { stopCardEmulator } from "../session/emulator.js";
-import { reportColumnChange } from "../session/move-card.js";
 import { projectCloud } from "../session/project-cloud.js";
+import { reportColumnChange } from "../session/report-column-change.js";
 
 export interface DoneCard {
   slug: string;

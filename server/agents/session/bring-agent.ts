@@ -17,50 +17,20 @@ import { buildAgentCommand } from "./agent-command.js";
 import { withCard } from "./card-queue.js";
 import { assertWorkingFolder, type CardSession, sessionPlace } from "./card-session.js";
 import { type Course, chooseCourse } from "./choose-course.js";
-import {
-  type AccessLines,
-  composeBatchPrompt,
-  composePrompts,
-  prepareAccessLines,
-} from "./compose-prompt.js";
-import { besidePrompt, bring, CONTINUE, type EarlierWork, findEarlierWork } from "./earlier-work.js";
+import { prepareAccessLines } from "./compose-prompt.js";
+import { bring, type EarlierWork, findEarlierWork } from "./earlier-work.js";
 import { launchAgent } from "./launch-agent.js";
 import { assertMayCome } from "./may-come.js";
-import { reportColumnChange } from "./move-card.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
-import { type BaseFetch, prepareWorkspace } from "./prepare-workspace.js";
+import { prepareWorkspace } from "./prepare-workspace.js";
 import { type Assignment, findAssignment } from "./primary-stamp.js";
 import { fetchTeamKnowledge, matchToScope, syncBrainAtStart, type TeamKnowledge } from "./project-cloud.js";
 import { Refusal } from "./refusal.js";
-import { assertAgentIsFree, makeWayForRevision, type Revision } from "./revision.js";
+import { reportColumnChange } from "./report-column-change.js";
+import { assertAgentIsFree, makeWayForRevision } from "./revision.js";
 import { speakToAgent } from "./speak-to-agent.js";
-
-/** What somebody wants of a card's agent. */
-export interface Wish {
-  /** A project's slug or id. */
-  slug: string;
-  cardId: string;
-  /**
-   * "start": it is to work on the card, and goes on with its conversation where there is one. "afresh": in a new one.
-   * "resume": it is to be there again. "restart": the same, after the computer or the server was off.
-   */
-  kind: "start" | "afresh" | "resume" | "restart";
-  /** Of a start in place of the card's prompt, and in a new conversation; else behind what the agent is still owed. */
-  words?: string | undefined;
-  /** They are the words of clients: a living agent then makes way for one that asks before it acts. */
-  revision?: Revision | undefined;
-  /** Nobody is there to be asked. */
-  isUnattended?: boolean | undefined;
-  /** For one of several cards that start together. */
-  shared?: SharedStart;
-}
-
-/** What the cards that start together share. */
-export interface SharedStart {
-  knowledge: TeamKnowledge;
-  access: AccessLines;
-  fetchBase: BaseFetch;
-}
+import { composeFor, remindedOf, textsFor } from "./told-texts.js";
+import { isStart, type Wish } from "./wish.js";
 
 /**
  * The one way in which an agent comes to a card. Until all who have a say have said yes, nothing is changed; what is
@@ -89,8 +59,6 @@ export async function bringAgent(ctx: AgentsContext, wish: Wish): Promise<Readon
     return record;
   });
 }
-
-const isStart = ({ kind }: Wish) => kind === "start" || kind === "afresh";
 
 async function openCard(
   ctx: AgentsContext,
@@ -232,7 +200,7 @@ async function launch(
   ]);
   const prompts =
     knowledge && access
-      ? await composed(ctx, session, wish, {
+      ? await composeFor(ctx, session, wish, {
           workspace,
           access,
           knowledge: await knowledge,
@@ -240,10 +208,12 @@ async function launch(
         })
       : [];
   await assertIsStillOurs(session, taking);
+  // Its old agent ends now. All this can take minutes, in which the user may have given that something to do.
+  if (wish.kind === "afresh") await assertAgentIsFree(ctx, session, "card");
   await launchAgent(ctx, session, {
     workspace,
     command,
-    prompts: textsFor(earlier, course, wish, site ? remindedOf(site, earlier, course, prompts) : prompts),
+    prompts: textsFor(wish, earlier, course, site ? remindedOf(site, earlier, course, prompts) : prompts),
     isNew: course.isNew,
     hasPrompt: course.says === "prompt",
     takenAs: taking.names,
@@ -255,55 +225,6 @@ async function launch(
 function knowledgeFor(ctx: AgentsContext, session: CardSession): Promise<TeamKnowledge> {
   const withScope = getAgentDescriptor(session.card.agent).id === "claude";
   return fetchTeamKnowledge(ctx, session, { withScope });
-}
-
-function composed(
-  ctx: AgentsContext,
-  session: CardSession,
-  { words, revision, shared, kind, isUnattended }: Wish,
-  parts: Parameters<typeof composeBatchPrompt>[2],
-): Promise<string[]> {
-  if (shared) return composeBatchPrompt(ctx, session, parts).then((prompt) => [prompt]);
-  const isOverride = kind === "start" || kind === "afresh";
-  return composePrompts(ctx, session, {
-    ...parts,
-    ...(isOverride && words !== undefined && { override: words }),
-    ...(revision && { isRevision: true }),
-    ...(isUnattended && { isUnattended }),
-  });
-}
-
-/** The card's own prompt still speaks of a first deploy. */
-function remindedOf(
-  { reminder }: SiteHold,
-  { record }: EarlierWork,
-  { isNew }: Course,
-  prompts: readonly string[],
-): readonly string[] {
-  const hasWorked = isNew && record?.turn !== undefined;
-  return hasWorked
-    ? prompts.map((text, at) => (at === prompts.length - 1 ? `${reminder}\n\n${text}` : text))
-    : prompts;
-}
-
-/** What the agent is told, one text after another. */
-function textsFor(
-  earlier: EarlierWork,
-  { says }: Course,
-  wish: Wish,
-  prompts: readonly string[],
-): readonly string[] {
-  const said = isStart(wish) || !wish.words?.trim() ? [] : [wish.words];
-  switch (says) {
-    case "prompt":
-      return [...prompts, ...(wish.kind === "afresh" || wish.revision ? [] : besidePrompt(earlier)), ...said];
-    case "owed":
-      return [...earlier.owed, ...said];
-    case "continue":
-      return said.length > 0 ? said : [CONTINUE];
-    case "nothing":
-      return said;
-  }
 }
 
 /** A start prepares the folder anew, with what was chosen for the card since. Otherwise only what is missing is made. */

@@ -6,9 +6,9 @@ import type { AgentsContext } from "../context.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
 import { afterCardTurn } from "./card-queue.js";
 import type { SessionPlace } from "./card-session.js";
-import { reportColumnChange } from "./move-card.js";
 import { startHeartbeat, syncBrainAtEnd } from "./project-cloud.js";
 import { stopSessionIdWatcher } from "./prompt-delivery.js";
+import { reportColumnChange } from "./report-column-change.js";
 
 /** What belongs to the end of an agent, by the way in which it came to work. */
 export type AgentOrigin = "start" | "start-all" | "resume";

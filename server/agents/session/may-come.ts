@@ -3,10 +3,10 @@ import { assertNoFocusSession } from "../cards/focus-check.js";
 import type { AgentsContext } from "../context.js";
 import { assertWorktreesThere } from "../git/worktrees-folder.js";
 import { findAgentProblem } from "./agent-problem.js";
-import type { Wish } from "./bring-agent.js";
 import type { CardSession } from "./card-session.js";
 import { Refusal } from "./refusal.js";
 import { assertNobodyElseWorks } from "./second-agent.js";
+import type { Wish } from "./wish.js";
 
 /** An agent that is wanted at a card, as far as those who have a say need to know. */
 export interface Visit {

@@ -6,7 +6,6 @@ import { takeCard } from "../cards/take-card.js";
 import type { AgentsContext } from "../context.js";
 import { tmuxSocket } from "../terminal/tmux.js";
 import { attachAgent } from "./adopt-session.js";
-import type { Wish } from "./bring-agent.js";
 import type { CardSession } from "./card-session.js";
 import { CONTINUE, owedTexts } from "./earlier-work.js";
 import { prepareAwsEmulator } from "./emulator.js";
@@ -14,6 +13,7 @@ import { deliverOwedPrompt, deliverPrompts, tellAgent } from "./owed-prompt.js";
 import { prepareWorkspace } from "./prepare-workspace.js";
 import type { Assignment } from "./primary-stamp.js";
 import { assertNothingUnsent } from "./prompt-delivery.js";
+import type { Wish } from "./wish.js";
 
 /**
  * Goes on with the agent that a card has instead of starting a second one, which would replace it. Whoever resumes it has

@@ -11,7 +11,7 @@ import {
 } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.js";
 import type { AgentsContext, TeamworkPerson } from "../context.js";
-import { bringAgent, type SharedStart } from "./bring-agent.js";
+import { bringAgent } from "./bring-agent.js";
 import { withCard } from "./card-queue.js";
 import { assertWorkingFolder, type CardSession, type SessionPlace, sessionPlace } from "./card-session.js";
 import { prepareAccessLines } from "./compose-prompt.js";
@@ -21,6 +21,7 @@ import { isAssignedTo } from "./primary-stamp.js";
 import { fetchTeamKnowledge } from "./project-cloud.js";
 import { reasonOf } from "./refusal.js";
 import { shownState } from "./shown-state.js";
+import type { SharedStart } from "./wish.js";
 
 export interface StartAllResult {
   started: string[];

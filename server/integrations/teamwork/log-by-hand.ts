@@ -4,7 +4,7 @@ import type { UnloggedTime } from "../../../common/time/entries.js";
 import type { AgentsContext } from "../../agents/context.js";
 import type { HoursRecord } from "../../agents/hours-record.js";
 import { slugOf } from "../../agents/session/card-session.js";
-import { reportColumnChange } from "../../agents/session/move-card.js";
+import { reportColumnChange } from "../../agents/session/report-column-change.js";
 import { inBackground } from "../../lib/in-background.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
