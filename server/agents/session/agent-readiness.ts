@@ -1,3 +1,4 @@
+import { isFresh } from "../../lib/fresh.js";
 import type { AgentDescriptor } from "../agent/agent-registry.js";
 import { runAgent } from "../agent/agent-run.js";
 
@@ -6,15 +7,15 @@ export type AgentReadiness = "ready" | "not-installed" | "not-authenticated";
 const KEPT_MS = 60_000;
 const ASK_LIMIT_MS = 15_000;
 
-const known = new Map<string, { until: number; readiness: Promise<AgentReadiness> }>();
+const known = new Map<string, { askedAt: number; readiness: Promise<AgentReadiness> }>();
 
 /** Whether a card can run on an agent here. Claude counts as ready: the app does not run without it. */
 export async function agentReadiness(agent: Pick<AgentDescriptor, "id" | "bin">): Promise<AgentReadiness> {
   if (agent.id === "claude") return "ready";
   const last = known.get(agent.id);
-  if (last && Date.now() < last.until) return last.readiness;
+  if (last && isFresh(last.askedAt, KEPT_MS)) return last.readiness;
   const readiness = ask(agent);
-  known.set(agent.id, { until: Date.now() + KEPT_MS, readiness });
+  known.set(agent.id, { askedAt: Date.now(), readiness });
   return readiness;
 }
 

@@ -1,4 +1,5 @@
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
+import { isFresh } from "../../lib/fresh.js";
 import { whoseWork } from "../cards/whose-work.js";
 import type { AgentsContext } from "../context.js";
 import type { CardSession } from "./card-session.js";
@@ -10,11 +11,11 @@ import { Refusal } from "./refusal.js";
 const ANSWER_MS = 60_000;
 
 /** Cards on which somebody wants an agent here as well, with the colleague whose agent they know of. */
-const answers = new Map<string, { owner: string; until: number }>();
+const answers = new Map<string, { owner: string; at: number }>();
 
 /** Yes to the question below. It counts for no other colleague, and the card names nobody else once the agent is here. */
 export function allowSecondAgent({ taskId, owner }: { taskId: string; owner: string }) {
-  answers.set(taskId, { owner, until: Date.now() + ANSWER_MS });
+  answers.set(taskId, { owner, at: Date.now() });
   return { ok: true } as const;
 }
 
@@ -30,7 +31,7 @@ export async function assertNobodyElseWorks(
   if (whose.kind !== "elsewhere" && whose.kind !== "taken over") return;
   const { owner, isThisPerson } = whose;
   const answer = answers.get(session.cardId);
-  const isAllowed = answer?.owner === owner && Date.now() < answer.until;
+  const isAllowed = answer?.owner === owner && isFresh(answer.at, ANSWER_MS);
   // The person at this machine may have another one.
   if (isAllowed || (isThisPerson && wish?.kind !== "restart")) return;
   if ((await isResponsible(ctx, session.card)) || (wish && (await isAskedNext(ctx, session)))) return;

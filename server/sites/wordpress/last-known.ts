@@ -1,3 +1,4 @@
+import { isFresh } from "../../lib/fresh.js";
 import { logFailure } from "../../lib/log.js";
 
 const FRESH_MS = 60_000;
@@ -17,7 +18,7 @@ export class LastKnown<T> {
   async get(key: string, ask: () => Promise<T>): Promise<T> {
     const known = this.answers.get(key);
     if (!known) return this.ask(key, ask);
-    if (this.now() - known.askedAt >= FRESH_MS)
+    if (!isFresh(known.askedAt, FRESH_MS, this.now()))
       this.ask(key, ask).catch((error: unknown) => {
         logFailure("sites", "the last known answer stays", error);
       });

@@ -1,6 +1,7 @@
 import { realpath } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
+import { isFresh } from "../../lib/fresh.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { foldersUpwards, isInside } from "../../lib/paths-inside.js";
 import { scanAgentSettings } from "./agent-scan/scan-agent-settings.js";
@@ -22,7 +23,7 @@ const CACHED_SCANS = 256;
 /** What could not be read now may be readable soon. */
 const FAILED_SCAN_MS = 30_000;
 
-const cache = new Map<string, { scan: FolderTrustScan; expires: number }>();
+const cache = new Map<string, { scan: FolderTrustScan; failedAt?: number }>();
 const scanning = new KeyedQueue();
 
 /** What a folder's own settings would make git and the agent run. Fails only where there is no git. */
@@ -41,7 +42,7 @@ export async function scanFolder(
 
 async function cachedScan(root: string): Promise<FolderTrustScan | null> {
   const kept = cache.get(root);
-  if (!kept || kept.expires <= Date.now()) return null;
+  if (!kept || (kept.failedAt !== undefined && !isFresh(kept.failedAt, FAILED_SCAN_MS))) return null;
   return (await areUnchanged(kept.scan.watched)) ? kept.scan : null;
 }
 
@@ -49,7 +50,7 @@ async function scanAndKeep(root: string): Promise<FolderTrustScan> {
   const began = Date.now();
   const { scan, failed } = await buildScan(root);
   cache.delete(root);
-  cache.set(root, { scan, expires: failed ? began + FAILED_SCAN_MS : Number.POSITIVE_INFINITY });
+  cache.set(root, { scan, ...(failed && { failedAt: began }) });
   const [oldest] = cache.keys();
   if (cache.size > CACHED_SCANS && oldest !== undefined) cache.delete(oldest);
   return scan;

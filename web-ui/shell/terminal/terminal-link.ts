@@ -41,7 +41,7 @@ export class TerminalLink {
   private readonly held = new HeldKeys(() => debug("input dropped — ws not open", this.connection.state));
   private readonly polling: ReturnType<typeof setInterval>;
   private request: AbortController | null = null;
-  private polledAt = 0;
+  private polledAt = Number.NEGATIVE_INFINITY;
   /** Null until the server has said so: after its own restart it first has to find the program again. */
   private isAlive: boolean | null = null;
   private run: string | null = null;
@@ -122,9 +122,11 @@ export class TerminalLink {
   }
 
   private poll(): void {
-    const isDue = Date.now() - this.polledAt >= CONNECTED_POLL_MS - POLL_MS / 2;
+    // Not the clock on the wall, which may be set back by hours.
+    const now = performance.now();
+    const isDue = now - this.polledAt >= CONNECTED_POLL_MS - POLL_MS / 2;
     if (!isDue && this.connection.isOpen && !this.stream.isStuck) return;
-    this.polledAt = Date.now();
+    this.polledAt = now;
     this.stream.poll();
   }
 
