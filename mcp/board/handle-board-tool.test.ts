@@ -121,5 +121,7 @@ describe("a board tool", () => {
     const left = "200 cards in Done and 1 in Trash are left out. Ask with column or search.";
     expect(await ask({})).toEqual([1, [left]]);
     expect(await ask({ column: "Done" })).toEqual([200, []]);
+    for (const card of cards) card.columnId = "backlog";
+    expect(await ask({})).toEqual([202, []]);
   });
 });

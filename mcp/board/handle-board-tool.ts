@@ -58,10 +58,12 @@ async function listCards({ api, args, tellBeside }: Call): Promise<string> {
     owner: primaryAssigneeName ?? null,
     byClaude: tags?.includes(AGENT_TAG) ?? false,
   }));
-  if (isCut) tellBeside(whatIsLeftOut(all, titleOf));
+  const leftOut = isCut ? whatIsLeftOut(all, titleOf) : "";
+  if (leftOut) tellBeside(leftOut);
   return asJson(summaries);
 }
 
+/** Empty where all cards are open. */
 function whatIsLeftOut(
   cards: readonly { columnId: string }[],
   titleOf: (columnId: string) => string,
@@ -71,8 +73,8 @@ function whatIsLeftOut(
     title: id === TRASH_COLUMN ? "Trash" : titleOf(id),
   }));
   const left = over.filter(({ count }) => count > 0).map(({ count, title }) => `${count} in ${title}`);
-  const text = left.join(" and ").replace(" in ", " cards in ") || "None";
-  return `${text} are left out. Ask with column or search.`;
+  const text = left.join(" and ").replace(" in ", " cards in ");
+  return text && `${text} are left out. Ask with column or search.`;
 }
 
 function filterOf(value: unknown): string {
