@@ -9,6 +9,7 @@ import {
   describeGitFailure,
   type SyncedBugKeys,
 } from "./capture.js";
+import { includeUntrackedWork } from "./untracked-work.js";
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -117,6 +118,24 @@ describe("captureUncommittedWork", () => {
     await git(worktree, "add", ".");
     expect(await captureUncommittedWork(worktree, nothingSynced)).toEqual({ ok: true });
     expect(await committed(worktree)).toBe(`${CAPTURE_MESSAGE}\n\nA\tabsolute\nA\tinside\nA\touter`);
+  });
+
+  it("makes no commit for a folder that gave way to such a link", async () => {
+    const worktree = await makeWorktree({ files: { "data/a.txt": "a" } });
+    await rm(join(worktree, "data"), { recursive: true });
+    await symlink("/etc", join(worktree, "data"));
+    await git(worktree, "add", "data");
+    expect(await captureUncommittedWork(worktree, nothingSynced)).toEqual({ ok: true });
+    expect(await git(worktree, "ls-tree", "-r", "--name-only", "HEAD")).toContain("data/a.txt");
+  });
+
+  it("takes what lies beyond a sparse checkout, and deletes nothing that was never there", async () => {
+    const worktree = await makeWorktree({ files: { "web/a.txt": "a", "api/a.txt": "a", "api/b.txt": "b" } });
+    await git(worktree, "sparse-checkout", "set", "web");
+    await write(worktree, { "api/a.txt": "changed", "api/new.txt": "n" });
+    await includeUntrackedWork(worktree, ["api/new.txt"]);
+    expect(await captureUncommittedWork(worktree, nothingSynced)).toEqual({ ok: true });
+    expect(await committed(worktree)).toBe(`${CAPTURE_MESSAGE}\n\nM\tapi/a.txt\nA\tapi/new.txt`);
   });
 
   it("tells why git refused, and keeps everything staged", async () => {

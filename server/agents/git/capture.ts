@@ -18,8 +18,11 @@ import { includeUntrackedWork } from "./untracked-work.js";
 export type { SyncedBugKeys } from "./brain-logs.js";
 
 export const CAPTURE_MESSAGE = "chore: uncommitted session work, captured on completion";
-/** Only files that git knows, and never a copy that the brain sync laid aside. */
-const STAGE_TRACKED = ["add", "-u", "--", ".", `:(exclude,glob)${CONFLICT_GLOB}`];
+/**
+ * Only files that git knows, and never a copy that the brain sync laid aside. Those beyond a sparse checkout count too: an
+ * agent may have written there, and git would pass them over without a word.
+ */
+const STAGE_TRACKED = ["add", "--sparse", "-u", "--", ".", `:(exclude,glob)${CONFLICT_GLOB}`];
 /** What agents remember. A capture has more to see to only when some of it changed. */
 const MEMORY_FILE = /\.skerrow\/|\.claude\/buglog\.json/;
 const MAX_FAILURE_CHARACTERS = 4_000;
@@ -71,7 +74,9 @@ export async function captureUncommittedWork(
     await includeUntrackedWork(worktree, newRows);
     const staged = await listStaged(worktree);
     const leftOut = await unstageOutsideSymlinks(worktree, staged);
-    if (isInMerge || staged.length > leftOut) {
+    // Git takes out what lay in the place of such a link as well.
+    const left = leftOut > 0 ? await listStaged(worktree) : staged;
+    if (isInMerge || left.length > 0) {
       await gitRun(worktree, ["commit", "-m", message], { check: true });
     } else log("worktree", `${worktree} is dirty but nothing is stageable; no capture commit`);
     return { ok: true };

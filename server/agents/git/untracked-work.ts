@@ -13,10 +13,10 @@ export async function includeUntrackedWork(worktree: string, paths: readonly str
   // A name that is no UTF-8 can't be said, but described. Of what git ignores this takes nothing.
   const isDescribed = (path: string) => path.includes("\uFFFD");
   const pattern = (path: string) => path.replace(/[\\*?[]/g, "\\$&").replaceAll("\uFFFD", "*");
-  await add(["--glob-pathspecs", "add"], paths.filter(isDescribed).map(pattern));
+  await add(["--glob-pathspecs", "add", "--sparse"], paths.filter(isDescribed).map(pattern));
   // What the program hides from git was named for a reason: the card has made it its own.
   const named = paths.filter((path) => !isDescribed(path));
-  await add(["--literal-pathspecs", "add", "--force"], named);
+  await add(["--literal-pathspecs", "add", "--sparse", "--force"], named);
 
   async function add(command: readonly string[], files: readonly string[]): Promise<void> {
     if (files.length === 0) return;
