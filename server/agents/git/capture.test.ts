@@ -36,6 +36,19 @@ const committed = (repo: string) =>
   git(repo, "-c", "core.quotePath=false", "show", "--format=%s", "--name-status", "HEAD");
 
 describe("captureUncommittedWork", () => {
+  it("does the same with an older git, which refuses the option for sparse checkouts", async () => {
+    const worktree = await makeWorktree({ files: { "old.txt": "1" } });
+    const bin = join(worktree, "../bin");
+    const script = `case " $* " in *" --sparse "*) exit 129;; esac\nPATH="\${PATH#*:}" exec git "$@"\n`;
+    await mkdir(bin);
+    await writeFile(join(bin, "git"), `#!/bin/sh\n${script}`, { mode: 0o755 });
+    vi.stubEnv("PATH", `${bin}:${process.env.PATH}`);
+    await write(worktree, { "old.txt": "2", "new.txt": "n" });
+    await includeUntrackedWork(worktree, ["new.txt"]);
+    expect(await captureUncommittedWork(worktree, nothingSynced)).toEqual({ ok: true });
+    expect(await committed(worktree)).toBe(`${CAPTURE_MESSAGE}\n\nA\tnew.txt\nM\told.txt`);
+  });
+
   it.each([
     ["plain English", {}],
     ["another language", { LANGUAGE: "de", LC_ALL: "C.UTF-8" }],

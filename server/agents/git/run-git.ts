@@ -123,8 +123,17 @@ async function runIn(
 ): Promise<ProcessResult> {
   const run = { ...options, timeoutMs: options.timeoutMs ?? DEFAULT_GIT_MS, cwd: folder };
   await turnToStart();
-  return checked(args, await runProcess("git", [...GLOBAL_ARGS, ...args], run), options);
+  const result = await runProcess("git", [...GLOBAL_ARGS, ...args], run);
+  if (result.code === WRONG_USAGE && args.includes(SPARSE)) {
+    const known = args.filter((arg) => arg !== SPARSE);
+    return checked(known, await runProcess("git", [...GLOBAL_ARGS, ...known], run), options);
+  }
+  return checked(args, result, options);
 }
+
+/** Makes `add` go beyond a sparse checkout. Git before 2.34 does so anyway, and refuses the option. */
+const SPARSE = "--sparse";
+const WRONG_USAGE = 129;
 
 async function safeguardsFor(folder: string, env: NodeJS.ProcessEnv): Promise<Record<string, string>> {
   const scan = await scanFolder(folder);
