@@ -10,7 +10,7 @@ import { withCard } from "../agents/session/card-queue.js";
 import { startSession } from "../agents/session/start-session.js";
 import { createTmuxSession, killTmuxServer, tmuxSocket } from "../agents/terminal/tmux.js";
 import type { ServerContext } from "../api/context.js";
-import { getProjectSessionsPath } from "../store/paths.js";
+import { getOpenStartsPath, getProjectSessionsPath } from "../store/paths.js";
 import { openStarts } from "../store/sessions/open-starts.js";
 import { checkpointRunningSessions } from "./checkpoint.js";
 import { createServerContext } from "./create-server-context.js";
@@ -119,6 +119,11 @@ it("starts the cards again whose agents the last server still owed, or puts them
   expect(await placeOf(begun)).toEqual(["in-progress", "running"]);
   expect(await placeOf(refused)).toEqual(["backlog", undefined]);
   expect(await openStarts()).toEqual([]);
+
+  // Nobody's start depends on these notes.
+  writeFileSync(getOpenStartsPath(), "{");
+  await board.updateCard(refused, { agent: "claude" });
+  expect(await startSession(ctx, { slug: "shop", cardId: refused })).toMatchObject({ state: "running" });
 });
 
 it("changes nothing any more once the server closes", async () => {
