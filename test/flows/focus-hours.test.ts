@@ -60,27 +60,41 @@ it("logs each hour once, whatever happens to it while the dialog is open", async
 });
 
 it.each([
-  ["logs the hours of a running session before it is deleted", true],
-  ["names the hours that go with a session where none can be logged", false],
-])("%s", async (_, hasTeamwork) => {
-  const { site, teamwork, url, api, sessionId } = await openSession({ hasTeamwork });
+  ["logs the hours of a running session before it is deleted", "takes them"],
+  ["keeps a session whose hours could not be logged", "refuses"],
+  ["names the hours that go with a session where none can be logged", "is not set up"],
+])("%s", async (_, tracker) => {
+  const { site, teamwork, url, api, sessionId } = await openSession({
+    hasTeamwork: tracker !== "is not set up",
+  });
   await api.focus.linkCard.mutate({ sessionId, projectSlug: "site", newCardTitle: "Research" });
   await api.focus.spawn.mutate({ sessionId, mode: "fresh" });
   await agentEvent(site.place.agentDir, "start");
-  const page = await openFocusPage(url);
+  const page = await openFocusPage(url, { expectErrors: ["Failed to load resource"] });
   await page.getByRole("button", { name: "Open Research" }).hover();
   await page.getByRole("button", { name: "End & delete session" }).click();
   const question = page.getByRole("dialog", { name: "This session tracks a card" });
   await question.getByText(/^1h 0m \d\ds$/).waitFor();
-  if (hasTeamwork) {
-    await question.getByRole("button", { name: "Complete & log, then delete" }).click();
-    await chooseProject(page);
-    await log(page);
-  } else {
+  if (tracker === "is not set up") {
     await question.getByText("The unlogged time is deleted either way").waitFor();
     await question.getByRole("button", { name: "Complete, then delete" }).click();
+  } else {
+    const comeBack = teamwork.replace("GET /projects.json", { status: 401 });
+    await question.getByRole("button", { name: "Complete & log, then delete" }).click();
+    await page.getByText("Teamwork did not accept your key for this.").waitFor();
+    if (tracker === "refuses") {
+      await page.getByRole("button", { name: "Cancel" }).click();
+      await page.getByText("The session was kept so its unlogged time isn't lost").waitFor();
+      expect(await api.focus.list.query()).toHaveLength(1);
+      return;
+    }
+    comeBack();
+    // Somebody has corrected the key in a window beside this one.
+    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+    await chooseProject(page);
+    await log(page);
   }
   await expect.poll(async () => (await api.focus.list.query()).length, { timeout: 20_000 }).toBe(0);
   // With the seconds that its agent ran, rounded up.
-  expect(logged(teamwork)).toEqual(hasTeamwork ? ["1:5"] : []);
+  expect(logged(teamwork)).toEqual(tracker === "takes them" ? ["1:5"] : []);
 });

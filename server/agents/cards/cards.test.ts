@@ -112,7 +112,20 @@ it("has no card without what belongs to it", async () => {
   await open("");
   const complete = () => Promise.reject(new Error("disk full"));
   await expect(createCard(ctx, { slug, origin: "form", card, complete })).rejects.toThrow("disk full");
-  expect(await (await ctx.getBoardManager(slug)).getCards()).toEqual([]);
+  const board = await ctx.getBoardManager(slug);
+  expect(await board.getCards()).toEqual([]);
+
+  // One that an earlier press has made may hold notes by now.
+  const { id } = await createCard(ctx, {
+    slug,
+    origin: "mail",
+    card,
+    wish: "a mail",
+    complete: async () => undefined,
+  });
+  const again = createCard(ctx, { slug, origin: "mail", card, wish: "a mail", complete });
+  await expect(again).rejects.toThrow("disk full");
+  expect(await board.getCards()).toMatchObject([{ id }]);
 });
 
 describe("a card that waits", () => {

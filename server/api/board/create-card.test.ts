@@ -1,7 +1,10 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { openTeamCloud } from "../../../test/bench/index.js";
+import { makeRepo, openTeamCloud } from "../../../test/bench/index.js";
 import { syncCardToTeamwork } from "../../integrations/teamwork/mirror-card.js";
 import { createIssueForCard } from "../../integrations/tickets/marrowby.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { type OpenBoard, openBoard } from "./board.fixture.js";
 
 vi.mock("../../integrations/teamwork/mirror-card.js", { spy: true });
@@ -70,6 +73,16 @@ describe("createCard", () => {
       message: "The card was not created: disk full. Its ticket ACME-9 is there, and the next try uses it.",
       cause: { cause: { type: "TICKET_WITHOUT_CARD", key: "ACME-9", title: "Tax" } },
     });
+  });
+
+  it("makes no ticket while the project's folder has to be allowed", async () => {
+    const repo = await makeRepo();
+    await writeFile(join(repo, ".git/config"), "[core\n");
+    await site.ctx.registry.remove(slug);
+    await site.ctx.registry.add(repo, "Shop");
+    const press = site.call.createCard({ ...card, baseRef: "", marrowbyNewIssue: true });
+    await expect(press).rejects.toMatchObject({ cause: expect.any(FolderNotTrustedError) });
+    expect(createIssueForCard).not.toHaveBeenCalled();
   });
 
   it("makes one ticket of a press whose answer got lost, or that came twice", async () => {

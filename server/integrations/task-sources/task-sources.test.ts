@@ -149,7 +149,14 @@ describe("importTasks", () => {
     answer("2026-03-01T00:00:00Z");
     const { created } = await run();
     expect(created).toMatchObject([{ title: "Updated: #7 Tax" }]);
-    expect(await board.getDependencies()).toEqual([{ from: first, to: created[0]?.cardId }]);
+    const cardId = created[0]?.cardId ?? "";
+    expect(await board.getDependencies()).toEqual([{ from: first, to: cardId }]);
+
+    // Nobody will finish it any more. What else waits for it was told so by somebody.
+    const { id: other } = await board.createCard(newCard);
+    await board.addDependency(first, other);
+    await app.board.trashCard({ slug, cardId: first });
+    await expect.poll(() => board.getDependencies()).toEqual([{ from: first, to: other }]);
   });
 
   it("says whose words an enhanced prompt was made of", async () => {

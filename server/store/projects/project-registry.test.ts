@@ -54,6 +54,7 @@ describe("add", () => {
   it.each([
     ["the folder's name", ["/home/ann/Site Files"], "Site Files", "site-files"],
     ["a given name", ["/home/ann/site", "Client Site (2)"], "Client Site (2)", "client-site-2"],
+    ["a name with umlauts", ["/home/ann/site", "Bäckerei Möß"], "Bäckerei Möß", "baeckerei-moess"],
     ["a given slug", ["/home/ann/site", "Client", null, "Our Client"], "Client", "our-client"],
     ["no folder and no name", [""], "Untitled", "untitled"],
   ] as const)(

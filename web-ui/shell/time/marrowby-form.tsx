@@ -286,6 +286,8 @@ export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
         </Field>
         <Field label="Ticket comment" hint={commentHint(comment, commentedAt !== null && !isWaiting)}>
           <Textarea
+            // It stands far below, and whoever comes for it alone is to read it before it is posted.
+            autoFocus={isWaiting && opened.time.minutes === 0}
             rows={rowsFor(comment)}
             value={comment}
             onChange={({ target }) => commentDraft.change({ text: target.value })}

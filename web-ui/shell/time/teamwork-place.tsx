@@ -1,4 +1,5 @@
 import { skipToken } from "@tanstack/react-query";
+import { useEffect } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
@@ -44,11 +45,14 @@ interface TeamworkPlaceFieldsProps {
 /** A project, and if wanted one of its tasks. */
 export function TeamworkPlaceFields({ value, onChange, openTask, texts }: TeamworkPlaceFieldsProps) {
   const { projectId, tasklistId, task } = value;
-  const projects = rpc.teamwork.listProjects.useQuery(undefined, {
-    staleTime: FRESH_MS,
-    // Somebody may have corrected the key in another window.
-    refetchOnWindowFocus: "always",
-  });
+  const projects = rpc.teamwork.listProjects.useQuery(undefined, { staleTime: FRESH_MS });
+  const { refetch } = projects;
+  useEffect(() => {
+    // Somebody may have corrected the key in a window beside this one, which was in sight all the time.
+    const readAgain = () => void refetch();
+    window.addEventListener("focus", readAgain);
+    return () => window.removeEventListener("focus", readAgain);
+  }, [refetch]);
   const tasklists = rpc.teamwork.listTasklists.useQuery(projectId === null ? skipToken : { projectId });
   const tasks = rpc.teamwork.listTasksInTasklist.useQuery(tasklistId === null ? skipToken : { tasklistId });
   const failure = projects.error ?? tasklists.error ?? tasks.error;
