@@ -56,6 +56,10 @@ it("goes from its prompt to a refused completion, which finds the user at the ne
   await button(page, "Resume").click();
   await button(page, "Pause").waitFor();
   expect(startsOf(site.place)).toHaveLength(2);
+  // While it works the page would ask first.
+  const isAtWork = async () =>
+    (await site.record(id))?.turn === "open" || (await api.session.isWorking.query({ taskId: id }));
+  await expect.poll(isAtWork).toBe(false);
 
   await button(page, "Complete").click();
   await page.getByRole("navigation", { name: "Tasks" }).getByText("Backlog").click();
