@@ -52,6 +52,8 @@ function isSentRun(left: unknown): left is SentRun {
 
 /** Of what a run has left to do. The form begins with it, so the next run is the next try. */
 const leftName = (slug: string) => `build tasks ${slug}`;
+const tellLeft = ({ slug }: SentRun, text: string) =>
+  showToast(text, "error", { sticky: true, key: leftName(slug) });
 
 /** Tells how it ends wherever the user is by then. */
 export async function buildTasks(slug: string, input: BuildTasksInput): Promise<void> {
@@ -75,8 +77,7 @@ async function waitFor(run: SentRun, end: () => Promise<BuiltTasks | null>): Pro
     tellEnd(run, await end());
   } catch (error) {
     keepFailedRun(run);
-    const options = { sticky: true, key: leftName(run.slug) };
-    showToast(errorSentence(error, "Build Tasks failed."), "error", options);
+    tellLeft(run, errorSentence(error, "Build Tasks failed."));
   }
   sent.delete(run.id);
 }
@@ -86,8 +87,7 @@ type BuiltTasks = RpcOutputs["board"]["buildTasks"];
 function tellEnd(run: SentRun, built: BuiltTasks | null): void {
   if (!built) {
     keepFailedRun(run, { isEndUnknown: true });
-    const options = { sticky: true, key: leftName(run.slug) };
-    showToast(`Build Tasks was cut off. ${END_UNKNOWN}`, "error", options);
+    tellLeft(run, `Build Tasks was cut off. ${END_UNKNOWN}`);
     return;
   }
   const { createdCount, missing, failure } = built;
@@ -96,10 +96,7 @@ function tellEnd(run: SentRun, built: BuiltTasks | null): void {
   if (missing) {
     keepFailedRun(run, { tasks: missing });
     const text = `Build Tasks added ${count} ${noun} to Backlog; ${missing.length} could not be made: ${failure}`;
-    showToast(`${withPeriod(text)} Open Build Tasks again to make the missing ones.`, "error", {
-      sticky: true,
-      key: leftName(run.slug),
-    });
+    tellLeft(run, `${withPeriod(text)} Open Build Tasks again to make the missing ones.`);
   } else showToast(`Build Tasks finished — ${count} ${noun} added to Backlog.`, "success", { sticky: true });
   void refreshCards();
 }

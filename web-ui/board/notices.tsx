@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from "../../common/without-end.js";
 import { Button } from "../kit/button.js";
 import { Icon } from "../kit/icon.js";
 import { longCall, type RpcOutputs, rpc } from "../kit/rpc.js";
@@ -55,7 +56,7 @@ export function SharedBoardNotice({ project }: { project: RpcOutputs["project"][
   const { id, slug, cloudBrain } = project;
   const cloud = rpc.config.get.useQuery().data?.cloud;
   if (!cloud) return null;
-  const isElsewhere = cloudBrain && cloudBrain !== cloud.workersUrl?.trim().replace(/\/+$/, "");
+  const isElsewhere = cloudBrain && cloudBrain !== withoutTrailingSlashes(cloud.workersUrl ?? "");
   if (cloud.enabled && !isElsewhere) return <UnlistedNotice slug={id} projectSlug={slug} />;
   const reason = cloud.enabled
     ? `This project is in another Voxbury, ${cloudBrain}.`

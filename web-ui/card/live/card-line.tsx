@@ -1,10 +1,11 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { REVIEW_COLUMN } from "../../../common/records/columns.js";
 import { classNames } from "../../kit/class-names.js";
 import { Failure } from "../../kit/failure.js";
 import { ClashNote } from "../../kit/forms/clash-note.js";
 import { Icon } from "../../kit/icon.js";
 import { Textarea } from "../../kit/input.js";
+import { useNoticesAbove } from "../../kit/notices-above.js";
 import { largeAnswer, rpc } from "../../kit/rpc.js";
 import { StatusDot } from "../../kit/status-dot.js";
 import { openCardLine, openCardState } from "../../shell/cards/card-state.js";
@@ -25,8 +26,10 @@ export function CardLine({ open, isAgentGone }: CardLineProps) {
   const [isOpen, setOpen] = useState(false);
   const { card } = open;
   const count = card?.notes?.length ?? 0;
+  const line = useRef<HTMLDivElement>(null);
+  useNoticesAbove(line);
   return (
-    <div className="@container shrink-0 border-t border-hairline bg-surface-1">
+    <div ref={line} className="@container shrink-0 border-t border-hairline bg-surface-1">
       <div className="flex h-9 items-center gap-3 pl-3 @max-md:gap-1.5">
         <Standing open={open} isAgentGone={isAgentGone} />
         <button

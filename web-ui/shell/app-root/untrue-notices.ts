@@ -7,6 +7,7 @@ import { startName } from "../cards/start-card.js";
 import { completionName, timeLogName, unmergedName } from "../completion/completing.js";
 import { pushName } from "../completion/handle-outcome.js";
 import type { ProjectCards, SessionMap } from "../project-records.js";
+import { publishName } from "../publish/publish-design.js";
 import type { ProjectData } from "./project-data.js";
 
 /**
@@ -20,7 +21,7 @@ export function useUntrueNotices(project: string | null, { sessionMap, cards }: 
   const input = project === null ? skipToken : { slug: project };
   const status = rpc.project.gitStatus.useQuery(input, { enabled: false }).data;
   const untrueByStatus = useCallback(
-    ({ branch, isSentUp }: Status) => (project && branch && isSentUp ? [pushName(project, branch)] : []),
+    ({ branch, isSentUp }: Status) => (project && branch && isSentUp ? [now(pushName(project, branch))] : []),
     [project],
   );
   useTakenBack(project, status, untrueByStatus);
@@ -28,16 +29,27 @@ export function useUntrueNotices(project: string | null, { sessionMap, cards }: 
 
 type Status = RpcOutputs["project"]["gitStatus"];
 
+/** What is so by now, and the key of the notice that it makes untrue. */
+interface Fact {
+  name: string;
+  untrue: string;
+}
+
+const now = (untrue: string, since = ""): Fact => ({ name: untrue + since, untrue });
+
 const untrueBySessions = (sessions: SessionMap) =>
-  Object.values(sessions).flatMap(({ taskId, state, timeLogged }) => [
-    ...(state === "running" ? [startName(taskId)] : []),
-    ...(timeLogged ? [timeLogName(taskId)] : []),
+  Object.values(sessions).flatMap(({ taskId, state, startedAt, timeLogged }) => [
+    ...(state === "running" ? [now(startName(taskId))] : []),
+    // While the page was hidden, an agent may have come and finished.
+    ...(state === "review" || state === "completed" ? [now(startName(taskId), startedAt)] : []),
+    ...(timeLogged ? [now(timeLogName(taskId))] : []),
   ]);
 
 const untrueByCards = (cards: NonNullable<ProjectCards>) =>
-  cards.flatMap(({ id, columnId }) => [
-    ...(isClosed(columnId) ? [startName(id), completionName(id)] : []),
-    ...(columnId === DONE_COLUMN ? [] : [unmergedName(id)]),
+  cards.flatMap(({ id, columnId, previewPublishedAt }) => [
+    ...(isClosed(columnId) ? [now(startName(id)), now(completionName(id))] : []),
+    ...(columnId === DONE_COLUMN ? [] : [now(unmergedName(id))]),
+    ...(previewPublishedAt ? [now(publishName(id), previewPublishedAt)] : []),
   ]);
 
 /**
@@ -46,13 +58,13 @@ const untrueByCards = (cards: NonNullable<ProjectCards>) =>
 function useTakenBack<List>(
   project: string | null,
   list: List | undefined,
-  keysOf: (list: List) => string[],
+  factsOf: (list: List) => Fact[],
 ): void {
   const known = useRef(new Map<string | null, ReadonlySet<string>>()).current;
   useEffect(() => {
     if (!list) return;
-    const keys = new Set(keysOf(list));
-    for (const key of keys) if (!known.get(project)?.has(key)) takeBackToast(key);
-    known.set(project, keys);
-  }, [project, list, keysOf, known]);
+    const facts = factsOf(list);
+    for (const { name, untrue } of facts) if (!known.get(project)?.has(name)) takeBackToast(untrue);
+    known.set(project, new Set(facts.map(({ name }) => name)));
+  }, [project, list, factsOf, known]);
 }

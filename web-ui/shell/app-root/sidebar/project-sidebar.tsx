@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { counted } from "../../../kit/counted.js";
 import { focusMain } from "../../../kit/focus-free.js";
 import { topmostModal } from "../../../kit/layer.js";
 import { interfaceScale } from "../../interface-scale.js";
@@ -70,7 +71,7 @@ export function ProjectSidebar(props: ProjectSidebarProps) {
       {count > 0 && (
         <button
           type="button"
-          title={`${count} projects — click to expand`}
+          title={`${counted(count, "project")} — click to expand`}
           onClick={toggle}
           className="digits h-6 min-w-7 rounded-control px-1 text-label text-muted transition-colors hover:bg-surface-2 hover:text-ink"
         >
