@@ -78,8 +78,18 @@ it("leads from the sign-in to a corrected draft, and to a card whose agent start
   await expect.poll(() => sketch.evaluate((image) => image.clientWidth)).toBe(10);
   expect(await page.getByText("Images are blocked.").count()).toBe(0);
 
-  await button(page, "Reply").click();
   const dialog = page.getByRole("dialog", { name: "Draft Email" });
+  // The list was read before this one came. What somebody has in sight is what they answer.
+  const bob = "Bob Moore <bob@client.example>";
+  receive(google, "Lunch later", { threadId: "Lunch", at: Date.now(), headers: { From: bob } });
+  await rowOf(page, "Lunch").click();
+  await page.getByText("Please look at Lunch later.").first().waitFor();
+  await button(page, "Reply").click();
+  await dialog.getByText(bob).waitFor();
+  await page.keyboard.press("Escape");
+  await rowOf(page, "Opening hours").click();
+
+  await button(page, "Reply").click();
   await dialog.getByRole("combobox", { name: "Tone" }).click();
   await page.getByRole("option", { name: "Warm" }).click();
   await button(page, "Draft it").click();

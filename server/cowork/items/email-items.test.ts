@@ -70,15 +70,19 @@ it("leaves one draft of an answer that is drafted three times, and one for each 
   const { google } = box;
   box.receive("t", "Ann <ann@client.example>", "Can you?");
   answer(draft);
-  const save = async (part: object = {}) => {
-    const item = await app.runEmail({ mode: "reply", threadId: "t", messageId: "t", instruction: "Say yes" });
+  const write = async (part: object = {}) => {
+    const reply = { mode: "reply", threadId: "t", messageId: "t", instruction: "Say yes" } as const;
+    const { id } = await app.runEmail(reply);
     const written = { to: "ann@client.example", subject: "Re", body: "Yes.", threadId: "t", ...part };
-    await app.updateEmailDraft({ id: item.id, draft: written });
-    return app.saveEmailDraft({ id: item.id });
+    await app.updateEmailDraft({ id, draft: written });
+    return { id };
   };
+  const save = async (part?: object) => app.saveEmailDraft(await write(part));
   google.drafts.create("To: ann@client.example\r\n\r\nBegun in Gmail", "t");
   await save();
-  await save({ to: "Bob <bob@client.example>" });
+  // From two windows at once.
+  const toBob = [await write({ to: "Bob <bob@client.example>" }), await write({ to: "bob@client.example" })];
+  await Promise.all(toBob.map((item) => app.saveEmailDraft(item)));
   await save({ to: "Ann <ANN@client.example>" });
   await save({ body: "Yes, on Monday." });
   expect(google.drafts.size).toBe(3);

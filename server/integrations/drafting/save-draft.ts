@@ -2,6 +2,7 @@ import { ownValue } from "../../../common/json.js";
 import type { EmailDraft } from "../../../common/mail/email-draft.js";
 import type { SavedAnswer } from "../../../common/mail/inbox.js";
 import type { AgentsContext } from "../../agents/context.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage, log, logFailure } from "../../lib/log.js";
 import { patchTriage, readTriage } from "../inbox/triage.js";
 import { parseAddressList } from "../mail/address-list.js";
@@ -21,14 +22,26 @@ type Saved =
 /** More than anybody answers to different people of one thread. */
 const MAX_NOTED_ANSWERS = 10;
 
+/** Two windows that save an answer at the same moment would both find none. */
+const threads = new KeyedQueue();
+
 /**
  * Saves a draft in the user's Gmail, where it waits to be sent. It takes the place of an earlier one of the same mail,
  * or of the same answer: the wrong one would be as easily sent. Never fails: the answer says how it went.
  */
-export async function saveGmailDraft(
-  { config }: Pick<AgentsContext, "config">,
+export function saveGmailDraft(
+  ctx: Pick<AgentsContext, "config">,
   draft: EmailDraft,
   options: SaveOptions = {},
+): Promise<Saved> {
+  const save = () => saveInTurn(ctx, draft, options);
+  return draft.threadId ? threads.run(draft.threadId, save) : save();
+}
+
+async function saveInTurn(
+  { config }: Pick<AgentsContext, "config">,
+  draft: EmailDraft,
+  options: SaveOptions,
 ): Promise<Saved> {
   const { to } = draft;
   if (to.trim() && parseAddressList(to).length === 0) {

@@ -134,6 +134,19 @@ it("counts anew after each change of labels", async () => {
   await expect(app.inbox.archive({ threadId: "gone" })).rejects.toThrow("Refused with 404");
 });
 
+it("leaves a mail unread that came after the list was drawn", async () => {
+  const { app, google } = box;
+  for (const id of ["a", "b"]) box.receive(id, "ann@client.example", "Thanks!");
+  const listed = (await app.inbox.list({})).threads;
+  const seen = Object.fromEntries(listed.map((thread) => [thread.threadId, thread.latestMessageId]));
+  box.receive("a", "ann@client.example", "One more thing: it is broken.");
+  expect(await app.inbox.markRead({ threadIds: ["a", "b"], seen })).toMatchObject({
+    marked: 1,
+    failed: [{ threadId: "a", error: expect.stringContaining("A newer mail") }],
+  });
+  expect(google.mails.filter(({ labels }) => labels?.includes("UNREAD"))).toHaveLength(2);
+});
+
 it("archives no mail that came after the list was drawn", async () => {
   const { app } = box;
   box.receive("t", "ann@client.example", "Thanks!");

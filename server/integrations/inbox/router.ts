@@ -43,7 +43,7 @@ export const inboxRouter = router({
     .input(thread.extend({ add: labels, remove: labels }))
     .mutation(({ ctx, input }) => setThreadLabels(ctx, input)),
   markRead: procedure
-    .input(z.object({ threadIds: z.array(gmailId).max(100) }))
+    .input(z.object({ threadIds: z.array(gmailId).max(100), seen: z.record(gmailId, gmailId).optional() }))
     .mutation(({ ctx, input }) => markThreadsRead(ctx, input)),
   assignProject: procedure
     .input(

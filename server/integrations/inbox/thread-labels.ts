@@ -1,3 +1,4 @@
+import { ownValue } from "../../../common/json.js";
 import type { MarkReadResult } from "../../../common/mail/inbox.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
@@ -11,6 +12,9 @@ import { forgetUnreadCount } from "./unread-count.js";
 type Context = Pick<AgentsContext, "config">;
 
 const CHANGES_AT_ONCE = 8;
+const NEWER_MAIL = "A newer mail has come into this thread. Look at it first.";
+/** The newest ones, which those that got a mail a moment ago are among. */
+const UNREAD_LOOKED_AT = 100;
 
 export async function listLabels({ config }: Context): Promise<GmailLabel[]> {
   try {
@@ -29,7 +33,7 @@ export async function archiveThread(
   if (latestMessageId) {
     const now = await gmailAnswer(provider.getThreadState(threadId));
     if (now.latestMessageId !== latestMessageId) {
-      throw new RpcError("CONFLICT", "A newer mail has come into this thread. Look at it first.");
+      throw new RpcError("CONFLICT", NEWER_MAIL);
     }
   }
   return changed(await provider.archive(threadId), "Archive failed");
@@ -49,16 +53,35 @@ function changed(answer: Awaited<ReturnType<MailProvider["setLabels"]>>, usualRe
   return answer;
 }
 
+/** `seen` names the newest mail that the user has seen of each thread: one that came since then stays unread. */
 export async function markThreadsRead(
   { config }: Context,
-  { threadIds }: { threadIds: readonly string[] },
+  { threadIds, seen = {} }: { threadIds: readonly string[]; seen?: Record<string, string> | undefined },
 ): Promise<MarkReadResult> {
   const provider = getMailProvider(config);
+  const hasNewer = await findNewerMail(provider, seen);
   const answers = await mapSideBySide(threadIds, CHANGES_AT_ONCE, async (threadId) => {
+    if (hasNewer(threadId)) return [{ threadId, error: NEWER_MAIL }];
     const answer = await provider.setLabels(threadId, { remove: ["UNREAD"] });
     return answer.ok ? [] : [{ threadId, error: answer.error || "Failed to mark as read" }];
   });
   forgetUnreadCount();
   const failed = answers.flat();
   return { marked: threadIds.length - failed.length, failed };
+}
+
+/** One question for all threads. Gmail says itself which of them have changed. */
+async function findNewerMail(
+  provider: MailProvider,
+  seen: Record<string, string>,
+): Promise<(threadId: string) => boolean> {
+  if (Object.keys(seen).length === 0) return () => false;
+  const unread = await gmailAnswer(
+    provider.listThreads({ query: "is:unread", maxResults: UNREAD_LOOKED_AT }),
+  );
+  const newest = new Map(unread.map(({ threadId, latestMessageId }) => [threadId, latestMessageId]));
+  return (threadId) => {
+    const [known, now] = [ownValue(seen, threadId), newest.get(threadId)];
+    return known !== undefined && now !== undefined && now !== known;
+  };
 }

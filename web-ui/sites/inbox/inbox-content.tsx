@@ -77,8 +77,7 @@ function Columns(props: InboxContentProps & { failure: string | null }) {
   const [isArchiving, setArchiving] = useState(false);
   const [isMarking, setMarking] = useState(false);
   const markOptions = { hides: inbox.view === "unread", onRead: inbox.noteRead };
-  const ids = targets.map(({ threadId }) => threadId);
-  const isSelection = ids.some((id) => selected.has(id));
+  const isSelection = targets.some(({ threadId }) => selected.has(threadId));
 
   const archive = async () => {
     setArchiving(true);
@@ -91,19 +90,20 @@ function Columns(props: InboxContentProps & { failure: string | null }) {
     else if (thread) await archiveThread(thread, leave);
     setArchiving(false);
   };
-  const mark = async (threadIds: readonly string[]) => {
+  const mark = async (threads: typeof targets) => {
     setMarking(true);
-    await markThreadsRead(threadIds, markOptions);
+    await markThreadsRead(threads, markOptions);
     setMarking(false);
   };
   const markTargets = async () => {
-    if (isSelection) return mark(targets.filter(({ unread }) => unread).map(({ threadId }) => threadId));
+    const [thread] = targets;
+    if (isSelection || !thread) return mark(targets.filter(({ unread }) => unread));
     setMarking(true);
-    await markThreadRead(ids[0] ?? "", markOptions);
+    await markThreadRead(thread, markOptions);
     setMarking(false);
   };
   const markAll = async () => {
-    const listed = inbox.shown.map(({ threadId }) => threadId);
+    const listed = inbox.shown;
     const what = listed.length === 1 ? "conversation" : "conversations";
     const options = { title: "Mark all as read", confirmLabel: "Mark as read" };
     if (await confirmDialog(`Mark ${listed.length} ${what} as read?`, options)) await mark(listed);

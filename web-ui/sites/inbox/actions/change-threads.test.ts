@@ -70,8 +70,9 @@ it("marks 230 threads in three requests", async () => {
   });
   const onRead = vi.fn();
   const ids = Array.from({ length: 230 }, (_, n) => `t${n}`);
-  await markThreadsRead(ids, { hides: true, onRead });
+  const threads = ids.map((threadId) => ({ threadId, latestMessageId: threadId }));
+  await markThreadsRead(threads, { hides: true, onRead });
   expect(portions).toEqual([100, 100, 30]);
   expect(onRead.mock.calls.flat(2)).toEqual(ids.filter((id) => id !== "t5"));
-  expect(told).toEqual(["error: Marked 229 of 230 as read -- 1 failed"]);
+  expect(told).toEqual(["error: Marked 229 of 230 as read -- 1 failed: Gone"]);
 });

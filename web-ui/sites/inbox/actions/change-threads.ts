@@ -92,39 +92,51 @@ interface MarkOptions {
   onRead: OnRead;
 }
 
-export async function markThreadRead(threadId: string, { hides, onRead }: MarkOptions): Promise<void> {
+export async function markThreadRead(thread: SeenThread, { hides, onRead }: MarkOptions): Promise<void> {
+  const { threadId } = thread;
   try {
-    await server.inbox.setLabels.mutate({ threadId, remove: ["UNREAD"] });
+    const { failed } = await markRead([thread]);
+    if (failed[0]) showToast(failed[0].error, "error");
+    else {
+      if (hides) hideThreads([threadId]);
+      onRead([threadId]);
+      showToast("Marked as read", "success");
+    }
   } catch (error) {
     showToast(errorSentence(error, "Couldn't mark as read"), "error");
-    return;
   }
-  if (hides) hideThreads([threadId]);
-  onRead([threadId]);
-  showToast("Marked as read", "success");
   void refreshThreads();
 }
 
 export async function markThreadsRead(
-  threadIds: readonly string[],
+  threads: readonly SeenThread[],
   { hides, onRead }: MarkOptions,
 ): Promise<void> {
   try {
-    const answers = [];
-    for (const portion of portionsOf(threadIds, MAX_MARKED_AT_ONCE)) {
-      const answer = await server.inbox.markRead.mutate({ threadIds: portion }, longCall);
+    const errors: string[] = [];
+    for (const portion of portionsOf(threads, MAX_MARKED_AT_ONCE)) {
+      const answer = await markRead(portion);
       const failed = new Set(answer.failed.map(({ threadId }) => threadId));
-      const read = portion.filter((threadId) => !failed.has(threadId));
+      const read = portion.map(({ threadId }) => threadId).filter((threadId) => !failed.has(threadId));
       if (hides) hideThreads(read);
       onRead(read);
-      answers.push(answer);
+      errors.push(...answer.failed.map(({ error }) => error));
     }
-    const marked = answers.reduce((sum, answer) => sum + answer.marked, 0);
-    const failedCount = answers.reduce((sum, { failed }) => sum + failed.length, 0);
-    if (failedCount === 0) showToast(`Marked ${marked} as read`, "success");
-    else showToast(`Marked ${marked} of ${threadIds.length} as read -- ${failedCount} failed`, "error");
+    const marked = threads.length - errors.length;
+    if (errors.length === 0) showToast(`Marked ${marked} as read`, "success");
+    else {
+      const outcome = `Marked ${marked} of ${threads.length} as read -- ${errors.length} failed`;
+      showToast(`${outcome}: ${errors[0]}`, "error");
+    }
   } catch (error) {
     showToast(errorSentence(error, "Couldn't mark all as read"), "error");
   }
   await refreshThreads();
+}
+
+function markRead(threads: readonly SeenThread[]) {
+  const threadIds = threads.map(({ threadId }) => threadId);
+  const known = threads.filter(({ latestMessageId }) => latestMessageId);
+  const seen = Object.fromEntries(known.map(({ threadId, latestMessageId }) => [threadId, latestMessageId]));
+  return server.inbox.markRead.mutate({ threadIds, seen }, longCall);
 }
