@@ -76,7 +76,9 @@ it("makes a chip of a card's session, tries it, and hands it to the reviewers ov
     { current: true, leftOut: [{ path: "notes.docx", reason: "the reviewer can't open this type of file" }] },
   ]);
   await tell(packageOrders("Say hello twice."));
-  await eventually(async () => (await state()).testRuns[0]?.current).toBe(false);
+  // Its files come one after the other, and the first is the same as before.
+  await eventually(state).toMatchObject({ pkg: { files: [{ content: "Say hello twice.\n" }] } });
+  expect((await state()).testRuns).toMatchObject([{ current: false }]);
   expect(await submit()).toMatch(/^Run a test of the current version first/);
   const second = await test("For a florist");
   await eventually(() => isThrough(second.itemId)).toBe(true);

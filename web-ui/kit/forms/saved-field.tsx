@@ -48,6 +48,12 @@ export function SavedField(props: SavedFieldProps) {
   );
 }
 
+/**
+ * The page draws what it has read in a task of its own. Until then the field would show the text from before the save, and
+ * whoever puts that back meanwhile would change nothing.
+ */
+const untilDrawn = () => new Promise((done) => setTimeout(done));
+
 export function useSavedText(stored: string, save: SavedTextRules["save"], text: SavedText) {
   const read = () => text.state;
   const { draft, error, isSaving, isClash } = useSyncExternalStore(text.subscribe, read, read);
@@ -56,7 +62,10 @@ export function useSavedText(stored: string, save: SavedTextRules["save"], text:
     text.stored = stored;
   }, [text, stored]);
   useLayoutEffect(() => {
-    text.rules = { save, reportLost: (sentence) => showToast(sentence, "error") };
+    text.rules = {
+      save: (typed, began) => save(typed, began).then(untilDrawn),
+      reportLost: (sentence) => showToast(sentence, "error"),
+    };
   }, [text, save]);
   useEffect(() => {
     text.open();

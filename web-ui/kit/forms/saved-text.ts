@@ -187,6 +187,7 @@ export class SavedText {
 
   private async transmit(draft: string): Promise<string | null> {
     const sent: NonNullable<typeof this.sent> = { text: draft, result: "open" };
+    const before = this.stored;
     this.sent = sent;
     this.change({ error: null, isSaving: true, isClash: false });
     let reason: unknown = null;
@@ -206,8 +207,9 @@ export class SavedText {
     if (reason instanceof TakenBack) this.takeBack();
     else if (error !== null) this.refuse(error, refusalCause(reason, CHANGED_ELSEWHERE) !== null);
     else {
-      // The page learns of it a moment later, and the next text may be typed by then.
-      this.stored = this.isSecret ? "" : draft.trim();
+      // Where the page has read nothing new yet, the next text may be typed before it does.
+      if (this.isSecret) this.stored = "";
+      else if (this.stored === before) this.stored = draft.trim();
       this.began = this.stored;
       this.change({ isSaving: false });
       if (this.state.draft === draft) this.follow();
