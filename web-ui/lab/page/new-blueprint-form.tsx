@@ -61,7 +61,7 @@ export function NewBlueprintForm({ onCreated, onClose }: NewBlueprintFormProps) 
         </Field>
       </div>
       <div className="ml-auto flex gap-2">
-        <Button type="button" variant="ghost" onClick={onClose}>
+        <Button type="button" variant="ghost" data-way-back onClick={onClose}>
           Cancel
         </Button>
         <Button type="submit" variant="primary" disabled={!mayCreate}>

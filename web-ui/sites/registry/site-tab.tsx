@@ -49,6 +49,7 @@ export function SiteTab() {
             size="sm"
             className="ml-auto"
             aria-expanded
+            data-way-back
             onClick={() => setRegistering(false)}
           >
             Cancel
