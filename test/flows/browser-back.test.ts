@@ -21,9 +21,13 @@ async function openWindow(site: Site, mode: string) {
     localStorage.setItem("focus:tourSeen", "1");
   }, mode);
   await page.reload();
+  const browser = await page.context().newCDPSession(page);
+  const at = async () => (await browser.send("Page.getNavigationHistory")).currentIndex;
+  const first = await at();
   const back = async () => {
-    // After each Back the page takes a moment to stand above its first entry again.
-    await page.waitForFunction(() => history.state?.plenaraEntry > 0);
+    // After each Back the page takes a moment to stand above its first entry again. The browser knows of that last, and
+    // passes over a key until then.
+    await expect.poll(at).toBe(first + 1);
     await screen.press("alt+Left");
   };
   return {
@@ -67,6 +71,8 @@ it("closes one thing with each press of the browser's Back, and leaves a board w
       await page.keyboard.press("Control+g");
       await closes(page.getByRole("heading", { name: "Git", exact: true }));
     }
+    await button(page, "Help mode").click();
+    await closes(page.getByText("Point at a highlighted area"));
     await leaves();
   }
 });

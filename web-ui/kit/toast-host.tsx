@@ -28,17 +28,18 @@ export function ToastHost() {
   return (
     <>
       <div
-        aria-live="polite"
-        aria-atomic="false"
         className={classNames(
-          "pointer-events-none fixed right-4 bottom-[calc(var(--notices-above,0px)+1rem)] flex flex-col items-end gap-2",
+          // Some stay for days, and never reach up to the bar. In reverse, it shows the newest when there are too many.
+          "pointer-events-none fixed right-0 bottom-[var(--notices-above,0px)] flex max-h-[calc(100dvh-var(--notices-above,0px)-5rem)] flex-col-reverse overflow-y-auto p-4",
           // Below the menus that somebody opens in that corner.
           dialog ? "z-tour" : "z-activity",
         )}
       >
-        {older.map((toast) => (
-          <ToastItem key={toast.id} toast={toast} rests={rests} isCovered={dialog !== null} />
-        ))}
+        <div aria-live="polite" aria-atomic="false" className="flex flex-col items-end gap-2">
+          {older.map((toast) => (
+            <ToastItem key={toast.id} toast={toast} rests={rests} isCovered={dialog !== null} />
+          ))}
+        </div>
       </div>
       <div
         aria-live="polite"

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { type ImportStep, importMail } from "./import-mail.js";
 import { dropRow, isRowChanged, keepRow, keptRow } from "./mail-row-drafts.js";
@@ -11,6 +11,8 @@ import { replyToMail } from "./reply-to-mail.js";
 export type MailMode = "latest" | "sender";
 
 const LATEST_COUNT = 10;
+/** Of the mails that have no card yet: the next try makes them. */
+const leftName = (slug: string) => `mail import ${slug}`;
 
 interface Options {
   slug: string;
@@ -76,9 +78,9 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
   }, []);
 
   /** What went wrong reaches the user also when the dialog has gone. */
-  const tell = (text: string) => {
+  const tell = (text: string, key?: string) => {
     if (isShown()) setError(text);
-    else showToast(text, "error", { sticky: true });
+    else showToast(text, "error", { sticky: true, key });
   };
 
   return {
@@ -136,6 +138,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
     async create() {
       if (rows.length === 0) return setError("Nothing to do — fetch some emails first.");
       setError(null);
+      takeBackToast(leftName(slug));
       const { created, left, problems } = await importMail({
         slug,
         rows: rows.map(({ failure: _, ...row }) => row),
@@ -155,7 +158,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
         return;
       }
       const failures = left.flatMap((row) => (row.failure ? `${titleOf(row)}: ${row.failure}` : []));
-      if (hasFailed) tell([...failures, ...problems].join("\n\n"));
+      if (hasFailed) tell([...failures, ...problems].join("\n\n"), leftName(slug));
     },
   };
 }

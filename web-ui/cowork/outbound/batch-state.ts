@@ -5,7 +5,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, rpc, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { storedValue } from "../../shell/sessions/stored-value.js";
 import { recordOf } from "../../shell/stored.js";
@@ -76,11 +76,15 @@ export function useBatchBoard(projectId: string | null): BatchBoard | null {
   return project && column ? { slug, name: project.name || slug, column } : null;
 }
 
+/** Of the prospects that have no card yet. The form holds them, so the next batch is the next try. */
+const LEFT = "outbound batch";
+
 /** Tells how it went. True when every prospect has its card. */
 export async function createBatch(form: BatchForm, { slug, name, column }: BatchBoard): Promise<boolean> {
   const { projectId: _, ...answers } = form;
   const entry = drafts.entryOf("");
   const end = entry.awaitStart();
+  takeBackToast(LEFT);
   try {
     const { created, existing, failed, expected, allCreated } = await server.outreach.createBatch.mutate(
       { ...answers, slug, columnId: column.id },
@@ -102,7 +106,7 @@ export async function createBatch(form: BatchForm, { slug, name, column }: Batch
       if (entry.edits.typed.prospects === form.prospects) entry.change({ prospects: left });
       const hosts = failed.map(({ host }) => host).join(", ");
       const made = `${created.length} of ${expected} created. Failed: ${hosts}.`;
-      showToast([made, known].filter(Boolean).join(" "), "error", options);
+      showToast([made, known].filter(Boolean).join(" "), "error", { ...options, key: LEFT });
     }
     return allCreated;
   } catch (error) {

@@ -15,6 +15,11 @@ export function onHelpEscape(close: CloseExplanation): () => void {
   };
 }
 
+/** One thing for each press: first the open explanation, then help mode. */
+export function leaveHelp(): void {
+  if (!closeExplanation()) setHelpMode(false);
+}
+
 /**
  * Help mode's own keys, before anything else on the page: a focused terminal would send Escape to its agent, which then
  * stops its work. Returns the function that ends it.
@@ -33,7 +38,7 @@ export function listenForHelpKeys(): () => void {
       isEscapeHeld = isHelpMode();
       if (!isEscapeHeld) return;
       swallow(event);
-      if (!closeExplanation()) setHelpMode(false);
+      leaveHelp();
     } else if (event.key === "?" && !event.repeat && !event.ctrlKey && !event.metaKey) {
       if (isEditableTarget(event.target) || isDocumentationOpen()) return;
       swallow(event);

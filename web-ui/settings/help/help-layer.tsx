@@ -4,10 +4,10 @@ import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
-import { topmostModal } from "../../kit/layer.js";
+import { topmostModal, useLayer } from "../../kit/layer.js";
 import { openDocumentation } from "../../shell/documentation.js";
 import { isEditableTarget } from "../../shell/shortcuts.js";
-import { onHelpEscape } from "./help-keys.js";
+import { leaveHelp, onHelpEscape } from "./help-keys.js";
 import { setHelpMode } from "./help-mode-flag.js";
 import { HelpTooltip } from "./help-tooltip.js";
 import type { HelpMark } from "./measure-help-marks.js";
@@ -30,6 +30,8 @@ export function HelpLayer() {
   const marks = useHelpMarks(layer);
   const { shown, show, hideSoon } = useExplained();
   useTabIntoOutlines(layer);
+  // For the browser's Back: the keys come from `listenForHelpKeys`.
+  useLayer({ isOpen: true, element: layer, onEscape: leaveHelp });
   const explained = marks?.find(({ ref }) => ref === shown);
   return createPortal(
     <div
