@@ -30,10 +30,12 @@ const drafts = new DraftKind<Fields>("conversion-audit");
 const kept = new KeptState<{ reply: (ConversionAudit & { account: string }) | null }>({ reply: null });
 
 const LOOK_AGAIN_MS = 200;
+/** By then the list of items has been read again anyway. */
+const MOST_LOOKS = 25;
 
 /** The answer takes minutes. Its item is there in a moment, and nobody should have to wait for the next poll. */
 async function showItem(isOver: () => boolean): Promise<void> {
-  while (!isOver()) {
+  for (let looks = 0; looks < MOST_LOOKS && !isOver(); looks++) {
     const items = await readCoworkItems().catch(() => []);
     if (items.some(({ type, status }) => type === "ads-plan" && status === "working")) return;
     await new Promise((done) => setTimeout(done, LOOK_AGAIN_MS));
