@@ -1,7 +1,7 @@
 import type { AppConfig } from "../../common/records/config.js";
 import { TerminalManager } from "../agents/terminal/terminal-manager.js";
 import type { ServerContext } from "../api/context.js";
-import { withTicketSync } from "../integrations/tickets/with-ticket-sync.js";
+import { followCardChanges } from "../integrations/follow-card-changes.js";
 import { signatureOf } from "../lib/atomic-write.js";
 import { once } from "../lib/once.js";
 import { activeSessionCards, droppingListedCards } from "../store/board/active-session-cards.js";
@@ -45,8 +45,8 @@ export function createServerContext(config: AppConfig): OpenedContext {
   async function openBoard(slug: string): Promise<BoardStore> {
     const { openBoardStore } = await import("../store/board/open-board-store.js");
     const store = droppingListedCards(await openBoardStore(slug, config));
-    // Every change of a card passes here, so that its ticket follows.
-    return withTicketSync(store, slug, {
+    // Every change of a card passes here, so that its ticket and its hours follow.
+    return followCardChanges(store, slug, {
       cardMoved(...move) {
         ticketSync.cardMoved(...move);
         timeAutoLog.cardPut(...move);

@@ -4,7 +4,7 @@ import { BoardManager } from "../store/board/board-manager.js";
 import type { BoardStore } from "../store/board/board-store.js";
 import { CloudBoardClient } from "../store/board/cloud-board-client.js";
 import { cardInput, makeProject } from "../store/board/project.fixture.js";
-import { withTicketSync } from "./tickets/with-ticket-sync.js";
+import { followCardChanges } from "./follow-card-changes.js";
 
 let cloud: TeamCloud;
 beforeAll(async () => {
@@ -36,7 +36,7 @@ describe.each([
       cardDeleted: async (_: string, id: string) =>
         void told.push(`deleted ${id === cardId ? "card" : "other"}`),
     };
-    board = withTicketSync(await open(), "site", sync);
+    board = followCardChanges(await open(), "site", sync);
     cardId = (await board.createCard(cardInput("A"))).id;
   });
 
