@@ -1,4 +1,13 @@
-import { mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { ROOT } from "./run.mjs";
 import { filesBelow, stampOf } from "./source-files.mjs";
@@ -20,13 +29,18 @@ const SOURCES = [
   "scripts/notices.mjs",
 ];
 
-/** A program that runs for days may still load a chunk of an earlier build. */
+/** A program that runs for days may still load a chunk of an earlier build: for so long after that was replaced. */
 const OLD_CHUNKS_KEPT_MS = 24 * 60 * 60 * 1000;
 
+const currentStamp = () => stampOf(SOURCES.map((name) => join(ROOT, name)));
+
+export const isBuildCurrent = () => readText(STAMP) === currentStamp();
+
 export async function buildIfStale({ isForced = false } = {}) {
-  const stamp = stampOf(SOURCES.map((name) => join(ROOT, name)));
+  const stamp = currentStamp();
   if (!isForced && readText(STAMP) === stamp) return true;
   console.error("Building…");
+  keepServerInUse();
   rmSync(STAMP, { force: true });
   const { buildPrograms, buildPage } = await import("./bundle.mjs");
   try {
@@ -41,6 +55,14 @@ export async function buildIfStale({ isForced = false } = {}) {
   mkdirSync(DIST, { recursive: true });
   writeFileSync(STAMP, stamp);
   return true;
+}
+
+/** Until now a server may have been started from it, however long ago it was built. */
+function keepServerInUse() {
+  const folder = /"\.\/(server\/[0-9a-f]+)\//.exec(readText(join(DIST, "desktop.js")) ?? "")?.[1];
+  if (!folder) return;
+  const now = new Date();
+  for (const path of filesBelow(join(DIST, folder))) utimesSync(path, now, now);
 }
 
 function removeOldChunks(current) {

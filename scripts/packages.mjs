@@ -11,7 +11,7 @@ export function ensurePackages({ quiet = false } = {}) {
   });
 }
 
-function arePackagesCurrent() {
+export function arePackagesCurrent() {
   const wanted = lockedPackages(join(ROOT, "package-lock.json"));
   const installed = lockedPackages(join(ROOT, "node_modules", ".package-lock.json"));
   return Object.entries(wanted).every(
