@@ -162,7 +162,7 @@ describe("a screen that can't be fetched", () => {
     await page.route("**/assets/client-emails-view.*", (route) => route.abort());
     await page.getByRole("button", { name: "Client Emails" }).click();
     const failure = page.getByRole("alert");
-    await expect.poll(() => failure.innerText()).toContain("Plenara failed to start.");
+    await expect.poll(() => failure.innerText()).toContain("This part of Plenara could not be shown.");
 
     await page.getByRole("button", { name: "All Projects", exact: true }).click();
     await heading(page, "All Projects").waitFor();
@@ -170,6 +170,28 @@ describe("a screen that can't be fetched", () => {
     await page.getByRole("button", { name: "Client Emails" }).click();
     await heading(page, "Client Emails").waitFor();
   });
+});
+
+it("tells an open page that Plenara was updated, also where a screen's files are gone since", async () => {
+  const { url } = await serveFrame();
+  const page = await openPage(url);
+  await heading(page, "All Projects").waitFor();
+  const comeBack = () => page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await comeBack();
+  expectPageError(page, "ERR_FAILED");
+  await page.route("**/assets/client-emails-view.*", (route) => route.abort());
+  await page.route(`${url}/`, async (route) => {
+    const answer = await route.fetch();
+    const body = (await answer.text()).replace(/assets\/index\.[0-9a-f]+\.js/, "assets/index.0123456789.js");
+    await route.fulfill({ response: answer, body });
+  });
+  await page.getByRole("button", { name: "Client Emails" }).click();
+  await expect.poll(() => page.getByRole("alert").innerText()).toMatch(/^Plenara was updated\..*Reload/s);
+
+  await page.getByRole("button", { name: "All Projects", exact: true }).click();
+  expect(await page.getByText("Plenara was updated.").count()).toBe(0);
+  for (const _ of [1, 2]) await comeBack();
+  await page.getByText("Plenara was updated.").waitFor();
 });
 
 describe("the server", () => {

@@ -307,12 +307,12 @@ it("shows other people's texts without letting them do anything", async () => {
 
 it("keeps a broken screen to its own place, and loads it again when it is shown again", async () => {
   const page = await openPage(`${address}?section=70-screens`, {
-    expectErrors: [...expectErrors, "reading 'columns'"],
+    expectErrors: [...expectErrors, "reading 'columns'", "404 (Not Found)"],
   });
   const show = (name: string) => page.getByRole("button", { name }).click();
   for (const name of ["It fails while drawing", "Its file is missing"]) {
     await show(name);
-    await page.getByText("Plenara failed to start.").waitFor();
+    await page.getByText("This part of Plenara could not be shown.").waitFor();
     await page.getByRole("button", { name: "Reload" }).waitFor();
     await show("A screen");
     await page.getByText("Here it is.").waitFor();
