@@ -1,6 +1,6 @@
 import { skipToken } from "@tanstack/react-query";
 import { Button } from "../../kit/button.js";
-import { rpc } from "../../kit/rpc.js";
+import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { showFolderTrustPrompt } from "../folder-trust-prompt.js";
 import { StackedNotice } from "./notice-stack.js";
 
@@ -14,7 +14,7 @@ export function FolderTrustNotice({ folder }: { folder: string | null | undefine
     retry: false,
     refetchInterval: ({ state }) => (state.status === "error" ? false : POLL_MS),
   });
-  const reason = reasonOf(data?.state);
+  const reason = reasonOf(data);
   if (!folder || !reason) return null;
   return (
     <StackedNotice
@@ -30,7 +30,13 @@ export function FolderTrustNotice({ folder }: { folder: string | null | undefine
   );
 }
 
-function reasonOf(state: string | undefined): string | null {
-  if (state === "changed") return "This folder's settings changed since you allowed it.";
-  return state === "not-allowed" ? "This folder's settings run programs." : null;
+type TrustStatus = RpcOutputs["trust"]["status"];
+
+function reasonOf(status: TrustStatus | undefined): string | null {
+  if (status?.state === "not-allowed") return "This folder's settings run programs.";
+  if (status?.state !== "changed") return null;
+  // After an update the look can see more than before: whoever reads "changed" would search for who did it.
+  return status.entries.some(({ mark }) => mark === "changed")
+    ? "This folder's settings changed since you allowed it."
+    : "This folder's settings run more than you have allowed.";
 }
