@@ -15,7 +15,10 @@ interface CardField {
   page?: true;
 }
 
-/** What there is to know about each field of a card. A new field gets its line here, and nowhere else a list. */
+/**
+ * What there is to know about each field of a card. A new field gets its line here, and one in `cardFromRow` if the team
+ * cloud keeps it: the compiler asks for both.
+ */
 export const CARD_FIELDS = {
   id: { cloud: "new" },
   title: { cloud: "new", page: true },
@@ -77,6 +80,11 @@ export const CARD_FIELDS = {
 type Fields = typeof CARD_FIELDS;
 export type PageFieldName = {
   [Name in CardFieldName]: Fields[Name] extends { page: true } ? Name : never;
+}[CardFieldName];
+
+/** The fields that the team cloud keeps for everybody. One that isn't read back would vanish from shared cards. */
+export type SharedFieldName = {
+  [Name in CardFieldName]: Fields[Name] extends { cloud: "own" } ? never : Name;
 }[CardFieldName];
 
 export type PageChanges = { [Name in PageFieldName]?: Card[Name] };

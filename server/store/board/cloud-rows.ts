@@ -2,7 +2,13 @@ import { isObject, parseJson } from "../../../common/json.js";
 import type { Card, Column, Dependency, Effort, SourceEmail } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import { parseLinkedTask } from "../../../common/records/linked-task.js";
-import { CARD_FIELDS, type CardFieldName, cardField, fieldNames } from "./card-fields.js";
+import {
+  CARD_FIELDS,
+  type CardFieldName,
+  cardField,
+  fieldNames,
+  type SharedFieldName,
+} from "./card-fields.js";
 
 /** A record as the team cloud keeps it: names in snake case, lists and objects often as JSON text. */
 type Row = Record<string, unknown>;
@@ -90,7 +96,7 @@ export function cardFromRow(value: unknown): Card {
     createdAt: text(at("createdAt")) ?? "",
     updatedAt: text(at("updatedAt")) ?? "",
     trashedAt: moment(at("trashedAt")),
-  };
+  } satisfies Card & Record<SharedFieldName, unknown>;
 }
 
 /** What the team cloud takes for a new card. The rest of it follows as a change. */
