@@ -116,7 +116,7 @@ describe("completing a card", () => {
       expect(await approve({ dirtyBase: "carry" })).toEqual({
         ok: true,
         merged: [{ branch: "main" }],
-        push: { state: "denied", branch: "main", error: expect.stringContaining("not today") },
+        push: { state: "failed", branch: "main", error: "not today" },
       });
       expect(await read(repo, "b.txt")).toBe(`${edited}6\n`);
       expect(await read(repo, "new.txt")).toBe("new\n");

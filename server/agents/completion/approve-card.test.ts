@@ -294,9 +294,9 @@ it("tells of a push that one of several repositories refused, until it went out 
   await expect(approveCard(ctx, slug, id)).rejects.toThrow("landed: api merged; web conflicted.");
   await commit(join(workspace, "web"), "Mine").catch(() => undefined);
   await git(join(workspace, "web"), "merge", "--quiet", "-X", "ours", "main");
-  const denied = { state: "denied", branch: "main" };
-  expect(await approveCard(ctx, slug, id)).toMatchObject({ ok: true, push: denied });
-  expect(await pushAgain(folder, "main")).toMatchObject(denied);
+  const refused = { state: "failed", branch: "main" };
+  expect(await approveCard(ctx, slug, id)).toMatchObject({ ok: true, push: refused });
+  expect(await pushAgain(folder, "main")).toMatchObject(refused);
   await rm(hook);
   expect(await pushAgain(folder, "main")).toEqual({ state: "pushed", branch: "main" });
   expect(await git(api, "rev-parse", "origin/main")).toBe(await git(api, "rev-parse", "main"));

@@ -9,15 +9,10 @@ import { runDetachedGit } from "./run-git.js";
 const PUSH_MS = 60_000;
 const MAX_ERROR_CHARACTERS = 400;
 
-const DENIED = [
-  "pre-receive hook declined",
-  "protected branch",
-  "gh006",
-  "permission to",
-  "permission denied",
-  "authentication failed",
-  "not authorized",
-];
+/** What only a request for a merge gets past. */
+const PROTECTED = /pull request|merge request|protected branch|gh006/i;
+const NOT_SIGNED_IN =
+  /authentication failed|could not read (?:username|password)|permission denied \(publickey/i;
 
 /** Of two pushes of one branch at the same moment, the server would refuse one for no reason of the user's. */
 const pushes = new KeyedQueue();
@@ -43,7 +38,7 @@ export async function pushBranch(repo: string, branch: string, remote: string | 
       runDetachedGit(repo, args, { timeoutMs: PUSH_MS }),
     );
     if (ok) return { state: /everything up-to-date/i.test(stderr) ? "upToDate" : "pushed", branch };
-    const error = stderr || (timedOut ? "The push timed out." : "");
+    const error = timedOut ? "The push timed out." : reasonOf(stderr, remote, branch);
     return { state: classifyPushFailure(stderr), branch, error: cut(error) };
   } catch (error) {
     if (!(error instanceof FolderNotTrustedError)) throw error;
@@ -51,12 +46,28 @@ export async function pushBranch(repo: string, branch: string, remote: string | 
   }
 }
 
-/** Sorts a refusal by what helps against it: a right, a pull, or a look at the message. */
+/** Sorts a refusal by what helps against it: a request for a merge, a pull, or a look at the message. */
 export function classifyPushFailure(stderr: string): "denied" | "rejected" | "failed" {
+  // The repository's own hook may speak of such things too.
+  const answers = stderr.split("\n").filter((line) => /^remote:|\[remote rejected\]/.test(line));
+  if (answers.some((line) => PROTECTED.test(line))) return "denied";
   const text = stderr.toLowerCase();
-  if (DENIED.some((words) => text.includes(words))) return "denied";
   const isBehind = text.includes("non-fast-forward") || text.includes("fetch first");
   return isBehind || (text.includes("[rejected]") && !text.includes("hook")) ? "rejected" : "failed";
+}
+
+/** What the remote said, without what git puts around it. */
+function reasonOf(stderr: string, remote: string, branch: string): string {
+  if (NOT_SIGNED_IN.test(stderr)) {
+    return `${remote} did not accept your sign-in. Sign in with git, then send '${branch}' up.`;
+  }
+  const said = stderr
+    .split("\n")
+    .filter((line) => /^(?:remote|ERROR):.*\p{L}/u.test(line))
+    .map((line) => line.replace(/^\w+:/, "").trim());
+  // A heading such as "Repository rule violations found" tells nothing without its list.
+  const [first, ...rest] = said;
+  return first ? [first, ...rest.filter((line) => line.startsWith("- "))].join(" ") : stderr;
 }
 
 function cut(text: string): string {

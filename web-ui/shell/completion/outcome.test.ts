@@ -108,7 +108,7 @@ describe("completionOutcome", () => {
       { ok: true, push: push("failed") },
       "error",
       "The card is complete and its work is on 'main' here, but sending 'main' up failed: unknown error",
-      [],
+      ["Fetch and send 'main' up"],
     ],
     [
       "open edits whose file somebody else wrote meanwhile",

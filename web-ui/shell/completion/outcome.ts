@@ -20,7 +20,8 @@ export function completionOutcome(result: ApproveResult | null | undefined): Com
 function followUpsOf(result: ApproveResult): FollowUp[] {
   if (result.ok) {
     const { push } = result;
-    if (push?.state !== "rejected") return [];
+    // A protected branch would refuse it again.
+    if (push?.state !== "rejected" && push?.state !== "failed") return [];
     return [{ kind: "retryPush", label: `Fetch and send '${push.branch}' up`, branch: push.branch }];
   }
   switch (result.blocked) {
