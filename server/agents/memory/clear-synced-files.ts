@@ -11,6 +11,7 @@ import { gitRead } from "../git/run-git.js";
 import { worktreeExists } from "../git/worktree-place.js";
 import { INSTRUCTIONS_FILE } from "./drafted-file.js";
 import { discoverExtraBrainFiles } from "./find-synced-files.js";
+import { otherRepositories } from "./other-repositories.js";
 import { realPlaceIn } from "./real-place.js";
 import { CORE_BRAIN_FILES, isPushOnlyBrainPath, isSyncedBrainPath } from "./synced-paths.js";
 import {
@@ -92,7 +93,12 @@ async function ignoredMemory(
     // Design documents come to nobody else's folder.
     known.filter((file) => isSyncedBrainPath(part + file, syncExtra) && !isPushOnlyBrainPath(part + file)),
   );
-  return ignoredAmong(worktree, files);
+  const isOthers = otherRepositories(worktree);
+  const areOthers = await Promise.all(files.map((file) => isOthers(join(worktree, file))));
+  return ignoredAmong(
+    worktree,
+    files.filter((_, index) => !areOthers[index]),
+  );
 }
 
 async function onlyThere(folder: string, files: readonly string[]): Promise<string[]> {

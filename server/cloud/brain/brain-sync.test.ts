@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, it } from "vitest";
 import { filePlace, git, makeRepo, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
 import type { BrainSyncPhase, BrainSyncResult } from "../../agents/context.js";
 import { syncBrain, syncInTurn } from "./brain-sync.js";
+import { pullBrain } from "./pull-brain.js";
 
 let cloud: TeamCloud;
 beforeEach(async () => {
@@ -313,6 +314,32 @@ it.each([
   await git(repo, "merge", "-q", "pr-7");
   expect((await sync(folder, "heartbeat")).pushed?.sort()).toEqual(["CLAUDE.md", "packages/a/CLAUDE.md"]);
   expect(known()).toEqual(["ours\ntheirs\n", "theirs\n"]);
+});
+
+it("ends where another repository begins", async () => {
+  const theirs = await makeRepo({ files: { "CLAUDE.md": "theirs", "app/CLAUDE.md": "theirs" } });
+  const repo = await makeRepo({ files: { "a.txt": "a" } });
+  const submodule = ["-c", "protocol.file.allow=always", "submodule", "--quiet"];
+  await git(repo, ...submodule, "add", theirs, "lib");
+  await git(repo, "commit", "-qm", "Lib");
+  await git(repo, "clone", "-q", theirs, "ref");
+  for (const phase of ["end", "sync-now"] as const) expect(await sync(repo, phase)).toEqual({});
+
+  // An earlier version has sent them.
+  const keys = ["lib/CLAUDE.md", "lib/app/CLAUDE.md"];
+  for (const key of keys) cloud.brain.put("shop", key, "old");
+  const card = join(repo, "..", "card");
+  await git(repo, "worktree", "add", "-q", card);
+  for (const folder of [repo, card])
+    for (const phase of ["start", "sync-now"] as const) {
+      expect(await sync(folder, phase)).toEqual({});
+    }
+  await pullBrain("shop", card, access());
+  await git(card, ...submodule, "update", "--init", "lib");
+  put(card, "lib/CLAUDE.md", "changed");
+  expect([await sync(card, "end"), inCloud("lib/CLAUDE.md")]).toEqual([{}, "old"]);
+  // What the project names itself is meant.
+  expect(await sync(card, "end", ["lib/CLAUDE.md"])).toEqual({ conflicts: ["lib/CLAUDE.md"] });
 });
 
 it("begins afresh with a new worktree in an old one's place", async () => {

@@ -2,6 +2,7 @@ import { dirname, join, relative, sep } from "node:path";
 import { ignoredAmong } from "../../agents/git/ignored.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { entryExists } from "../../lib/file-there.js";
+import { foldersUpwards } from "../../lib/paths-inside.js";
 
 /** A file as the repository in which it lies knows it. */
 export interface GitFile {
@@ -19,6 +20,7 @@ export interface GitState {
 export const UNTRACKED: GitState = { isTracked: false, headBlob: "" };
 /** What the branch that everybody's work goes into is called where the repository doesn't say. */
 const USUAL_BRANCHES = ["main", "master"];
+const SUBMODULE = "160000";
 /** Windows takes no longer command lines. */
 const MAX_ARGUMENT_CHARACTERS = 24_000;
 
@@ -137,7 +139,26 @@ export class GitSide {
     return { isHead, isRemoteOutdated };
   }
 
+  /** The submodules in which the paths would lie, whether they are fetched or not. */
+  async submodulesAround(repo: string, paths: readonly string[]): Promise<string[]> {
+    const folders = new Set(paths.flatMap((path) => foldersUpwards(dirname(path))));
+    folders.delete(".");
+    const submodules: string[] = [];
+    for (const some of inPortions([...folders])) {
+      const entries = await this.headEntries(repo, some);
+      submodules.push(...entries.filter(({ mode }) => mode === SUBMODULE).map(({ path }) => path));
+    }
+    return submodules;
+  }
+
   private async headBlobs(repo: string, paths: readonly string[]): Promise<[string, string][]> {
+    return (await this.headEntries(repo, paths)).map(({ path, id }) => [path, id]);
+  }
+
+  private async headEntries(
+    repo: string,
+    paths: readonly string[],
+  ): Promise<{ mode: string; id: string; path: string }[]> {
     const args = ["ls-tree", "-z", "HEAD", "--", ...paths];
     const { code, stdout } = await gitRead(repo, args, this.options);
     if (code !== 0) {
@@ -150,7 +171,8 @@ export class GitSide {
       .filter(Boolean)
       .map((entry) => {
         const [about = "", path = ""] = entry.split("\t");
-        return [path, about.split(" ")[2] ?? ""];
+        const [mode = "", , id = ""] = about.split(" ");
+        return { mode, id, path };
       });
   }
 

@@ -15,7 +15,7 @@ type ReadFile = Omit<OpenFile, "state">;
 /** The files that have to be settled anew. For all others nothing is downloaded, and they count as unchanged. */
 export async function openUnsettled(sync: OpenSync, files: readonly LocatedFile[]): Promise<OpenFile[]> {
   const { index, cache, workspace } = sync;
-  const read = await readChanged(sync, files);
+  const read = await withoutSubmodules(sync, await readChanged(sync, files));
   // What only this workspace has is sent, whatever else git says.
   const isNew = ({ key }: ReadFile) => index?.has(key) === false;
   const merged = await withoutUnmerged(sync, read.filter(isNew));
@@ -31,6 +31,21 @@ export async function openUnsettled(sync: OpenSync, files: readonly LocatedFile[
   const keys = missing.map(({ key }) => key);
   await noteMadeFiles(workspace, keys);
   return [...own, ...here, ...missing];
+}
+
+/**
+ * A submodule that isn't fetched yet is a plain folder. A file there would be in nobody's repository, and git refuses to
+ * fetch into a folder that has one.
+ */
+export function withoutSubmodules<File extends LocatedFile>(
+  sync: OpenSync,
+  files: readonly File[],
+): Promise<File[]> {
+  return inEachRepository(sync, files, async (repo, own, paths) => {
+    const submodules = repo === null ? [] : await sync.git.submodulesAround(repo, paths);
+    const isBelow = (file: File) => submodules.some((folder) => pathOf(file).startsWith(`${folder}/`));
+    return without(sync, own, isBelow);
+  });
 }
 
 /**

@@ -11,9 +11,9 @@ import type { CloudAccess } from "../../store/context.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
 import { download, toText } from "./brain-files.js";
 import { isBlankBrainContent } from "./decide.js";
-import { locateFiles, reportFailure, withGitStates } from "./locate-files.js";
+import { locateFiles, reportFailure, withGitStates, withoutOtherRepositories } from "./locate-files.js";
 import { inLocalForm, mergeTexts } from "./merge-texts.js";
-import { findMissing } from "./open-files.js";
+import { findMissing, withoutSubmodules } from "./open-files.js";
 import { emptyResult, type OpenFile, type OpenSync } from "./sync-job.js";
 import { inTurnOfWorkspace } from "./sync-queue.js";
 import { FILES_IN_FLIGHT, listedKeys, openSync } from "./sync-run.js";
@@ -51,7 +51,8 @@ async function openWanted(sync: OpenSync): Promise<OpenFile[]> {
   const keys = [...new Set([...CORE_BRAIN_FILES, ...listedKeys(sync)])].filter(
     (key) => isSyncedBrainPath(key, []) && mayMaterializeRemoteOnly(key, rules),
   );
-  const located = await withGitStates(sync, await locateFiles(sync, keys));
+  const own = await withoutOtherRepositories(sync, await locateFiles(sync, keys));
+  const located = await withGitStates(sync, await withoutSubmodules(sync, own));
   const files = await mapSideBySide(located, FILES_IN_FLIGHT, async (file): Promise<OpenFile[]> => {
     try {
       return [{ ...file, local: await readSyncedFile(file), base: null }];
