@@ -189,8 +189,8 @@ const designProcedures = {
     .query(({ ctx, input }) => hasUnpublishedChange(ctx, input)),
   resyncDnaRepo: procedure.mutation(({ ctx }) => resyncDnaRepo(ctx)),
   dnaDesigns: procedure.query(() => listRepoDesigns()),
-  listDnas: procedure.query(() => listDnas()),
-  listShowcaseSlugs: procedure.query(() => listShowcaseSlugs()),
+  listDnas: procedure.query(({ ctx }) => listDnas(ctx)),
+  listShowcaseSlugs: procedure.query(({ ctx }) => listShowcaseSlugs(ctx)),
   nextClientVersion: procedure
     .input(z.object({ clientSlug: z.string().min(1) }))
     .query(({ ctx, input }) => versionOfNextDesign(ctx, input)),

@@ -1,5 +1,6 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { describe, expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
 import { openDesignHost, openPlace } from "../../../test/bench/index.js";
 import { loadOrgConnections } from "../../store/cloud/org-connections.js";
 import { getPublishHistoryPath, getShowcaseAliasesPath, getShowcaseHiddenPath } from "../../store/paths.js";
@@ -148,21 +149,23 @@ describe("the history", () => {
 
   it("takes over names and hidden clients from the files that once held them", async () => {
     openPlace({ apply: true });
+    const alone = { config: defaultConfig() };
+    const clients = () => listShowcaseSlugs(alone);
     await writeFile(getShowcaseAliasesPath(), JSON.stringify({ "acme-old": "Acme" }));
     await writeFile(getShowcaseHiddenPath(), JSON.stringify(["acme", 5]));
     await noteShowcaseEntry(publish({ projectSlug: "acme-old", projectName: "Acme (old)" }));
     const row = { slug: "acme-old", name: "Acme (old)", canonical: "Acme", key: "acme" };
-    expect(await listShowcaseSlugs()).toEqual([{ ...row, hidden: true }]);
+    expect(await clients()).toEqual([{ ...row, hidden: true }]);
     await setShowcaseClientHidden(" Acme ", false);
-    expect(await listShowcaseSlugs()).toEqual([{ ...row, hidden: false }]);
+    expect(await clients()).toEqual([{ ...row, hidden: false }]);
     await addShowcaseAliases({ "acme-old": " Acme Inc ", bolt: " " });
-    expect(await listDnas()).toMatchObject([{ slug: "acme inc", name: "Acme Inc", version: 1 }]);
+    expect(await listDnas(alone)).toMatchObject([{ slug: "acme inc", name: "Acme Inc", version: 1 }]);
     const rename = (name: string, began: string) =>
       addShowcaseAliases({ "acme-old": name }, { "acme-old": began });
     await expect(rename("Bolt", "Acme")).rejects.toMatchObject({ cause: { fields: ["acme-old"] } });
     await setShowcaseClientHidden("acme inc", true);
     await rename("Bolt", "Acme Inc");
-    expect(await listShowcaseSlugs()).toMatchObject([{ canonical: "Bolt", hidden: true }]);
+    expect(await clients()).toMatchObject([{ canonical: "Bolt", hidden: true }]);
   });
 });
 
@@ -215,7 +218,7 @@ it("shows nobody what this machine has published for another organization", asyn
     rebuildShowcase(ctx, (history) =>
       withPublish(history, publish({ url: `${at}/${client}/v1/`, projectSlug: client })),
     );
-  const clients = async () => (await listShowcaseSlugs()).map(({ slug }) => slug);
+  const clients = async () => (await listShowcaseSlugs(ctx)).map(({ slug }) => slug);
   await add("acme", host.url);
   const other = await openDesignHost(cloud);
   Object(cloud.orgConnections.connections).cloudflare.config.accountId = "other";
@@ -230,12 +233,12 @@ it("shows nobody what this machine has published for another organization", asyn
 });
 
 it("knows the organization again after a new web address, also from a list that noted no storage", async () => {
-  const { cloud, host } = await openPublishing();
+  const { ctx, cloud, host } = await openPublishing();
   await noteShowcaseEntry(publish({ url: `${host.url}/acme/v1/`, projectSlug: "acme" }));
   const { storage, ...older } = JSON.parse(await readFile(getPublishHistoryPath(), "utf8"));
   expect(storage).toMatch(/.\/./);
   await writeFile(getPublishHistoryPath(), JSON.stringify(older));
-  const clients = async () => (await listShowcaseSlugs()).map(({ slug }) => slug);
+  const clients = async () => (await listShowcaseSlugs(ctx)).map(({ slug }) => slug);
   expect(await clients()).toEqual(["acme"]);
   const moved = structuredClone(cloud.orgConnections);
   Object.assign(Object(moved.connections).cloudflare.config, {
@@ -267,4 +270,21 @@ it("keeps hidden clients and removed previews away after a colleague's next publ
   const added = await addToShowcase(ctx, { url: `${urls[1]}`, name: "Bolt" });
   expect(added).toMatchObject({ slug: "manual", version: 1 });
   expect(await shown()).toEqual(["bolt", "colt"]);
+});
+
+it("offers what colleagues have published, and no old version for a live site", async () => {
+  const { ctx, host } = await openPublishing();
+  const entry = (client: string, version: number, publishedAt: string) =>
+    publish({ url: `${host.url}/${client}/v${version}/`, projectSlug: client, version, publishedAt });
+  await noteShowcaseEntry(entry("acme", 4, "2024-01-01"));
+  const theirs = historyOf(entry("acme", 5, "2024-01-02"), entry("bolt", 1, "2024-01-01"));
+  host.files.set("showcase/history.json", Buffer.from("<h1>Sign in</h1>"));
+  await expect(listDnas(ctx)).rejects.toThrow("could not be read");
+  expect(await listShowcaseSlugs(ctx)).toMatchObject([{ slug: "acme" }]);
+
+  host.files.set("showcase/history.json", Buffer.from(JSON.stringify(theirs)));
+  expect(await listDnas(ctx)).toMatchObject([{ version: 5 }, { slug: "bolt" }]);
+  // As the colleague calls that client, who can be renamed here as well.
+  await addShowcaseAliases({ bolt: "Bolt & Sons" }, { bolt: "Acme" });
+  expect(await listShowcaseSlugs(ctx)).toMatchObject([{ slug: "acme" }, { canonical: "Bolt & Sons" }]);
 });

@@ -1,6 +1,9 @@
 import { ownValue } from "../../../common/json.js";
 import { withoutEnd } from "../../../common/without-end.js";
 import { changedElsewhere } from "../../lib/edits/merge-edits.js";
+import { isFresh } from "../../lib/fresh.js";
+import { logFailure } from "../../lib/log.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import { orgReviewBaseUrl } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import type { StoreContext } from "../../store/context.js";
@@ -19,7 +22,7 @@ import {
   type ShowcasePublish,
 } from "./history-rules.js";
 import { lateLook } from "./late-look.js";
-import { fetchSharedHistory, readSharedHistory } from "./shared-history.js";
+import { fetchSharedHistory, GalleryUnread, readSharedHistory } from "./shared-history.js";
 import { uploadShowcase } from "./upload-showcase.js";
 
 type Context = Pick<StoreContext, "config">;
@@ -218,7 +221,36 @@ function refuseChangedNames(clients: readonly ShowcaseClient[], aliases: ClientN
   if (changed.length > 0) throw changedElsewhere(changed.map(({ slug }) => slug));
 }
 
-export async function listShowcaseSlugs(): Promise<ShowcaseClient[]> {
+/**
+ * Brings what colleagues have published into this machine's own list. It stays there: whoever renames or hides a client has
+ * to start from the same list as the dialog that shows them.
+ */
+async function learnFromGallery({ config }: Context): Promise<void> {
+  const shared = sharesShowcase(config) ? await readSharedHistory(config) : null;
+  if (!shared) return;
+  const known = await readShowcaseHistory();
+  if (isSameHistory(withoutRemoved(mergeShowcaseHistory(known, shared)), known)) return;
+  await changeShowcaseHistory((local) => mergeShowcaseHistory(local, shared));
+}
+
+/** Many dialogs list the clients, and a gallery that can't be read would hold up each of them. */
+const LOOK_AGAIN_MS = 60_000;
+let lastLook: { at: number; home: string | undefined; end: Promise<void> } | null = null;
+
+function learnNowAndThen(ctx: Context): Promise<void> {
+  const home = cloudflareSettings(ctx.config).designsPublicUrl;
+  if (!lastLook || lastLook.home !== home || !isFresh(lastLook.at, LOOK_AGAIN_MS)) {
+    const end = learnFromGallery(ctx).catch((error: unknown) => {
+      logFailure("showcase", "the clients of colleagues may be missing", error);
+    });
+    lastLook = { at: Date.now(), home, end };
+  }
+  return lastLook.end;
+}
+
+/** All clients that the team has published for. Those of this machine alone while the gallery can't be read. */
+export async function listShowcaseSlugs(ctx: Context): Promise<ShowcaseClient[]> {
+  await learnNowAndThen(ctx);
   return clientsOf(await readShowcaseHistory());
 }
 
@@ -231,8 +263,15 @@ function clientsOf(history: ShowcaseHistory): ShowcaseClient[] {
   });
 }
 
-/** The newest design of each client, by name. */
-export async function listDnas(): Promise<PublishedDesign[]> {
+/** The newest design of each client, by name. It goes onto live sites, so no list is better than an old one. */
+export async function listDnas(ctx: Context): Promise<PublishedDesign[]> {
+  await learnFromGallery(ctx).catch((error: unknown) => {
+    if (!(error instanceof GalleryUnread)) throw error;
+    throw new RpcError(
+      "BAD_GATEWAY",
+      "The team's gallery, which has the newest versions, could not be read.",
+    );
+  });
   const history = await readShowcaseHistory();
   const aliases = aliasesOf(history);
   const newest = new Map<string, PublishedDesign>();

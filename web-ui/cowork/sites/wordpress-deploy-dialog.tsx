@@ -7,11 +7,12 @@ import { DraftKind } from "../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
-import { readFailureText, useReadFailure } from "../../kit/read-failure.js";
+import { readFailureText } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
+import { useNewestDesigns } from "../../shell/publish/newest-designs.js";
 import { ReadOnlySiteNote } from "../../shell/read-only-site.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
 import type { ItemViewProps } from "../item-views.js";
@@ -31,9 +32,7 @@ interface WordpressDeployDialogProps {
 export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogProps) {
   const draft = useDraft(drafts, item?.id ?? "new", choiceOfItem(item));
   const { value: choice, change } = draft;
-  const published = rpc.board.listDnas.useQuery();
-  const unread = useReadFailure(published);
-  const designs = published.data ?? [];
+  const { designs = [], failure: unread } = useNewestDesigns();
   const sites = rpc.sites.list.useQuery(undefined, { ...cloudRead, retry: false });
   const design = designs.find(({ slug }) => slug === choice.dnaSlug);
   const site = sites.data?.find(({ id }) => id === choice.wpSiteId);
@@ -76,7 +75,7 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
             </Select>
           </Field>
           {design && <p className="text-muted wrap-anywhere">{design.url}</p>}
-          <Failure>{unread && `Couldn't load the designs. ${unread}`}</Failure>
+          {unread}
         </div>
         <div className="flex flex-col gap-1.5">
           <Field

@@ -7,6 +7,7 @@ import { longCall, rpc, server } from "../../../kit/rpc.js";
 import { Select } from "../../../kit/select.js";
 import { refreshCowork } from "../../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../../shell/kept-state.js";
+import { useNewestDesigns } from "../../../shell/publish/newest-designs.js";
 import { ReadOnlySiteNote } from "../../../shell/read-only-site.js";
 import { onceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
 import { type DesignToBuild, designsToBuild } from "./designs-to-build.js";
@@ -32,9 +33,9 @@ interface WordpressDeploysLauncherProps {
 /** Has an agent build the design on the WordPress install. */
 export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
   const { runId, repoPath, registryEntryId } = props;
-  const newest = rpc.board.listDnas.useQuery().data ?? [];
+  const { designs: newest, failure: unread } = useNewestDesigns();
   const published = rpc.board.dnaDesigns.useQuery().data?.designs ?? [];
-  const { own, designs } = designsToBuild(newest, published, repoPath);
+  const { own, designs } = newest ? designsToBuild(newest, published, repoPath) : { own: null, designs: [] };
   const [chosen, choose] = useState<string | null>(null);
   const design = chosen === null ? own : designs.find(({ url }) => url === chosen);
   const installs = rpc.sites.list.useQuery(registryEntryId ? undefined : skipToken, { retry: false });
@@ -69,6 +70,7 @@ export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
           Open WordPress Deploys card
         </Button>
       </div>
+      {unread}
       <ReadOnlySiteNote site={installs.data?.find(({ id }) => id === registryEntryId)} />
       <p
         role="status"
