@@ -1,5 +1,6 @@
 import { isPlainName } from "../../common/plain-name.js";
 import { type HookEvent, hookEventKind, ingestHookEvent } from "../../server/agents/session/hook-events.js";
+import { silentSince } from "../../server/agents/session/hooks/silence.js";
 import { AGENT_CARD, WITHOUT_CARD } from "../../server/agents/terminal/terminal-env.js";
 import { HOOK_LOCK_PATIENCE_MS, SessionManager } from "../../server/store/sessions/session-manager.js";
 import { HookBoard } from "./hook-board.js";
@@ -25,6 +26,9 @@ export async function ingestHook(options: IngestOptions): Promise<void> {
   const board = new HookBoard(source, { reloadTokens: hookEventKind(event.event) === "to_review" });
   try {
     const sessions = new SessionManager(source, { lockPatienceMs: HOOK_LOCK_PATIENCE_MS });
+    const session = await sessions.get(taskId);
+    const since = session && silentSince(session);
+    if (since) await takeOffSilence(source, taskId, since);
     await ingestHookEvent(sessions, board, event, { beforeCommit });
   } catch {
     // A project that is gone, a damaged file: the server tells a person, who can do something about it.
@@ -45,6 +49,14 @@ function hookEventOf(options: IngestOptions, taskId: string, payload: HookPayloa
     cwd: hookFolder(),
     agentCard: process.env[AGENT_CARD] ?? null,
   };
+}
+
+async function takeOffSilence(slug: string, cardId: string, since: number): Promise<void> {
+  try {
+    await (await import("./after-silence.js")).takeOffSilence(slug, cardId, since);
+  } catch {
+    // Hours that are too many can be corrected before they are logged; an event that is missed can't.
+  }
 }
 
 async function beforeCommit(workspace: string, baseRef: string | null): Promise<void> {

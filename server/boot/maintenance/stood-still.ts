@@ -1,4 +1,5 @@
 import { isBackgroundWorkLive } from "../../agents/session/hook-events.js";
+import { SILENCE_MS, silentSince } from "../../agents/session/hooks/silence.js";
 import type { ServerContext } from "../../api/context.js";
 import { type FoundSession, findSessions } from "../checkpoint.js";
 
@@ -6,9 +7,6 @@ import { type FoundSession, findSessions } from "../checkpoint.js";
  * The clock of a card in progress runs on while an agent waits a whole night for an answer. Nobody works then, and the
  * hours are billed.
  */
-
-/** An agent at work writes all the time, and a person who sits there types. */
-const SILENCE_MS = 30 * 60_000;
 
 export async function followSilence(ctx: ServerContext): Promise<void> {
   const now = Date.now();
@@ -23,9 +21,8 @@ export async function followSilence(ctx: ServerContext): Promise<void> {
 
 /** For an agent that went on without a server. Its hooks have noted when it last did something. */
 export async function followSilenceBefore(ctx: ServerContext, found: FoundSession): Promise<void> {
-  const { latestActivity, lastOutputAt } = found.record;
-  const since = Date.parse(lastOutputAt);
-  if (latestActivity && Date.now() - since > SILENCE_MS) await stoodStill(ctx, since)(found);
+  const since = silentSince(found.record);
+  if (found.record.latestActivity && since !== null) await stoodStill(ctx, since)(found);
 }
 
 const stoodStill =

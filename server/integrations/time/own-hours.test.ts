@@ -2,7 +2,13 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { SessionRecord } from "../../../common/records/session.js";
-import { openTeamCloud, TEAMWORK_PROJECT, type TeamworkService } from "../../../test/bench/index.js";
+import {
+  filePlace,
+  openTeamCloud,
+  runProgram,
+  TEAMWORK_PROJECT,
+  type TeamworkService,
+} from "../../../test/bench/index.js";
 import { followSilence } from "../../boot/maintenance/stood-still.js";
 import { runMaintenanceTick } from "../../boot/maintenance/tick.js";
 import { resumeInterruptedSessions } from "../../boot/recovery.js";
@@ -141,6 +147,15 @@ describe("the hours of a card", () => {
       async (id) => {
         await changeSession(id, { state: "running", interruptedAt: ago(11 * 60) });
         await resumeInterruptedSessions(ctx);
+      },
+    ],
+    [
+      "on, while its agent went on without a server",
+      async (id) => {
+        await changeSession(id, { state: "running", lastOutputAt: ago(11 * 60) });
+        const event = ["--event", "PreToolUse", "--tool-name", "Bash"];
+        const words = ["hooks", "ingest", "--source", slug, "--task-id", id, ...event];
+        await runProgram(filePlace(), words, { input: "{}", env: { PLENARA_DATA_DIR: getDataDir() } });
       },
     ],
   ])("don't hold the night in which this computer was %s", async (_, sleep) => {
