@@ -4,6 +4,7 @@ import { createProcedureKit } from "../lib/procedure-kit.js";
 import { listAgentModels } from "./agent/agent-models.js";
 import { whoseCard } from "./cards/card-hold.js";
 import { approveCard } from "./completion/approve-card.js";
+import { whatAgentDoes } from "./completion/assert-finished.js";
 import { cardChanges } from "./completion/card-changes.js";
 import { finishCard } from "./completion/finish-card.js";
 import { completionProgressOf } from "./completion/progress.js";
@@ -61,9 +62,10 @@ export const sessionRouter = router({
     .input(z.object({ taskId: id, offset: z.number().optional(), history: z.boolean().optional() }))
     .query(({ ctx, input }) => readTerminal(ctx, input)),
   get: procedure.input(task).query(({ ctx, input }) => getSession(ctx, input)),
-  isWorking: procedure
-    .input(z.object({ taskId: id }))
-    .query(({ ctx, input }) => ctx.terminalManager.isWorking(input.taskId)),
+  isWorking: procedure.input(task).query(async ({ ctx, input }) => {
+    const sessions = await ctx.getSessionManager(input.slug);
+    return whatAgentDoes(ctx, { cardId: input.taskId, sessions });
+  }),
   startedAfter: procedure.input(z.object({ taskId: id })).query(({ input }) => startedAfter(input.taskId)),
   changes: procedure.input(task).query(({ ctx, input }) =>
     cardChanges(ctx, { slug: input.slug, cardId: input.taskId }).catch((error: unknown) => {

@@ -58,8 +58,9 @@ it("goes from its prompt to a refused completion, which finds the user at the ne
   expect(startsOf(site.place)).toHaveLength(2);
   // While it works the page would ask first.
   const isAtWork = async () =>
-    (await site.record(id))?.turn === "open" || (await api.session.isWorking.query({ taskId: id }));
-  await expect.poll(isAtWork).toBe(false);
+    (await site.record(id))?.turn === "open" ||
+    (await api.session.isWorking.query({ slug: "site", taskId: id }));
+  await expect.poll(isAtWork).toBeFalsy();
 
   await button(page, "Complete").click();
   await page.getByRole("navigation", { name: "Tasks" }).getByText("Backlog").click();

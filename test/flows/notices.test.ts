@@ -25,7 +25,7 @@ it("tells what failed once, until it is tried again or has happened elsewhere", 
       state.cards = state.cards.map((card) => (card.id === moved.id ? moved : card));
       return { ok: true, unmergedBranch: `plenara/${moved.id}` };
     },
-    "session.isWorking": () => false,
+    "session.isWorking": () => null,
     "time.openTime": () => ({ isWaiting: false }),
     "claudeUpdate.check": () => null,
   });

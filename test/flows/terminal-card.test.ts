@@ -100,7 +100,7 @@ describe("the terminal on a card's screen", () => {
     await changes.getByText("+Half of it").waitFor();
 
     const complete = page.getByRole("button", { name: "Complete", exact: true });
-    const question = page.getByRole("dialog", { name: "Complete while Claude works" });
+    const question = page.getByRole("dialog", { name: "Complete the card now" });
     await complete.click();
     await question.getByRole("button", { name: "Cancel" }).click();
     // Beside the changes the line has less room.

@@ -3,6 +3,7 @@ import type { SessionRecord } from "../../../common/records/session.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { AgentsContext } from "../context.js";
 import type { SessionPlace } from "../session/card-session.js";
+import { isBackgroundWorkLive } from "../session/hook-events.js";
 import { hasUnsentText } from "../session/prompt-delivery.js";
 
 type Terminals = Pick<AgentsContext, "terminalManager">;
@@ -35,6 +36,34 @@ export async function whyUnfinished(
   }
   const isWrittenTo = isThere && (await hasUnsentText(terminalManager, cardId));
   return isWrittenTo ? `Somebody is writing to the agent of card ${cardId}. Try again later.` : null;
+}
+
+/** What a completion would cut short; null when the card's agent is at rest, or gone. */
+export type AgentDoing = "asks" | "works" | null;
+
+/** No agent says when it has finished where no hooks tell it. Its screen stands still for so long then. */
+const AT_REST_MS = 3_000;
+
+/**
+ * What a card's agent does at this moment, for a person who is about to complete the card. Unlike `hasMoreToDo` it says
+ * nothing of an agent that stands still in the middle of its work: they have stopped it themselves.
+ */
+export async function whatAgentDoes(
+  { terminalManager }: Terminals,
+  { cardId, sessions }: Place,
+): Promise<AgentDoing> {
+  if (!terminalManager.isAlive(cardId)) return null;
+  if (terminalManager.needsInput(cardId)) return "asks";
+  if (terminalManager.isWorking(cardId)) return "works";
+  const session = await sessions.get(cardId);
+  if (!session) return null;
+  const { pendingPrompt, backgroundWork, claudeSessionId, state } = session;
+  if (pendingPrompt?.length) return "works";
+  // Shells alone are mostly a server that it has left running.
+  if (!backgroundWork?.shellOnly && isBackgroundWorkLive(backgroundWork, Date.now())) return "works";
+  // How the screens of other agents look is not known, so each new output counts.
+  const isUnknown = !claudeSessionId && state === "running";
+  return isUnknown && !(await terminalManager.isIdle(cardId, AT_REST_MS)) ? "works" : null;
 }
 
 /** Whether the agent was told something that it is not through with, or is still to be told. */

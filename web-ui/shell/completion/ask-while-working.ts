@@ -1,21 +1,25 @@
+import type { AgentDoing } from "../../../server/agents/completion/assert-finished.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { server } from "../../kit/rpc.js";
 import { onceAtATime } from "../under-way.js";
 
+const questions: Record<NonNullable<AgentDoing>, string> = {
+  asks: "The agent waits for an answer in its terminal. Complete the card with what is there now?",
+  works: "The agent may still be at work on this card. Complete it with what is there now?",
+};
+
 /**
  * Whether a card is to be completed now, and here. A completion ends its agent, and half of its work would be on the
- * base: while it is busy, that is asked. Its screen tells, since the state "running" also has one that waits.
+ * base: while it is busy, or has a question of its own, that is asked.
  */
 export async function isMeantNow(slug: string, taskId: string): Promise<boolean> {
   // Null: the question stands already, and answers for this press too.
   const answer = await onceAtATime(`ask before completing ${taskId}`, async () => {
-    const working = server.session.isWorking.query({ taskId }).catch(() => false);
+    const asked = server.session.isWorking.query({ slug, taskId }).catch(() => null);
     if (!(await isMeantHere(slug, taskId))) return false;
-    if (!(await working)) return true;
-    return confirmDialog("Claude is still working on this card. Complete it with what is there now?", {
-      title: "Complete while Claude works",
-      confirmLabel: "Complete now",
-    });
+    const doing = await asked;
+    if (!doing) return true;
+    return confirmDialog(questions[doing], { title: "Complete the card now", confirmLabel: "Complete now" });
   });
   return answer === true;
 }
