@@ -70,7 +70,7 @@ const KINDS = [
     output: anything,
   }),
   kind("wordpress-deploy", ["wpdeploy"], {
-    input: z.looseObject({ dnaSlug: text, wpSiteId: text, mode: text }),
+    input: z.looseObject({ dnaUrl: text, wpSiteId: text, mode: text }),
     output: anything,
   }),
   kind("dev-request", ["dev"], {

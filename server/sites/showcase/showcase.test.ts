@@ -288,3 +288,32 @@ it("offers what colleagues have published, and no old version for a live site", 
   await addShowcaseAliases({ bolt: "Bolt & Sons" }, { bolt: "Acme" });
   expect(await listShowcaseSlugs(ctx)).toMatchObject([{ slug: "acme" }, { canonical: "Bolt & Sons" }]);
 });
+
+it("offers each design of a client, the newest first", async () => {
+  const alone = { config: defaultConfig() };
+  openPlace({ apply: true });
+  const versions: [string | undefined, string][] = [
+    [undefined, "Old site"],
+    [undefined, "Older site"],
+    ["site", "Website"],
+    ["landing", "Landing page"],
+    ["site", "Website 2"],
+  ];
+  for (const [index, [cardId, cardTitle]] of versions.entries())
+    await noteShowcaseEntry(
+      publish({
+        ...{
+          url: `https://x.test/acme/v${index}/`,
+          version: index + 1,
+          publishedAt: `2024-01-0${index + 1}`,
+        },
+        ...{ cardTitle, ...(cardId && { cardId }) },
+      }),
+    );
+  const designs = await listDnas(alone);
+  expect(designs.map(({ title, version }) => [title, version])).toEqual([
+    ["Website 2", 5],
+    ["Landing page", 4],
+    ["Older site", 2],
+  ]);
+});

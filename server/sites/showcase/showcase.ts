@@ -1,3 +1,4 @@
+import { withoutMark } from "../../../common/designs/slugs.js";
 import { ownValue } from "../../../common/json.js";
 import { withoutEnd } from "../../../common/without-end.js";
 import { changedElsewhere } from "../../lib/edits/merge-edits.js";
@@ -37,10 +38,12 @@ export interface ShowcaseClient {
   hidden: boolean;
 }
 
-/** A client's newest published design. */
+/** The newest version of a published design. */
 export interface PublishedDesign {
+  /** Those of its client. */
   slug: string;
   name: string;
+  title?: string;
   url: string;
   version: number;
   publishedAt: string;
@@ -263,7 +266,10 @@ function clientsOf(history: ShowcaseHistory): ShowcaseClient[] {
   });
 }
 
-/** The newest design of each client, by name. It goes onto live sites, so no list is better than an old one. */
+/**
+ * The newest version of each design, by client, and there the newest first: a revision may have a card of its own. They go
+ * onto live sites, so no list is better than an old one.
+ */
 export async function listDnas(ctx: Context): Promise<PublishedDesign[]> {
   await learnFromGallery(ctx).catch((error: unknown) => {
     if (!(error instanceof GalleryUnread)) throw error;
@@ -274,12 +280,26 @@ export async function listDnas(ctx: Context): Promise<PublishedDesign[]> {
   });
   const history = await readShowcaseHistory();
   const aliases = aliasesOf(history);
+  const names = new Map<string, string>();
   const newest = new Map<string, PublishedDesign>();
   for (const publish of newestFirst(history.publishes)) {
-    const { key, name } = showcaseAliasKey(showcaseClientOf(publish), aliases);
-    if (publish.type === "site" || newest.has(key)) continue;
-    const { url, version, publishedAt, cardId } = publish;
-    newest.set(key, { slug: key, name, url, version, publishedAt, ...(cardId && { cardId }) });
+    const client = showcaseAliasKey(showcaseClientOf(publish), aliases);
+    const { url, version, publishedAt, cardId, cardTitle } = publish;
+    // Older entries don't say of which design they are.
+    const design = cardId ? `card ${cardId}` : `client ${client.key}`;
+    if (publish.type === "site" || newest.has(design)) continue;
+    const name = names.get(client.key) ?? client.name;
+    names.set(client.key, name);
+    const title = withoutMark(cardTitle ?? "");
+    newest.set(design, {
+      slug: client.key,
+      name,
+      url,
+      version,
+      publishedAt,
+      ...(title && { title }),
+      ...(cardId && { cardId }),
+    });
   }
   return [...newest.values()].sort((a, b) => a.name.localeCompare(b.name));
 }

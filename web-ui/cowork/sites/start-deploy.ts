@@ -1,6 +1,7 @@
 import type { Draft } from "../../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
+import { designName } from "../../shell/publish/newest-designs.js";
 import { onceAtATime } from "../../shell/under-way.js";
 import { startWork } from "../start-work.js";
 
@@ -8,8 +9,8 @@ export type DeployMode = RpcInputs["coworker"]["runWpDeploy"]["mode"];
 export type Design = RpcOutputs["board"]["listDnas"][number];
 
 export interface DeployChoice {
-  /** Empty for none, like the site. */
-  dnaSlug: string;
+  /** The design's address, which is also its version. Empty for none, like the site. */
+  dnaUrl: string;
   wpSiteId: string;
   mode: DeployMode;
 }
@@ -18,8 +19,8 @@ export const START_DEPLOY = "wordpress deploy";
 
 /** What a deploy that could not be started was to bring where. */
 export function choiceOfItem(item: CoworkItem | undefined): DeployChoice {
-  const { dnaSlug = "", wpSiteId = "", mode } = item?.kind === "wordpress-deploy" ? item.input : {};
-  return { dnaSlug, wpSiteId, mode: mode === "update" ? "update" : "deploy" };
+  const { dnaUrl = "", wpSiteId = "", mode } = item?.kind === "wordpress-deploy" ? item.input : {};
+  return { dnaUrl, wpSiteId, mode: mode === "update" ? "update" : "deploy" };
 }
 
 /** Whether an agent is at work. Keeps the choice for another try. */
@@ -29,9 +30,9 @@ export async function startDeploy(
   tellFailure: (sentence: string) => void,
 ): Promise<boolean> {
   const isStarted = await onceAtATime(START_DEPLOY, () => {
-    const { slug: dnaSlug, name: dnaName, url: dnaUrl } = design;
     const { wpSiteId, mode } = draft.value;
-    const request = { dnaSlug, dnaName, dnaUrl, wpSiteId, mode };
+    const { slug: dnaSlug, url: dnaUrl } = design;
+    const request = { dnaSlug, dnaName: designName(design), dnaUrl, wpSiteId, mode };
     return startWork({
       form: draft,
       async begin() {

@@ -12,7 +12,7 @@ import { cloudRead, rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
-import { useNewestDesigns } from "../../shell/publish/newest-designs.js";
+import { designName, useNewestDesigns } from "../../shell/publish/newest-designs.js";
 import { ReadOnlySiteNote } from "../../shell/read-only-site.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
 import type { ItemViewProps } from "../item-views.js";
@@ -20,7 +20,7 @@ import { useStartFailure } from "../start-work.js";
 import { choiceOfItem, type DeployChoice, START_DEPLOY, startDeploy } from "./start-deploy.js";
 
 /** By the item that could not be started. */
-const drafts = new DraftKind<DeployChoice>("wordpress-deploy");
+const drafts = new DraftKind<DeployChoice>("deploy-to-wordpress");
 
 interface WordpressDeployDialogProps {
   onClose: () => void;
@@ -34,7 +34,7 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
   const { value: choice, change } = draft;
   const { designs = [], failure: unread } = useNewestDesigns();
   const sites = rpc.sites.list.useQuery(undefined, { ...cloudRead, retry: false });
-  const design = designs.find(({ slug }) => slug === choice.dnaSlug);
+  const design = designs.find(({ url }) => url === choice.dnaUrl);
   const site = sites.data?.find(({ id }) => id === choice.wpSiteId);
   const isStarting = useIsUnderWay(START_DEPLOY) || (item !== undefined && item.status !== "failed");
   const isShown = useIsShown();
@@ -67,10 +67,13 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
         <Failure>{failure || item?.error}</Failure>
         <div className="flex flex-col gap-1.5">
           <Field label="Vediza DAV">
-            <Select value={design?.slug ?? ""} onChange={({ target }) => change({ dnaSlug: target.value })}>
+            <Select value={design?.url ?? ""} onChange={({ target }) => change({ dnaUrl: target.value })}>
               <option value="">Select a design...</option>
               {optionsOf(
-                designs.map(({ slug, name, version }) => ({ value: slug, label: `${name} (v${version})` })),
+                designs.map((other) => ({
+                  value: other.url,
+                  label: `${designName(other)} (v${other.version})`,
+                })),
               )}
             </Select>
           </Field>

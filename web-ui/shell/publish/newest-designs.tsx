@@ -24,3 +24,14 @@ function Unread({ text, onTryAgain }: { text: string; onTryAgain: () => void }) 
     </div>
   );
 }
+
+interface NamedDesign {
+  title?: string | undefined;
+  /** The client's. */
+  name: string;
+}
+
+/** A client may have several designs: "Landing page · Acme". */
+export function designName({ title, name }: NamedDesign): string {
+  return title && title !== name ? `${title} · ${name}` : name;
+}

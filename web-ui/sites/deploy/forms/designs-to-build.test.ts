@@ -1,15 +1,26 @@
 import { expect, it } from "vitest";
 import { designsToBuild } from "./designs-to-build.js";
 
-const landing = { slug: "bell", name: "Bell", url: "https://d.test/bell/v3", version: 3 };
-const site = { repoPath: "clients/bell/site-1", title: "Bell site", previewUrl: "https://d.test/bell/v2" };
+const landing = { slug: "bell", name: "Bell", url: "https://d.test/bell/v3", version: 3, cardId: "landing" };
+const newer = { ...landing, title: "Bell site", url: "https://d.test/bell/v4", version: 4, cardId: "site" };
+const site = {
+  ...{ repoPath: "clients/bell/site-1", title: "Bell site", previewUrl: "https://d.test/bell/v2" },
+  ...{ version: 2, sourceCardId: "site" },
+};
 
 it.each([
-  ["the site's own design, and not its client's newest", "./clients/bell/site-1/", "Bell site"],
-  ["the client's newest for a site that is named like the client", "clients/bell", "Bell"],
-  ["nothing for a site without a design", ".", undefined],
-])("proposes %s", (_, repoPath, name) => {
-  const { own, designs } = designsToBuild([landing], [{ ...site, version: 2 }], repoPath);
-  expect(own?.name).toBe(name);
+  [
+    "the site's own design, and not its client's newest",
+    "./clients/bell/site-1/",
+    [landing],
+    site.previewUrl,
+  ],
+  ["its newest version, which a colleague has published", site.repoPath, [landing, newer], newer.url],
+  ["the only design of the client that a site is named like", "clients/bell", [landing], landing.url],
+  ["none of several", "clients/bell", [landing, newer], undefined],
+  ["nothing for a site without a design", ".", [landing], undefined],
+])("proposes %s", (_, repoPath, newest, url) => {
+  const { own, designs } = designsToBuild(newest, [site], repoPath);
+  expect(own?.url).toBe(url);
   expect(designs).toContainEqual(landing);
 });

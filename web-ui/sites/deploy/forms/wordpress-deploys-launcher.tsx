@@ -7,7 +7,7 @@ import { longCall, rpc, server } from "../../../kit/rpc.js";
 import { Select } from "../../../kit/select.js";
 import { refreshCowork } from "../../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../../shell/kept-state.js";
-import { useNewestDesigns } from "../../../shell/publish/newest-designs.js";
+import { designName, useNewestDesigns } from "../../../shell/publish/newest-designs.js";
 import { ReadOnlySiteNote } from "../../../shell/read-only-site.js";
 import { onceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
 import { type DesignToBuild, designsToBuild } from "./designs-to-build.js";
@@ -34,8 +34,11 @@ interface WordpressDeploysLauncherProps {
 export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
   const { runId, repoPath, registryEntryId } = props;
   const { designs: newest, failure: unread } = useNewestDesigns();
-  const published = rpc.board.dnaDesigns.useQuery().data?.designs ?? [];
-  const { own, designs } = newest ? designsToBuild(newest, published, repoPath) : { own: null, designs: [] };
+  const published = rpc.board.dnaDesigns.useQuery();
+  const { own, designs } =
+    newest && !published.isPending
+      ? designsToBuild(newest, published.data?.designs ?? [], repoPath)
+      : { own: null, designs: [] };
   const [chosen, choose] = useState<string | null>(null);
   const design = chosen === null ? own : designs.find(({ url }) => url === chosen);
   const installs = rpc.sites.list.useQuery(registryEntryId ? undefined : skipToken, { retry: false });
@@ -53,7 +56,7 @@ export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
               <option value="">Choose a design…</option>
               {designs.map((other) => (
                 <option key={other.url} value={other.url}>
-                  {`${other.name} (v${other.version})`}
+                  {`${designName(other)} (v${other.version})`}
                 </option>
               ))}
             </Select>
@@ -85,8 +88,8 @@ export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
 function start(runId: string, design: DesignToBuild, wpSiteId: string): Promise<unknown> {
   return onceAtATime(startName(runId), async () => {
     const tell = (text: string, hasFailed = false) => results.change({ [runId]: { text, hasFailed } });
-    const { slug: dnaSlug, name: dnaName, url: dnaUrl } = design;
-    const request = { dnaSlug, dnaName, dnaUrl, wpSiteId, mode: "deploy" } as const;
+    const { slug: dnaSlug, url: dnaUrl } = design;
+    const request = { dnaSlug, dnaName: designName(design), dnaUrl, wpSiteId, mode: "deploy" } as const;
     try {
       const { cardId, error } = await server.coworker.runWpDeploy.mutate(request, longCall);
       if (cardId) tell("WordPress Deploys card started.");
