@@ -2,6 +2,12 @@ import { formatElapsed, localDateString, localTimeString, shortMonthDay } from "
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
+/**
+ * A running entry is extended while the agent or its user works. After so long without that nobody did, or this
+ * computer slept. It is long, since who tries the result in a browser of their own gives no sign either.
+ */
+export const LONGEST_PAUSE_MS = 30 * 60_000;
+
 /** A line of a Focus session's time sheet, as far as the sums look at it. Times are ISO texts. */
 export interface TimeSheetEntry {
   id: string;
@@ -44,14 +50,16 @@ export function timeEntryDurationMs(entry: TimeSheetEntry): number {
   return entry.end === null ? 0 : elapsedMs(entry.start, Date.parse(entry.end));
 }
 
-/** Null when no entry runs. */
+/** Null when no entry runs. It ends where the work did, as it will be logged. */
 export function activeEntryElapsedMs(
   entries: Entries,
   activeId: string | null | undefined,
   now: number,
 ): number | null {
   const active = activeId ? entries.find((entry) => entry.id === activeId) : undefined;
-  return active ? elapsedMs(active.start, now) : null;
+  if (!active) return null;
+  const worked = Date.parse(active.end ?? active.start);
+  return elapsedMs(active.start, now - worked < LONGEST_PAUSE_MS ? now : worked);
 }
 
 export function entriesTotalMs(entries: Entries, activeId: string | null | undefined, now: number): number {

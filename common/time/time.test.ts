@@ -49,12 +49,12 @@ describe("a time sheet", () => {
     entry("logged", { loggedAt: at("10:00") }),
     entry("typed", { start: at("07:30"), overrideMs: 10 * MINUTE, source: "manual" }),
     entry("late", { start: at("10:00"), end: at("10:20") }),
-    entry("active", { start: at("11:30"), end: null }),
+    entry("active", { start: at("11:30"), end: at("11:45") }),
   ];
 
   it("counts an entry by its typed time, else by its ends", () => {
     const durations = [...sheet, entry("backwards", { end: at("07:00") })].map(timeEntryDurationMs);
-    expect(durations).toEqual([HOUR, 10 * MINUTE, 20 * MINUTE, 0, 0]);
+    expect(durations).toEqual([HOUR, 10 * MINUTE, 20 * MINUTE, 15 * MINUTE, 0]);
     expect(timeEntryDurationMs(entry("zero", { overrideMs: 0 }))).toBe(0);
   });
 
@@ -62,7 +62,15 @@ describe("a time sheet", () => {
     expect(activeEntryElapsedMs(sheet, "active", now)).toBe(30 * MINUTE);
     expect(activeEntryElapsedMs(sheet, "gone", now)).toBeNull();
     expect(entriesTotalMs(sheet, "active", now)).toBe(2 * HOUR);
-    expect(entriesTotalMs(sheet, null, now)).toBe(90 * MINUTE);
+    expect(entriesTotalMs(sheet, null, now)).toBe(105 * MINUTE);
+  });
+
+  it.each([
+    ["a short pause", at("11:31"), 30 * MINUTE],
+    ["a long one, without it", at("11:30"), 0],
+    ["a start that nothing followed", null, 0],
+  ])("shows of the running entry what will be logged: %s", (_, end, ms) => {
+    expect(activeEntryElapsedMs([entry("active", { start: at("11:30"), end })], "active", now)).toBe(ms);
   });
 
   it("offers for logging what is neither logged nor running", () => {

@@ -135,6 +135,10 @@ export const focusRouter = router({
     )
     .mutation(({ ctx, input }) => inject(ctx, input)),
 
+  noteUser: onSession.mutation(async ({ ctx, input }) => {
+    await managed(ctx, (manager) => manager.noteUser(input.sessionId));
+    return { ok: true } as const;
+  }),
   pauseTimer: onSession.mutation(({ ctx, input }) => switchTimer(ctx, input, "paused")),
   resumeTimer: onSession.mutation(({ ctx, input }) => switchTimer(ctx, input, "running")),
 

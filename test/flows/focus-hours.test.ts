@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
@@ -97,4 +97,34 @@ it.each([
   await expect.poll(async () => (await api.focus.list.query()).length, { timeout: 20_000 }).toBe(0);
   // With the seconds that its agent ran, rounded up.
   expect(logged(teamwork)).toEqual(tracker === "takes them" ? ["1:5"] : []);
+});
+
+it("counts a running session's work, and not the night after it", async () => {
+  const { site, url, api, sessionId, entries } = await openSession();
+  const [added] = await entries();
+  if (added) await api.focus.deleteTimeEntry.mutate({ sessionId, entryId: added.id });
+  await api.focus.spawn.mutate({ sessionId, mode: "fresh" });
+  await agentEvent(site.place.agentDir, "ready");
+  const page = await openFocusPage(url);
+  await page.getByRole("button", { name: "Open Research" }).click();
+  await page.getByRole("button", { name: /^(Expand )?Timer$/ }).click();
+  const button = page.getByRole("button", { name: "Log to Teamwork" });
+  await expect.poll(() => button.getAttribute("title")).toBe("Pause the timer to log what it has counted.");
+
+  const path = join(site.place.dataDir, "focus", "sessions", sessionId, "session.json");
+  const record = JSON.parse(readFileSync(path, "utf8"));
+  const evening = Date.now() - 15 * HOUR_MS;
+  const [start, end] = [evening, evening + HOUR_MS / 6].map((time) => new Date(time).toISOString());
+  Object.assign(record, { lastSpawnedAt: start, updatedAt: new Date().toISOString() });
+  Object.assign(record.timeEntries[0], { start, end });
+  writeFileSync(path, JSON.stringify(record));
+  await page.getByText("10m 00s").first().waitFor();
+  // The next thing that somebody does there is work again.
+  await page.reload();
+  await page.getByText("10m 00s").first().waitFor();
+  await page.keyboard.press("Shift");
+  await expect.poll(async () => (await entries()).length).toBe(2);
+  await button.click();
+  await chooseProject(page);
+  expect(await page.getByRole("spinbutton", { name: "Minutes" }).inputValue()).toBe("10");
 });

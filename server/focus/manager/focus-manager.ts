@@ -55,14 +55,14 @@ export class FocusManager {
   }
 
   kill(sessionId: string): Promise<void> {
-    return this.lives.end(sessionId, () => this.end(sessionId));
+    return this.lives.end(sessionId, () => endSession(this.parts, sessionId));
   }
 
   /** Ends the session and removes everything of it. */
   discard(sessionId: string): Promise<void> {
     const { live, store, terminal } = this.needs;
     return this.lives.end(sessionId, async () => {
-      await this.end(sessionId);
+      await endSession(this.parts, sessionId);
       await live.forget(sessionId);
       await store.delete(sessionId);
       await terminal.cleanBufferFromDisk(focusTerminalId(sessionId));
@@ -74,11 +74,6 @@ export class FocusManager {
   /** For a change that no start or end of the session may come between. */
   inTurn<T>(sessionId: string, change: () => Promise<T>): Promise<T> {
     return this.lives.start(sessionId, change);
-  }
-
-  private async end(sessionId: string): Promise<void> {
-    await endSession(this.parts, sessionId);
-    this.upkeep.forget(sessionId);
   }
 
   /** Attaches the agents that outlived the last server, and gives their sessions' ids. */
@@ -182,6 +177,10 @@ export class FocusManager {
 
   refreshTimeEntries(): Promise<void> {
     return this.upkeep.refreshTimeEntries();
+  }
+
+  noteUser(sessionId: string): Promise<void> {
+    return this.upkeep.noteUser(sessionId);
   }
 
   sweepTrackedCards(): Promise<void> {

@@ -1,4 +1,4 @@
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { openPlace } from "../../../test/bench/index.js";
 import { TrackedCards } from "../manager/tracked-cards.js";
 import { FocusSessionStore } from "../store/focus-session-store.js";
@@ -11,8 +11,8 @@ async function openUpkeep(state: State) {
   const store = new FocusSessionStore();
   const { id } = await store.createFrom("", { cardLink: { projectSlug: "site", cardId: "c1" } });
   await store.openTimeEntry(id);
-  const now: { state: State; isClosing: boolean; firstLooks: State[] } = {
-    ...{ state, isClosing: false, firstLooks: [] },
+  const now: { state: State; isClosing: boolean; isWorking: boolean; firstLooks: State[] } = {
+    ...{ state, isClosing: false, isWorking: true, firstLooks: [] },
   };
   const putBack: string[] = [];
   const cards = new TrackedCards({
@@ -22,36 +22,49 @@ async function openUpkeep(state: State) {
     putBack: async (_, { cardId }) => void putBack.push(cardId),
   });
   const upkeep = new FocusUpkeep(
-    { store, cards, isClosing: () => now.isClosing },
+    { store, cards, isClosing: () => now.isClosing, terminal: { isWorking: () => now.isWorking } },
     () => now.firstLooks.shift() ?? now.state,
   );
   const read = async () => store.get(id);
   return { upkeep, now, putBack, read };
 }
 
-it("extends the time of a running session every half minute, and closes that of one that is over", async () => {
+it("extends the time of a session that is worked in every half minute, and closes that of one that is over", async () => {
   const { upkeep, now, read } = await openUpkeep("running");
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const begun = Date.now();
   const endAt = async (time: number) => {
-    await upkeep.refreshTimeEntries(time);
-    return (await read())?.timeEntries[0]?.end;
+    vi.setSystemTime(begun + time);
+    await upkeep.refreshTimeEntries();
+    return (await read())?.timeEntries.at(-1)?.end;
   };
   const first = await endAt(0);
   expect(first).toEqual(expect.any(String));
   expect(await endAt(29_999)).toBe(first);
   expect(await endAt(30_000)).not.toBe(first);
 
-  const last = (await read())?.timeEntries[0]?.end;
+  // The agent rests, and its user reads.
+  const resting = (await read())?.timeEntries.at(-1)?.end;
+  now.isWorking = false;
+  expect(await endAt(60_000)).toBe(resting);
+  await upkeep.noteUser((await read())?.id ?? "");
+  expect((await read())?.timeEntries.at(-1)?.end).not.toBe(resting);
+  now.isWorking = true;
+
+  const last = (await read())?.timeEntries.at(-1)?.end;
   // The clock was ahead, and is set right.
   expect(await endAt(-3_600_000)).not.toBe(last);
   // A session whose agent is being started, or that loses its terminal with the server, is not over.
   for (const busy of [{ state: "changing" as const }, { state: "over" as const, isClosing: true }]) {
     Object.assign(now, busy);
-    await upkeep.refreshTimeEntries(90_000);
+    await upkeep.refreshTimeEntries();
     expect((await read())?.activeTimeEntryId).toEqual(expect.any(String));
   }
   Object.assign(now, { isClosing: false });
   const end = (await read())?.timeEntries[0]?.end;
-  expect(await endAt(90_000)).toBe(end);
+  await endAt(90_000);
+  expect((await read())?.timeEntries[0]?.end).toBe(end);
   expect((await read())?.activeTimeEntryId).toBeNull();
 });
 

@@ -1,17 +1,19 @@
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { isFresh } from "../../lib/fresh.js";
 import type { ManagerParts } from "../manager/needs.js";
+import { focusTerminalId } from "../manager/terminal-ids.js";
 
 const EVERY_MS = 30_000;
 
-type Parts = Pick<ManagerParts, "store" | "cards" | "isClosing">;
+type Parts = Pick<ManagerParts, "store" | "cards" | "isClosing"> & {
+  terminal: Pick<ManagerParts["terminal"], "isWorking">;
+};
 
 /** Whether a session runs, as far as that can be said: while it starts or ends nobody knows. */
 type RunState = (session: FocusSession) => "running" | "over" | "changing";
 
 /** What the upkeep does for all sessions, each at most twice a minute. */
 export class FocusUpkeep {
-  private readonly timeEntryRefreshedAt = new Map<string, number>();
   private readonly cardSweepAt = new Map<string, number>();
   private listing: Promise<FocusSession[]> | undefined;
 
@@ -20,19 +22,30 @@ export class FocusUpkeep {
     private readonly stateOf: RunState,
   ) {}
 
-  /** Extends the time entries of sessions that run and closes those of the others. */
+  /** Extends the time entries of sessions whose agent works, and closes those of sessions that are over. */
   async refreshTimeEntries(now = Date.now()): Promise<void> {
-    const { store } = this.parts;
+    const { store, terminal } = this.parts;
     for (const session of await this.list()) {
       if (session.activeTimeEntryId === null) continue;
       const state = this.stateNow(session);
       if (state === "over") {
-        this.timeEntryRefreshedAt.delete(session.id);
         await store.releaseActiveEntry(session.id).catch(() => undefined);
-      } else if (state === "running" && isDue(this.timeEntryRefreshedAt, session.id, now)) {
-        await store.refreshTimeEntry(session.id).catch(() => undefined);
+      } else if (state === "running" && terminal.isWorking(focusTerminalId(session.id))) {
+        await this.extendTimeEntry(session, now).catch(() => undefined);
       }
     }
+  }
+
+  /** For a user who reads or writes in the session while its agent rests. */
+  async noteUser(sessionId: string, now = Date.now()): Promise<void> {
+    const session = await this.parts.store.get(sessionId);
+    if (!session || session.activeTimeEntryId === null || this.stateNow(session) !== "running") return;
+    await this.extendTimeEntry(session, now);
+  }
+
+  private async extendTimeEntry(session: FocusSession, now: number): Promise<void> {
+    const { end } = session.timeEntries.find(({ id }) => id === session.activeTimeEntryId) ?? {};
+    if (!end || !isFresh(Date.parse(end), EVERY_MS, now)) await this.parts.store.refreshTimeEntry(session.id);
   }
 
   /** Takes cards out of In Progress whose session doesn't run, and sees to those of the others. */
@@ -49,10 +62,6 @@ export class FocusUpkeep {
           return current !== null && this.stateNow(current) === "over";
         });
     }
-  }
-
-  forget(sessionId: string): void {
-    this.timeEntryRefreshedAt.delete(sessionId);
   }
 
   /** Both go over all sessions at the same time, and each look at hundreds of files counts. */

@@ -10,6 +10,8 @@ const AHEAD = 8 * 60;
 /** Numbers are jumps of the clock in minutes; "work" is 6 minutes with a refresh every 30 s. */
 it.each<[string, (number | "work" | "refresh")[], number]>([
   ["nine hours of sleep, then at once the end", ["work", NIGHT], 6],
+  ["an hour's lunch", ["work", 60, "work"], 12],
+  ["a look at the result elsewhere", ["work", 20, "work"], 32],
   ["nine hours of sleep", ["work", NIGHT, "work"], 12],
   ["a clock that is ahead for a moment", ["work", AHEAD, "refresh", -AHEAD, "work"], 12],
   ["a clock that is set back", ["work", -AHEAD, "work"], 12],

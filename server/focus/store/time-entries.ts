@@ -1,12 +1,10 @@
 import { randomUUID } from "node:crypto";
 import type { FocusSession, TimeEntry } from "../../../common/records/focus-session.js";
+import { LONGEST_PAUSE_MS } from "../../../common/time/entries.js";
 import { isFresh } from "../../lib/fresh.js";
 import { findMember, removeMember } from "./find-member.js";
 
-/** A running entry is extended every few seconds. After so long without that, this computer slept or its clock jumped. */
-const LONGEST_STEP_MS = 5 * 60_000;
-
-/** At most one entry runs. It carries the end of its last refresh, so that a crash costs little time. */
+/** At most one entry runs. It carries the last sign of work, so that neither a pause nor a crash counts. */
 function runningEntry(session: FocusSession): TimeEntry | undefined {
   return session.timeEntries.find((entry) => entry.id === session.activeTimeEntryId);
 }
@@ -24,7 +22,7 @@ export function openTimeEntry(session: FocusSession, now: string): void {
 /** False where nobody can have worked all the time: what was noted before stays. */
 function extendTimeEntry(entry: TimeEntry, now: string): boolean {
   const until = entry.end ?? entry.start;
-  const isWorked = isFresh(Date.parse(until), LONGEST_STEP_MS, Date.parse(now));
+  const isWorked = isFresh(Date.parse(until), LONGEST_PAUSE_MS, Date.parse(now));
   entry.end = isWorked ? now : until;
   return isWorked;
 }

@@ -41,6 +41,7 @@ import {
   useIsSpawning,
 } from "./session-actions.js";
 import { type FocusSessionState, useFocusSession, useSessionUsage } from "./session-record.js";
+import { useWorkSigns } from "./work-signs.js";
 
 interface FocusSessionPageProps {
   sessionId: string;
@@ -103,6 +104,7 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
   const isSpawning = useIsSpawning(sessionId);
   const leaving = useLeaving(session, running, workspace, onExit);
   useClipCapture(sessionId);
+  useWorkSigns(sessionId, running && session.activeTimeEntryId !== null);
   useLegacyBlueprintConversion(folder);
   useTurnNotifications(session.name, turn, running, () => setPromptOpen(true));
   useEffect(() => {
