@@ -52,6 +52,7 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
   });
   const { data: teamwork } = rpc.teamwork.isConfigured.useQuery();
   const unloggedMs = unloggedTime(timeEntries, activeTimeEntryId).ms;
+  const isRunning = timeEntries.some(({ id }) => id === activeTimeEntryId);
   const listed = timeEntries
     .filter(({ id }) => id !== activeTimeEntryId)
     .sort((a, b) => Number(a.start < b.start) - Number(a.start > b.start));
@@ -114,7 +115,12 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
         <SummaryRow label="Unlogged" value={formatElapsed(unloggedMs)} />
         <Lifetime session={session} running={running} />
         {teamwork?.configured ? (
-          <Button type="button" disabled={unloggedMs === 0} onClick={() => setLogging(true)}>
+          <Button
+            type="button"
+            disabled={unloggedMs === 0 && !isRunning}
+            obstacle={unloggedMs === 0 && isRunning ? "Pause the timer to log what it has counted." : null}
+            onClick={() => setLogging(true)}
+          >
             Log to Teamwork
           </Button>
         ) : (
