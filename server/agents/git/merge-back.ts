@@ -65,7 +65,9 @@ export async function mergeAndCleanWorktree(
     if (stop) return { kind: "stop", branchName: branch, ...stop };
     const unmoved = landing.isUnmoved && landedOn && (await whyUnmoved(repo, branch, landedOn));
     // Before the worktree goes: cut off here, the card can be completed again and is pushed then.
-    const push = wanted && base && options.push !== false ? await pushBeside(repo, base, wanted.found) : null;
+    const isPushed = wanted && base && options.push !== false;
+    const isAnswering = options.skipBaseSync ? undefined : wanted?.isFetched;
+    const push = isPushed ? await pushBeside(repo, base, wanted.found, { isAnswering }) : null;
     const left = await withRepoLock(repo, () => clearAway(task, base, landedOn));
     const place = {
       ...(landedOn && { landedOn }),

@@ -43,7 +43,7 @@ function Progress({ slug, taskId }: Omit<CompletionProgressToastProps, "active">
         <p className="wrap-anywhere">{progress?.step ?? "Completing…"}</p>
         <p className="mt-1 text-label text-muted">
           {seconds > 0 && `${seconds}s. `}
-          Merging and pushing can take a while on a busy remote.
+          The repository's own checks and the network can take a while.
         </p>
         <p className="mt-1 truncate font-mono text-label text-faint">{`${slug} · ${taskId}`}</p>
       </div>
