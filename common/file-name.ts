@@ -1,3 +1,5 @@
+import { withoutEnd } from "./without-end.js";
+
 const MOST_BYTES = 120;
 
 /**
@@ -5,10 +7,8 @@ const MOST_BYTES = 120;
  * systems write an "é" as two characters, and the same name has to be the same file everywhere. File systems count bytes.
  */
 export function plainFileName(text: string, maxBytes: number): string {
-  const plain = text
-    .normalize("NFC")
-    .replace(/[^\p{L}\p{M}\p{N}._-]+/gu, "-")
-    .replace(/^[-.]+|[-.]+$/g, "");
+  const joined = text.normalize("NFC").replace(/[^\p{L}\p{M}\p{N}._-]+/gu, "-");
+  const plain = withoutEnd(joined.replace(/^[-.]+/, ""), "-.");
   const encoder = new TextEncoder();
   let name = "";
   let bytes = 0;

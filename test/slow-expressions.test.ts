@@ -71,6 +71,7 @@ it("knows an expression that holds up the server by its way to search", () => {
     /^On (?=[^\n]*\n?[^\n]*@)/m,
     /<link\b[^>]*\brel/i,
     /\bx.*y/,
+    /^\s+|\s+$/g,
   ];
   const sound = [/\/$/, /<([^<>]*)>/, /^[ \t]*url/m, /(?<!a)a+b/, /^On [^\n]{1,300}@/gm, /"[^"]*"/g, /^x.*y/];
   expect(slow.filter((expression) => !isSlow(expression))).toEqual([]);

@@ -1,6 +1,9 @@
+import { withoutEnd } from "../without-end.js";
+
 const PAGE_REFERENCE = /\b(?:pp|p|page)\.?\s*\d+/gi;
 const NUMBER = /\d+(?:\.\d+)*/;
-const EDGES = /^[ \t,.:;–-]+|[ \t,.:;–-]+$/g;
+const SIGNS_BEFORE = /^[ \t,.:;–-]+/;
+const SIGNS_BEHIND = " \t,.:;–-";
 const MIN_PHRASE_CHARACTERS = 4;
 
 export interface TextRange {
@@ -28,11 +31,12 @@ function findHeading(text: string, number: string): TextRange | null {
 }
 
 function findWords(text: string, reference: string, number: string | undefined): TextRange | null {
-  const words = (number === undefined ? reference : reference.replace(number, ""))
+  const rest = (number === undefined ? reference : reference.replace(number, ""))
     .replace("§", "")
     .replace(/^\s*section\b/i, "")
     .trim()
-    .replace(EDGES, "");
+    .replace(SIGNS_BEFORE, "");
+  const words = withoutEnd(rest, SIGNS_BEHIND);
   if (words.length < MIN_PHRASE_CHARACTERS) return null;
   const literal = new RegExp(words.replace(/[$()*+.?[\\\]^{|}]/g, "\\$&"), "i");
   const start = text.search(literal);

@@ -60,6 +60,8 @@ export function longTexts({ source, flags }: RegExp): ((length: number) => strin
         // What doesn't fit here may be just what has to come next.
         add("", start + unit, "");
         add("", unit, misfit);
+        // Where one alternative takes the beginning, and another one the end.
+        add(misfit, unit, misfit);
       }
     });
   };

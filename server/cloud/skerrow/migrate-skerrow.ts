@@ -151,7 +151,7 @@ async function examine(
   const name = basename(root)
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-+|-+$/g, "");
+    .replace(/^-|-$/g, "");
   const excludeReason = isNested
     ? "nested under a git worktree checkout, not a real project root"
     : isOptedOut

@@ -3,6 +3,7 @@ import { dirname } from "node:path";
 import { counted } from "../../../../common/counted.js";
 import { isObject, parseJson } from "../../../../common/json.js";
 import { oneLine } from "../../../../common/one-line.js";
+import { withoutEnd } from "../../../../common/without-end.js";
 import { countResumed, validateResumePath } from "./resume-file.js";
 import { lastParagraph, rowsOf, runSeoScript, type ScriptOptions } from "./run-script.js";
 
@@ -171,7 +172,7 @@ export function enrichDeadUrls(
   const urls = deadUrls.map((url) => {
     const [, prefix = "", id = ""] = /^(.*\/)(\d{1,7})\/?$/.exec(url.trim()) ?? [];
     const slug = slugById.get(id);
-    const section = prefix.replace(/^\/+|\/+$/g, "");
+    const section = withoutEnd(prefix.replace(/^\/+/, ""), "/");
     if (!slug || section === "" || section.includes("/")) return url;
     recovered += 1;
     return `${prefix}${slug}/${id}`;
