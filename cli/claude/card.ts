@@ -1,3 +1,4 @@
+import { ownerSubject } from "../../common/owner-subject.js";
 import { isClosed } from "../../common/records/columns.js";
 import type { ListedCard } from "../../server/api/board/card-view.js";
 import { ClaudeCommandError } from "./command-error.js";
@@ -42,7 +43,8 @@ export function isOwnCard(
   { me, isShared, hasSession }: Ownership,
 ): boolean {
   if (!isShared || hasSession(card.id)) return true;
-  const { primaryAssigneeSub: sub, primaryAssigneeUserId: userId, primaryAssigneeName = "" } = card;
+  const { primaryAssigneeUserId: userId, primaryAssigneeName = "" } = card;
+  const sub = ownerSubject(card);
   if (me.sub && sub) return me.sub === sub;
   if (me.teamworkId !== null && userId !== undefined && String(userId) === String(me.teamworkId)) return true;
   const name = comparable(me.name);

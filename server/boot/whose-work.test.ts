@@ -193,6 +193,62 @@ it("who takes a card over in Teamwork is asked once, and nobody takes it from th
   await expect.poll(() => rowOf(running)?.primary_assignee_name).toBe("Bob");
 });
 
+describe("an agent's card that is assigned in Teamwork", () => {
+  const me = { id: 1, name: "Ann Lee" };
+  let cardId: string;
+  beforeEach(async () => {
+    cloud.handle("GET /api/whoami", ({ token }) => {
+      const name = token === cloud.token ? "Ann" : "Bob";
+      return { json: { name, quellanSub: `subject of ${name}` } };
+    });
+    a.use();
+    await a.ctx.registry.updateMeta(slug, { teamworkProjectId: 5 });
+    a.ctx.teamwork.me = async () => me;
+    cardId = await addCard();
+    await start(a, cardId);
+    expect(rowOf(cardId)).toMatchObject({ primary_assignee_name: me.name });
+    b.use();
+  });
+
+  const takeOver = async () => {
+    await b.ctx.registry.updateMeta(slug, { teamworkProjectId: 5 });
+    b.ctx.teamwork.me = async () => ({ id: 2, name: "Bob Ray" });
+    await expect(start(b, cardId)).rejects.toThrow("Primary is Ann Lee. Take over before starting.");
+    await b.app.board.setPrimaryAssignee({ slug, cardId, userId: 2, name: "Bob Ray" });
+  };
+  const answer = () => b.app.session.allowSecondAgent({ taskId: cardId, owner: me.name });
+
+  it.each([
+    ["takes it over there", "Bob Ray", takeOver],
+    ["has no Teamwork, and starts it as well", "Somebody else", answer],
+  ])("stays with a colleague who %s, and its user reads so", async (_, owner, agree) => {
+    await agree();
+    await start(b, cardId);
+    a.use();
+    await a.tick();
+    expect(await a.app.session.endedAgents({ slug })).toMatchObject([{ cardId, startedBy: owner }]);
+    // By that the page asks before it completes.
+    const whose = await a.app.session.whoseWork({ slug, taskId: cardId });
+    expect(whose).toMatchObject({ kind: "taken over", owner });
+    await a.ctx.terminalManager.killAll();
+    await a.tick();
+    expect(rowOf(cardId)).toMatchObject({ column_id: "in-progress" });
+    await expect(a.app.session.resume({ slug, taskId: cardId })).rejects.toThrow(
+      owner === "Bob Ray" ? "Primary is Bob Ray." : "Somebody else has begun this card on another machine.",
+    );
+  });
+
+  it("stays that of its user after a colleague's start that came to nothing", async () => {
+    await answer();
+    await b.app.board.updateCard({ slug, cardId, updates: { baseRef: "gone" } });
+    await expect(start(b, cardId)).rejects.toThrow("there is no branch");
+    a.use();
+    await a.tick();
+    expect(await a.app.session.endedAgents({ slug })).toEqual([]);
+    expect(await a.app.session.whoseWork({ slug, taskId: cardId })).toEqual({ kind: "here" });
+  });
+});
+
 describe("a card that an agent of Focus works on", () => {
   let cardId: string;
   let sessionId: string;

@@ -1,3 +1,5 @@
+import { ownerSubject } from "../../common/owner-subject.js";
+
 /** Somebody of the team, as the team cloud names them. */
 export interface CloudMember {
   name: string;
@@ -10,6 +12,7 @@ export interface CloudMember {
 export interface AssignedCard {
   primaryAssigneeSub?: string | null;
   primaryAssigneeName?: string | null;
+  primaryAssigneeUserId?: string | number | null;
   assignee?: string | null;
 }
 
@@ -26,6 +29,6 @@ export function cardAssigneeName(
   card: AssignedCard,
   membersBySub: ReadonlyMap<string, Pick<CloudMember, "name">>,
 ): string | null {
-  const member = card.primaryAssigneeSub ? membersBySub.get(card.primaryAssigneeSub) : undefined;
+  const member = membersBySub.get(ownerSubject(card) ?? "");
   return member?.name ?? (card.primaryAssigneeName || card.assignee || null);
 }

@@ -106,6 +106,8 @@ describe("people", () => {
     const bySub = new Map([["1", { name: "Ada" }]]);
     expect(cardAssigneeName({ primaryAssigneeSub: "1", assignee: "x" }, bySub)).toBe("Ada");
     expect(cardAssigneeName({ primaryAssigneeSub: "2", assignee: "x" }, bySub)).toBe("x");
+    const assigned = { primaryAssigneeUserId: 2, primaryAssigneeName: "Bo", primaryAssigneeSub: "1" };
+    expect(cardAssigneeName(assigned, bySub)).toBe("Bo");
     expect(cardAssigneeName({}, bySub)).toBeNull();
     expect(renderToStaticMarkup(<Avatar name="Ada" />)).toContain('aria-label="Ada"');
   });

@@ -1,3 +1,5 @@
+import { ownerSubject } from "../../common/owner-subject.js";
+
 /** As much of a card as tells whose it is. */
 export interface OwnedCard {
   primaryAssigneeName?: string | null;
@@ -33,7 +35,8 @@ export function isMeKnown(me: Me): boolean {
 
 export function cardMatchesMe(card: OwnedCard, me: Me): boolean {
   // The identity service is sure; names are only a guess.
-  if (me.sub && card.primaryAssigneeSub) return me.sub === card.primaryAssigneeSub;
+  const subject = ownerSubject(card);
+  if (me.sub && subject) return me.sub === subject;
   const teamworkId = card.primaryAssigneeUserId ?? "";
   if (me.teamworkId !== null && teamworkId !== "" && String(me.teamworkId) === String(teamworkId))
     return true;

@@ -37,6 +37,12 @@ describe("whose a card is", () => {
 
   it.each([
     ["by their subject alone", { primaryAssigneeSub: "s2", primaryAssigneeName: "Ann" }, ann, false],
+    [
+      "by whom it is assigned to, whoever started it",
+      { primaryAssigneeUserId: 7, primaryAssigneeSub: "s2" },
+      ann,
+      true,
+    ],
     ["by their Teamwork id", { primaryAssigneeUserId: "7", assignee: "Bob" }, ann, true],
     ["by a part of the name", { primaryAssigneeName: "Joann Smith" }, ann, true],
     ["not by an unknown name", { assignee: "Bob" }, { teamworkId: null, name: " ", sub: null }, false],

@@ -3,7 +3,7 @@ import { isInProgress, REVIEW_COLUMN } from "../../../common/records/columns.js"
 import type { CardOwner } from "../../../common/records/session.js";
 import { noteEndedAgent } from "../../store/sessions/ended-agents.js";
 import type { AgentsContext } from "../context.js";
-import { ownerOf, takenOverBy } from "./card-owner.js";
+import { nameOfOther, ownerOf, takenOverBy } from "./card-owner.js";
 import { writeName } from "./write-owner.js";
 
 /** What this machine knows of a shared card that it works on. */
@@ -24,7 +24,7 @@ interface Hold {
  * somebody has cleared it, or the card would seem free. When a colleague's agent works on it too, the user here is told.
  */
 export function findOwnerTask(
-  ctx: Pick<AgentsContext, "getBoardManager">,
+  ctx: Pick<AgentsContext, "getBoardManager" | "teamwork">,
   slug: string,
   card: Readonly<Card>,
   { takenAs, toldOfOther, folder, isAgentThere, noteTold }: Hold,
@@ -39,10 +39,11 @@ export function findOwnerTask(
       if (now && !ownerOf(now)) await writeName(board, cardId, own);
     };
   }
-  const startedBy = takenOverBy(card, takenAs)?.name;
-  if (!startedBy || startedBy === toldOfOther || !isAgentThere) return null;
+  const other = takenOverBy(card, takenAs);
+  if (!other || other.name === toldOfOther || !isAgentThere) return null;
   return async () => {
+    const startedBy = await nameOfOther(ctx, card, other);
     await noteEndedAgent(slug, { cardId, title: title || cardId, workspacePath: folder, startedBy });
-    await noteTold(startedBy);
+    await noteTold(other.name);
   };
 }

@@ -15,7 +15,7 @@ export interface Taking {
   /** The names that it may carry; none where others can't tell by them. */
   names: readonly CardOwner[];
   /** Who has taken the card since, by what it says now; null for nobody. */
-  takenBy(card: Readonly<Card>): string | null;
+  takenBy(card: Readonly<Card>): CardOwner | null;
   /** For an agent that doesn't come after all. What somebody has changed meanwhile stays. */
   giveBack(): Promise<void>;
 }
@@ -38,8 +38,8 @@ export async function takeCard(
   const takenBy = (now: Readonly<Card>) => {
     const { primaryAssigneeUserId: userId, primaryAssigneeName: name } = now;
     const isAssigned = assignment?.userId !== undefined && (userId ?? null) !== null;
-    if (isAssigned && String(userId) !== String(assignment.userId)) return name || `User ${userId}`;
-    return takenOverBy(now, names)?.name ?? null;
+    if (isAssigned && String(userId) !== String(assignment.userId)) return { name: name || `User ${userId}` };
+    return takenOverBy(now, names);
   };
   const moves = hasWork && !isInProgress(columnId);
   const move = () => moveWithSession(board, id, "in-progress");
@@ -47,10 +47,14 @@ export async function takeCard(
     const now = await board.getCard(id);
     if (!now || takenBy(now) !== null) return;
     if (moves && isInProgress(now.columnId)) await wholeBoard(board).moveCard(id, columnId);
-    // A person who is responsible in Teamwork stays so.
-    const owner = assignment ? null : ownerOf(now);
-    const isOurs = owner && names.some((name) => isSameOwner(name, owner));
-    if (isOurs && !(earlier && isSameOwner(earlier, owner))) await writeName(board, id, earlier);
+    const owner = ownerOf(now);
+    if (!owner || !names.some((name) => isSameOwner(name, owner))) return;
+    if (!assignment) {
+      if (!(earlier && isSameOwner(earlier, owner))) await writeName(board, id, earlier);
+    } else if (owner.sub !== earlier?.sub) {
+      // The person who is responsible in Teamwork stays so.
+      await board.updateCard(id, { primaryAssigneeSub: earlier?.sub });
+    }
   };
   const taking: Taking = {
     names,
@@ -66,12 +70,16 @@ export async function takeCard(
   return taking;
 }
 
-/** Should somebody clear the name that Teamwork knows, that of the person here takes its place. */
-async function assign(
+/**
+ * Gives the names that the card may carry from then on. Should somebody clear the one that Teamwork knows, that of the
+ * person here takes its place.
+ */
+export async function assign(
   ctx: Pick<AgentsContext, "getCloudConfig">,
   { project }: CardSession,
   assignment: Assignment,
 ): Promise<CardOwner[]> {
-  await assignment.write();
-  return project.cloudSynced ? [(await nameHere(ctx, project)).owner] : [];
+  const own = project.cloudSynced ? (await nameHere(ctx, project)).owner : null;
+  await assignment.write(own?.sub);
+  return own ? [own] : [];
 }

@@ -5,7 +5,7 @@ import { findCardWork, hasBegun } from "../completion/find-work.js";
 import type { AgentsContext } from "../context.js";
 import type { SessionPlace } from "../session/card-session.js";
 import { isResponsible } from "../session/primary-stamp.js";
-import { isSameOwner, ownerOf, takenOverBy } from "./card-owner.js";
+import { isSameOwner, nameOfOther, ownerOf, takenOverBy } from "./card-owner.js";
 import { nameHere } from "./write-owner.js";
 
 interface OthersWork<Kind> {
@@ -43,7 +43,7 @@ export async function whoseWork(
   if (!isHere) return { kind: "elsewhere", owner: owner.name, isThisPerson };
   const known = link ?? (await sessions.get(cardId));
   if (isThisPerson || !(await isOthersNow(ctx, card, known, here.isSure))) return { kind: "here" };
-  return { kind: "taken over", owner: owner.name, isThisPerson };
+  return { kind: "taken over", owner: await nameOfOther(ctx, card, owner), isThisPerson };
 }
 
 /** Whether a colleague has gone on with what is here. */

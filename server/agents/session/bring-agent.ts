@@ -8,6 +8,7 @@ import { requireProjectWithSlug } from "../../store/projects/require-project.js"
 import { forgetStart, noteStarts } from "../../store/sessions/open-starts.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
+import { nameOfOther } from "../cards/card-owner.js";
 import { type Taking, takeCard } from "../cards/take-card.js";
 import { whoseWork } from "../cards/whose-work.js";
 import type { AgentsContext, SiteHold } from "../context.js";
@@ -207,7 +208,7 @@ async function launch(
           emulatorLine: command.emulatorLine,
         })
       : [];
-  await assertIsStillOurs(session, taking);
+  await assertIsStillOurs(ctx, session, taking);
   // Its old agent ends now. All this can take minutes, in which the user may have given that something to do.
   if (wish.kind === "afresh") await assertAgentIsFree(ctx, session, "card");
   await launchAgent(ctx, session, {
@@ -248,11 +249,16 @@ async function isWhole({ card, project }: CardSession, folder: string): Promise<
 }
 
 /** Making the folder takes a while, in which a colleague can have pressed the same. The last name counts on both machines. */
-async function assertIsStillOurs({ project, card, board }: CardSession, { takenBy }: Taking): Promise<void> {
+async function assertIsStillOurs(
+  ctx: AgentsContext,
+  { project, card, board }: CardSession,
+  { takenBy }: Taking,
+): Promise<void> {
   if (!project.cloudSynced) return;
   const now = await board.getCard(card.id);
   if (!now) throw new RpcError("NOT_FOUND", `Card "${card.id}" not found`);
   const owner = takenBy(now);
-  if (owner)
-    throw new Refusal(`${owner} has just started this card.`, { reason: `${owner} has just started it` });
+  if (!owner) return;
+  const name = await nameOfOther(ctx, now, owner);
+  throw new Refusal(`${name} has just started this card.`, { reason: `${name} has just started it` });
 }

@@ -39,8 +39,11 @@ export async function stampPrimary(ctx: Context, session: CardSession): Promise<
 export interface Assignment {
   /** The person at this machine, where nobody was responsible before. */
   userId?: number;
-  /** Makes it that of the person at this machine, unless it is already. */
-  write(): Promise<void>;
+  /**
+   * Makes it that of the person at this machine, unless it is already. Their subject says that their agent comes to it, for
+   * colleagues whose agents work on it, too.
+   */
+  write(subject?: string): Promise<void>;
 }
 
 /**
@@ -52,7 +55,14 @@ export async function findAssignment(
   before: "starting" | "resuming",
 ): Promise<Assignment | null> {
   const isAssigned = (card.primaryAssigneeUserId ?? null) !== null;
-  const standing = isAssigned ? { write: async () => undefined } : null;
+  const standing = isAssigned
+    ? {
+        async write(primaryAssigneeSub?: string) {
+          if (!primaryAssigneeSub || primaryAssigneeSub === card.primaryAssigneeSub) return;
+          await board.updateCard(cardId, { primaryAssigneeSub });
+        },
+      }
+    : null;
   if (!teamworkFlags(project).assignees) return standing;
   const decision = decidePrimaryStamp(card, await ctx.teamwork.me().catch(() => null));
   if (decision.kind === "proceed") return standing;
@@ -65,9 +75,8 @@ export async function findAssignment(
   const { userId: primaryAssigneeUserId, name: primaryAssigneeName } = decision;
   return {
     userId: primaryAssigneeUserId,
-    async write() {
-      // A subject that is still there may be somebody else's.
-      const primaryAssigneeSub = undefined;
+    // A subject that is still there may be somebody else's.
+    async write(primaryAssigneeSub) {
       await board.updateCard(cardId, { primaryAssigneeUserId, primaryAssigneeName, primaryAssigneeSub });
     },
   };

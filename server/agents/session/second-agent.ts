@@ -34,7 +34,9 @@ export async function assertNobodyElseWorks(
   const isAllowed = answer?.owner === owner && isFresh(answer.at, ANSWER_MS);
   // The person at this machine may have another one.
   if (isAllowed || (isThisPerson && wish?.kind !== "restart")) return;
-  if ((await isResponsible(ctx, session.card)) || (wish && (await isAskedNext(ctx, session)))) return;
+  // Who has taken the card over in Teamwork wants the agent as well.
+  if (whose.kind === "elsewhere" && (await isResponsible(ctx, session.card))) return;
+  if (wish && (await isAskedNext(ctx, session))) return;
   const sentence = `${owner} has begun this card on another machine.`;
   if (wish?.isUnattended) throw new Refusal(sentence, { code: "CONFLICT" });
   const cause = { type: "BEGUN_ELSEWHERE", owner };

@@ -9,6 +9,7 @@ import type { CardOwner } from "../../../common/records/session.js";
 import { takenOverBy } from "../../agents/cards/card-owner.js";
 import { changeColumn } from "../../agents/cards/change-column.js";
 import { findOwnerTask } from "../../agents/cards/follow-owner.js";
+import { assign } from "../../agents/cards/take-card.js";
 import { whoseWork } from "../../agents/cards/whose-work.js";
 import { nameHere, writeOwner } from "../../agents/cards/write-owner.js";
 import { type CardSession, sessionPlace } from "../../agents/session/card-session.js";
@@ -66,10 +67,11 @@ export async function nameTrackedCard(
     if (error instanceof Refusal) return { write: async () => undefined };
     throw error;
   });
-  if (assignment) return assignment.write();
   const noteLater = (person: CardOwner) =>
     changeLink(ctx, sessionId, link, ({ takenAs = [] }) => ({ takenAs: [...takenAs, person] }));
-  const takenAs = await writeOwner(ctx, session, { replaces: true, noteLater });
+  const takenAs = assignment
+    ? await assign(ctx, session, assignment)
+    : await writeOwner(ctx, session, { replaces: true, noteLater });
   await changeLink(ctx, sessionId, link, () => ({ takenAs: [...takenAs], toldOfOther: undefined }));
 }
 

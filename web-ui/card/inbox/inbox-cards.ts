@@ -1,3 +1,4 @@
+import { ownerSubject } from "../../../common/owner-subject.js";
 import { BACKLOG_COLUMN, DONE_COLUMN, isInProgress, REVIEW_COLUMN } from "../../../common/records/columns.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 import type { Tone } from "../../kit/tone.js";
@@ -51,7 +52,15 @@ export function mergeInbox(local: readonly LocalCard[], cloud: readonly CloudCar
   };
   for (const card of local) add({ ...card, primaryAssigneeUserId: null, joinedByMe: true });
   for (const card of cloud) {
-    const { id, title, prompt, primaryAssigneeName, primaryAssigneeSub, sessionState, ...rest } = card;
+    const {
+      id,
+      title,
+      prompt,
+      primaryAssigneeName,
+      primaryAssigneeSub: _subject,
+      sessionState,
+      ...rest
+    } = card;
     add({
       ...rest,
       cardId: id,
@@ -62,7 +71,7 @@ export function mergeInbox(local: readonly LocalCard[], cloud: readonly CloudCar
       columnId: rest.columnId || "",
       updatedAt: rest.updatedAt || "",
       assignee: primaryAssigneeName ?? null,
-      assigneeSub: primaryAssigneeSub ?? null,
+      assigneeSub: ownerSubject(card),
       primaryAssigneeUserId: rest.primaryAssigneeUserId ?? null,
       sessionState: sessionState ?? null,
     });

@@ -96,11 +96,13 @@ export async function withTakeOver<Result>(
       const cause = refusalCause(error, "PRIMARY_MISMATCH");
       if (!cause) throw error;
       const { existingName } = cause;
+      const whose = await server.session.whoseWork.query({ slug, taskId: cardId }).catch(() => null);
       const isTaken = await askInDialog<boolean>((answer) => (
         <TakeOverPrimaryDialog
           slug={slug}
           cardId={cardId}
           existingName={typeof existingName === "string" && existingName ? existingName : "Someone else"}
+          isBegunElsewhere={whose?.kind === "elsewhere"}
           onResolved={() => answer(true)}
           onCancel={() => answer(false)}
         />

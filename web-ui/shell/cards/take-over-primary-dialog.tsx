@@ -11,6 +11,8 @@ export interface TakeOverPrimaryDialogProps {
   cardId: string;
   /** Who the card belongs to. */
   existingName: string;
+  /** A colleague's agent may work on it. */
+  isBegunElsewhere: boolean;
   /** The card is the user's now. */
   onResolved: () => void;
   onCancel: () => void;
@@ -18,7 +20,7 @@ export interface TakeOverPrimaryDialogProps {
 
 /** Asks before a card changes hands. */
 export function TakeOverPrimaryDialog(props: TakeOverPrimaryDialogProps) {
-  const { slug, cardId, existingName, onResolved, onCancel } = props;
+  const { slug, cardId, existingName, isBegunElsewhere, onResolved, onCancel } = props;
   const me = rpc.teamwork.getMe.useQuery(undefined, { staleTime: FRESH_MS }).data;
   const change = useAction(rpc.board.setPrimaryAssignee, {
     onDone: () => {
@@ -53,6 +55,7 @@ export function TakeOverPrimaryDialog(props: TakeOverPrimaryDialogProps) {
       }
     >
       <p className="text-muted">
+        {isBegunElsewhere && "This card was begun on another machine. "}
         {`Taking over reassigns the primary to ${me?.name ?? "you"}. Time tracking from this point forward will attribute to the new primary.`}
       </p>
     </Modal>

@@ -1,3 +1,4 @@
+import { ownerSubject } from "../../../../common/owner-subject.js";
 import { TRASH_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionState } from "../../../../common/records/session.js";
 import { teamworkTaskOf } from "../../../../common/teamwork-task.js";
@@ -54,7 +55,7 @@ async function inboxCards(ctx: ServerContext, project: ProjectWithSlug): Promise
         cardPrompt: card.prompt,
         columnId: card.columnId,
         assignee: card.assignee ?? null,
-        assigneeSub: card.primaryAssigneeSub ?? null,
+        assigneeSub: ownerSubject(card),
         updatedAt: card.updatedAt,
         teamworkTicketId: teamworkTaskOf(card) ?? null,
         sessionState: session ? shownState(ctx, session) : null,
