@@ -176,8 +176,11 @@ export class BoardManager implements BoardStore {
   }
 
   async addDependency(from: string, to: string): Promise<void> {
-    await this.change(({ dependencies }) => {
-      dependencies.push({ from, to });
+    await this.change((board) => {
+      board.dependencies.push({ from, to });
+      // A link has no date of its own, by which it would go to the team cloud when that is back.
+      const waiting = findCard(board, to);
+      if (waiting) waiting.updatedAt = new Date().toISOString();
     });
   }
 

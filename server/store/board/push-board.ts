@@ -1,4 +1,4 @@
-import type { Board, Card, Column } from "../../../common/records/board.js";
+import type { Board, Card, Column, Dependency } from "../../../common/records/board.js";
 import { errorMessage } from "../../lib/log.js";
 import { isRefusal, isSilence } from "../cloud/cloud-error.js";
 import type { CloudAccess } from "../context.js";
@@ -25,6 +25,8 @@ export interface BoardPush {
 export interface EarlierBoard {
   /** The cards as this cloud last had them, by their ids. Those that were sent since are kept up to date here. */
   cards: Map<string, Readonly<Card>>;
+  /** As this cloud last had them. One that is missing there now, the team has removed. */
+  dependencies: readonly Dependency[];
   /** The texts of a card that both sides have changed since `began`. */
   mergeTexts(card: Readonly<Card>, there: Readonly<Card>, began: Readonly<Card>): Promise<CardTexts>;
 }
@@ -99,9 +101,15 @@ export async function pushLocalBoard(
   });
 
   const dependencies = await cloud.getDependencies();
+  const isRemovedThere = ({ from, to }: Dependency) =>
+    before.has(from) &&
+    before.has(to) &&
+    earlier?.dependencies.some((known) => known.from === from && known.to === to);
   const sent = new Set(cards.map(({ id }) => id));
-  for (const { from, to } of local.dependencies) {
-    if (dependencies.some((known) => known.from === from && known.to === to)) continue;
+  for (const pair of local.dependencies) {
+    const { from, to } = pair;
+    if (isRemovedThere(pair) || dependencies.some((known) => known.from === from && known.to === to))
+      continue;
     // The other one may have been there before.
     if ((sent.has(from) || sent.has(to)) && after.has(from) && after.has(to)) {
       await attempt(`${from} before ${to}`, () => cloud.addDependency(from, to));

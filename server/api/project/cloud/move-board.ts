@@ -64,6 +64,7 @@ export async function earlierBoard(slug: string, cloud: CloudAccess): Promise<Ea
   const last = await readLastBoard(slug, cloud.workersUrl);
   return {
     cards: new Map(last?.cards.map((row) => [row.id, cardFromRow(row)])),
+    dependencies: last?.dependencies ?? [],
     mergeTexts: mergeWithTeam,
   };
 }

@@ -90,6 +90,20 @@ it.each([
   },
 );
 
+it("sends new links between the team's cards, and none that the team has removed since", async () => {
+  const { dependencies } = cloud.addProject("shop", {
+    cards: ["aaa11", "bbb22", "ccc33"].map((id) => rowOf(id, id)),
+    dependencies: [{ from_card_id: "ccc33", to_card_id: "bbb22" }],
+  });
+  await upkeep();
+  await set({ enabled: false });
+  await (await ctx.getBoardManager("shop")).addDependency("aaa11", "bbb22");
+  dependencies.length = 0;
+  await set({ enabled: true });
+  await upkeep();
+  expect(dependencies).toEqual([{ from_card_id: "aaa11", to_card_id: "bbb22" }]);
+});
+
 it("lets no old board take the place of the team's after it was disconnected without the cloud", async () => {
   await upkeep();
   await set({ enabled: false });
