@@ -55,7 +55,7 @@ async function sessionOf(changes: Partial<Card>): Promise<CardSession> {
   return { ...(await sessionPlace(ctx, "site", project, card.id)), card };
 }
 
-async function promptsOf(changes: Partial<Card>, override?: string) {
+async function promptsOf(changes: Partial<Card>, override?: string, isUnattended = false) {
   const parts = {
     workspace: "/work",
     access: await prepareAccessLines("site"),
@@ -64,7 +64,7 @@ async function promptsOf(changes: Partial<Card>, override?: string) {
   };
   const session = await sessionOf(changes);
   return {
-    single: await composePrompts(ctx, session, { ...parts, override }),
+    single: await composePrompts(ctx, session, { ...parts, override, isUnattended }),
     batch: await composeBatchPrompt(ctx, session, parts),
   };
 }
@@ -130,4 +130,13 @@ it("names the card's ticket, and gives way to another prompt", async () => {
   const { single } = await promptsOf(ticket, "Revise it.");
   expect(single[0]).toContain("This card is linked to Marrowby ticket WEB-1 (Sign in). Use it: ");
   expect(single[0]?.endsWith("\n\nBOARDS\n\nRevise it.")).toBe(true);
+});
+
+it.each([
+  ["with a ticket", { marrowbyIssueKey: "WEB-1" }],
+  ["without one", {}],
+])("makes nothing wait for a yes that nobody is there to give, for a card %s", async (_, card) => {
+  const waits = /\bI (agree|say)\b|Ask me/;
+  expect((await promptsOf(card)).single[0]).toMatch(waits);
+  expect((await promptsOf(card, undefined, true)).single[0]).not.toMatch(waits);
 });

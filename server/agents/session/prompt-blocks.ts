@@ -48,8 +48,10 @@ const TICKET_WRITING =
   "Write every Marrowby text for a project manager or a client who has not seen this card. A ticket description says " +
   "what is wrong or wanted, why it matters, and when it is done, in plain sentences. Do not copy the card prompt into " +
   "a ticket, and do not name card ids, branch names, commit hashes or file paths. No AI attribution. When this card's " +
-  "ticket has an empty description, propose one once you understand the task, and write it with update_issue after I " +
-  "agree.";
+  "ticket has an empty description,";
+
+const PROPOSED = "propose one once you understand the task, and write it with update_issue after I agree.";
+const PROPOSED_UNATTENDED = "say at the end what it could say.";
 
 const TICKET_TIME =
   "Before you finish, call set_time_log_draft with a description of the work (first line: the outcome in at most 120 " +
@@ -63,16 +65,17 @@ type Ticketed = Pick<Card, "marrowbyIssueKey" | "marrowbyIssueTitle">;
 
 /** An agent that asks a question nobody reads would never begin with its work. */
 export function ticketBlock(card: Ticketed, isUnattended = false): string {
-  return `Marrowby time logging: ${ticketOf(card, isUnattended)} ${TICKET_WRITING} ${TICKET_TIME}`;
+  const writing = `${TICKET_WRITING} ${isUnattended ? PROPOSED_UNATTENDED : PROPOSED}`;
+  return `Marrowby time logging: ${ticketOf(card, isUnattended)} ${writing} ${TICKET_TIME}`;
 }
 
 function ticketOf({ marrowbyIssueKey: key, marrowbyIssueTitle: title }: Ticketed, isUnattended: boolean) {
   if (key) {
-    return (
-      `This card is linked to Marrowby ticket ${key}${title ? ` (${outsideLine(title)})` : ""}. Use it: confirm it with get_issue ` +
-      "from the marrowby MCP server, and if I say it is wrong, find the right one and record it with " +
-      "set_marrowby_ticket."
-    );
+    const ticket = `${key}${title ? ` (${outsideLine(title)})` : ""}`;
+    const use = `This card is linked to Marrowby ticket ${ticket}. Use it: confirm it with get_issue from the marrowby MCP server`;
+    return isUnattended
+      ? `${use}.`
+      : `${use}, and if I say it is wrong, find the right one and record it with set_marrowby_ticket.`;
   }
   const choice = isUnattended
     ? "Record the ticket with set_marrowby_ticket only if exactly one fits. Otherwise go on without one, and say at " +
