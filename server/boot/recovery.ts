@@ -1,6 +1,7 @@
 import { DONE_COLUMN, isInProgress } from "../../common/records/columns.js";
 import type { ProjectMeta } from "../../common/records/project.js";
 import type { SessionRecord } from "../../common/records/session.js";
+import { whoseCard } from "../agents/cards/card-hold.js";
 import { changeColumn } from "../agents/cards/change-column.js";
 import { attachAgent, hasLivingAgent } from "../agents/session/adopt-session.js";
 import { bringAgent } from "../agents/session/bring-agent.js";
@@ -161,12 +162,14 @@ async function isStillToCome(ctx: ServerContext, { slug, cardId, columnId }: Ope
   return (await place.sessions.get(cardId))?.state !== "running" && !(await hasLivingAgent(ctx, place));
 }
 
-/** Nobody works on it, and its user can read why when they start it themselves. */
+/** Its user can read why when they start it themselves. A colleague may have begun it since, and then it stays with them. */
 async function putBack(ctx: ServerContext, start: OpenStart): Promise<void> {
   const { slug, cardId, columnId } = start;
   const board = await ctx.getBoardManager(slug);
   const card = await board.getCard(cardId);
-  if (card && isInProgress(card.columnId) && !isInProgress(columnId)) {
+  const whose = await whoseCard(ctx, { slug, taskId: cardId });
+  const isColleagues = "owner" in whose && !whose.isThisPerson;
+  if (card && isInProgress(card.columnId) && !isInProgress(columnId) && !isColleagues) {
     await changeColumn(ctx, { slug, cardId, toColumnId: columnId });
   }
   await forgetStart(start);

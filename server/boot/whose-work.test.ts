@@ -1,10 +1,11 @@
 import { join } from "node:path";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { TeamCloud } from "../../test/bench/index.js";
 import { createCard } from "../agents/cards/create-card.js";
 import { recordAgentCard } from "../api/board/agent-cards.js";
 import { setConfig } from "../api/machine/config/procedures.js";
-import { reattachTmuxSessions, resumeInterruptedSessions } from "./recovery.js";
+import { openStarts } from "../store/sessions/open-starts.js";
+import { beginCutOffStarts, reattachTmuxSessions, resumeInterruptedSessions } from "./recovery.js";
 import { type Machine, openTwoMachines } from "./two-machines.fixture.js";
 
 const slug = "shop";
@@ -347,6 +348,22 @@ it("a name that somebody has cleared is written again, and a start that fails gi
   await expect(start(a, other)).rejects.toThrow("there is no branch");
   expect(rowOf(other)).toMatchObject({ column_id: "backlog" });
   expect(rowOf(other)?.primary_assignee_name).toBeFalsy();
+});
+
+it("a start that was cut off leaves the card to a colleague who has begun it since", async () => {
+  a.use();
+  const cardId = await addCard();
+  a.ctx.isClosing = true;
+  const spawn = vi.spyOn(a.ctx.terminalManager, "spawn").mockRejectedValue(new Error("The server ends."));
+  await expect(start(a, cardId)).rejects.toThrow("The server ends.");
+  spawn.mockRestore();
+  b.use();
+  await start(b, cardId);
+  a.use();
+  a.restart();
+  await beginCutOffStarts(a.ctx);
+  expect(rowOf(cardId)).toMatchObject({ column_id: "in-progress", primary_assignee_name: "Bob" });
+  expect(await openStarts()).toEqual([]);
 });
 
 it.each<[string, (cardId: string) => Promise<unknown>, string | null]>([
