@@ -56,6 +56,7 @@ async function leave(cardId: string): Promise<string> {
 }
 
 const stopped = "was stopped in the middle of its work. Ask the user to resume or complete it.";
+const live = () => vi.spyOn(site.ctx.terminalManager, "isAlive").mockReturnValue(true);
 it.each<[string, (cardId: string) => Promise<unknown>, string]>([
   ["has finished", (id) => sessions.endTurn(id, "review"), ""],
   ["is known by nobody", (id) => sessions.remove(id), ""],
@@ -66,7 +67,7 @@ it.each<[string, (cardId: string) => Promise<unknown>, string]>([
     "was just told more",
     async (id) => {
       await sessions.beginTurn(id);
-      vi.spyOn(site.ctx.terminalManager, "isAlive").mockReturnValue(true);
+      live();
     },
     "is at work again. Wait until board_card_status says review.",
   ],
@@ -128,6 +129,16 @@ it.each<[string, () => Promise<unknown>, RegExp]>([
   await begin();
   await expect(lead("board_complete_card", { cardId })).rejects.toThrow(refusal);
   expect(await site.columnOf(cardId)).toBe("review");
+});
+
+it("has a conflict settled where the card was worked on, and not in its user's checkout", async () => {
+  const [cardId = ""] = await makeCards("Import");
+  const worktree = await leave(cardId);
+  await sessions.endTurn(cardId, "review");
+  await commit(repo, { "README.md": "other\n" });
+  await expect(lead("board_complete_card", { cardId })).rejects.toThrow(
+    `Make the branch merge cleanly in ${worktree} and commit it there, then complete again. Don't merge into the base`,
+  );
 });
 
 it("hears which cards are still on their way, and of none that waits for others as well", async () => {

@@ -92,12 +92,13 @@ async function withNote(note: string, task: () => Promise<Blocked>): Promise<Blo
 }
 
 /** Hands a merge that did not get through to whoever can help: the agent, or a person. */
-async function tellStop({ ctx, place }: Merge, stop: StoppedMerge): Promise<Blocked> {
+async function tellStop({ ctx, place, work, options }: Merge, stop: StoppedMerge): Promise<Blocked> {
   const { cardId, sessions } = place;
   const request = requestToAgent(stop);
   if (request !== null) {
     const isAgentAsked = await handBackToSession(ctx, sessions, cardId, request);
-    throw new RpcError("CONFLICT", mergeFailureText(stop, isAgentAsked));
+    const toAgentIn = options.isByAgent ? work.workspace : null;
+    throw new RpcError("CONFLICT", mergeFailureText(stop, { isAgentAsked, toAgentIn }));
   }
   const message = mergeFailureText(stop);
   if (stop.reason === "baseDiverged") {

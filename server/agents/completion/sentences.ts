@@ -13,15 +13,27 @@ export function firstLine(text: string | undefined): string | null {
   );
 }
 
+/** What has been done about a merge that stopped, and who reads of it. */
+interface Told {
+  /** The card's own agent puts it right. */
+  isAgentAsked?: boolean;
+  /** The card's worktree, for an agent that completes the card of another one: it does itself what it reads. */
+  toAgentIn?: string | null;
+}
+
 /** Says why a card's work did not reach its base, and what helps. */
-export function mergeFailureText(stop: StoppedMerge, isAgentAsked = false): string {
+export function mergeFailureText(stop: StoppedMerge, { isAgentAsked, toAgentIn }: Told = {}): string {
   const { branchName, error } = stop;
   const reason = firstLine(error) ?? "unknown error";
   switch (stop.reason) {
     case "conflict": {
       const count = `Could not merge: ${stop.files.length} file(s) conflict with the base branch`;
-      return isAgentAsked
-        ? `${count}. The session is still running and has been asked to resolve it. Complete again once it has.`
+      if (isAgentAsked) {
+        return `${count}. The session is still running and has been asked to resolve it. Complete again once it has.`;
+      }
+      return toAgentIn
+        ? `${count}. Make the branch merge cleanly in ${toAgentIn} and commit it there, then complete again. Don't merge ` +
+            "into the base branch yourself."
         : `${count} (${branchName}), and there is no live session to resolve it. Resolve the conflict in the ` +
             "worktree, or merge the branch yourself, then complete again. If the work has already landed upstream, " +
             "completing will skip the merge once the base contains it.";
@@ -29,8 +41,11 @@ export function mergeFailureText(stop: StoppedMerge, isAgentAsked = false): stri
     case "commitRefused": {
       const refusal = firstLine(error) ?? "git refused the commit";
       const failure = `Could not commit the session's uncommitted work (${refusal})`;
-      return isAgentAsked
-        ? `${failure}. The session is still running and has been asked to fix and commit it. Complete again once it has.`
+      if (isAgentAsked) {
+        return `${failure}. The session is still running and has been asked to fix and commit it. Complete again once it has.`;
+      }
+      return toAgentIn
+        ? `${failure}. Commit the work in ${toAgentIn}, then complete again.`
         : `${failure}, and there is no live session to fix it. Commit the work in the worktree yourself (branch ` +
             `${branchName}), then complete again.`;
     }
