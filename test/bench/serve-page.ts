@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import { extname, join, resolve } from "node:path";
 import { type WebSocket, WebSocketServer } from "ws";
 import { statusFor } from "../../server/http/known-answers.js";
+import { RpcError } from "../../server/lib/rpc-error.js";
 import { closeServer } from "./cloud-http.js";
 import { filePlace } from "./place.js";
 
@@ -105,8 +106,10 @@ export async function servePage(
       send({ result: { type: "stopped" } });
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error);
-      const code = error instanceof TRPCError ? error.code : "INTERNAL_SERVER_ERROR";
-      send({ error: { message, code: -32000, data: { code } } });
+      const isMeant = error instanceof TRPCError || error instanceof RpcError;
+      const code = isMeant ? error.code : "INTERNAL_SERVER_ERROR";
+      const cause = error instanceof RpcError ? error.cause : undefined;
+      send({ error: { message, code: -32000, data: { code, cause } } });
     }
   }
   const sockets = new WebSocketServer({ noServer: true });

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
+import { RpcError } from "../../server/lib/rpc-error.js";
 import {
   apiOf,
   makeRepo,
@@ -135,6 +136,39 @@ describe("the studio's screen", () => {
     await page.getByText("Add from Drive").waitFor({ state: "detached" });
     waiting.pop()?.();
     await page.getByText("Published acme__site v2: designs.example/s/v2/").waitFor();
+  });
+
+  it("brings a site what stands in the bar, and asks when the design has gone on since", async () => {
+    const exportedAt = "2026-01-01T10:40:00Z";
+    const { site, page, editor } = await openStudio({
+      "studio.publishExport": () => ({ url: "https://designs.example/studio-s/v2/", version: 2 }),
+      "studio.republishDesign": () => ({ url: "https://designs.example/acme/v5/", version: 5 }),
+      "sites.list": () => [{ id: "1", name: "Bolt", siteUrl: "https://bolt.example/" }],
+      "studio.deployToWordpress": (input) => {
+        if (Object(input).isOlderWanted) return { cardId: "c", slug: "wp", siteUrl: "https://bolt.example/" };
+        const cause = { type: "DESIGN_CHANGED", exportedAt };
+        throw new RpcError("CONFLICT", "The design has changed since this export.", cause);
+      },
+    });
+    await editor.say("exportDone", exported);
+    await page.getByRole("button", { name: "Publish preview" }).click();
+    await page.getByRole("link", { name: "designs.example/studio-s/v2/" }).waitFor();
+    await editor.say("republish", { designId: "acme__site" });
+    await page.getByText("Published acme__site v5: designs.example/acme/v5/").waitFor();
+    expect(await editor.heard("host:published")).toMatchObject([{ version: 2 }, { version: 5 }]);
+    await page.getByRole("link", { name: "designs.example/studio-s/v2/" }).waitFor();
+
+    await page.getByLabel("WordPress site").selectOption("Bolt");
+    await page.getByRole("button", { name: "Deploy to WordPress" }).click();
+    await page.getByText("Bring the exported version to bolt.example all the same?").waitFor();
+    await page.getByRole("button", { name: "Bring the exported version" }).click();
+    await expect.poll(() => editor.heard("host:deployed"), { timeout: 20_000 }).toHaveLength(1);
+    const deploys = site.calls.filter(({ procedure }) => procedure === "studio.deployToWordpress");
+    const publishUrl = "https://designs.example/studio-s/v2/";
+    expect(deploys.map(({ input }) => input)).toMatchObject([
+      { publishUrl },
+      { publishUrl, isOlderWanted: true },
+    ]);
   });
 
   it("says so when there is no studio", async () => {

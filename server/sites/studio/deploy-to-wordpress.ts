@@ -11,6 +11,7 @@ import { mergeDnaRecord } from "../repo/dna-record.js";
 import { dnaRepoDir } from "../repo/repo-designs.js";
 import { type DeployCard, startWordpressDeploySession } from "../wordpress/deploy-session.js";
 import type { StudioDeploySource } from "../wordpress/deploy-target.js";
+import { exportTime, hasDesignChanged } from "./design-sum.js";
 import { checkedExport } from "./publish-export.js";
 import { changedBundleAssets, changedExportPages, type StudioBundle } from "./studio-exports.js";
 import {
@@ -26,6 +27,8 @@ export interface DeployInput {
   wpSiteId: string;
   mode: "deploy" | "update";
   publishUrl?: string;
+  /** The user knows that the design has changed since the export. */
+  isOlderWanted?: boolean;
 }
 
 export interface StartedDeploy {
@@ -50,15 +53,21 @@ export async function deployToWordpress(
   if (!bundle) {
     throw refuse("The export lists no bundle; export and publish again with the current studio.");
   }
+  const isOlder = await hasDesignChanged(designDir, publish.designSum);
   const source: StudioDeploySource = {
     kind: "studio",
     designId,
     publishUrl: publish.url,
-    designDir,
+    // There the agent would find the newer text.
+    designDir: isOlder ? dir : designDir,
     dnaFile: await dnaFileOf(designDir),
     bundle,
-    ...(mode === "update" && { update: await changesSince(designId, wpSiteId, dir, bundle) }),
+    ...(mode === "update" && { update: await changesSince(input, { dir, bundle, isOlder }) }),
   };
+  if (isOlder && !input.isOlderWanted) {
+    const cause = { type: "DESIGN_CHANGED", exportedAt: exportTime(dir) };
+    throw new RpcError("CONFLICT", "The design has changed since this export.", cause);
+  }
   // Whatever can refuse comes before the agent, or the next press sends a second one to the same live site.
   await readStudioDeploys(designId);
   await assertCloneTrusted(designId);
@@ -119,14 +128,19 @@ async function dnaFileOf(designDir: string): Promise<string | null> {
   return null;
 }
 
-async function changesSince(designId: string, wpSiteId: string, dir: string, bundle: StudioBundle) {
+async function changesSince(
+  { designId, wpSiteId }: DeployInput,
+  { dir, bundle, isOlder }: { dir: string; bundle: StudioBundle; isOlder: boolean },
+) {
   const last = lastDoneDeployTo(await readStudioDeploys(designId), wpSiteId);
   if (!last) throw refuse("This design has not been deployed to that site yet. Deploy it first.");
   const { record, exportDir, siteUrl } = last;
   const changedPages = (await changedExportPages(exportDir, dir)) ?? record.pages.map(({ source }) => source);
   const changedAssets = changedBundleAssets(record.assets, bundle.sha256);
   if (changedPages.length === 0 && changedAssets.length === 0) {
-    throw refuse(`Nothing changed since the last deploy to ${siteUrl.replace(/^https?:\/\//, "")}.`);
+    const host = siteUrl.replace(/^https?:\/\//, "");
+    const way = isOlder ? " The design has changed since this export: export it again to bring that." : "";
+    throw refuse(`Nothing changed since the last deploy to ${host}.${way}`);
   }
   return { record, changedPages, changedAssets };
 }

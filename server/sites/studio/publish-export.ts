@@ -6,6 +6,7 @@ import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import { requirePublishBrain } from "../publish/publish-brain.js";
 import { publishDesignToR2 } from "../publish/publish-design.js";
 import { takeVersion } from "../publish/take-version.js";
+import { designSumOf } from "./design-sum.js";
 import { checkStudioExport, type StudioExport, studioExportsRoot } from "./studio-exports.js";
 import { addStudioPublish, readStudioPublishes, type StudioPublish } from "./studio-records.js";
 
@@ -16,7 +17,9 @@ export async function publishExport(
 ): Promise<{ url: string; version: number; siteAlert?: string }> {
   requireOrgFeature("designPublishing");
   const { brain } = requirePublishBrain(ctx);
-  const { dir } = await checkedExport(ctx, folder, designId);
+  const exported = await checkedExport(ctx, folder, designId);
+  const { dir } = exported;
+  const designSum = await designSumOf(exported).catch(() => undefined);
   const slug = studioPublishSlug(designId);
   const { designsPublicUrl, designsBucket } = cloudflareSettings(ctx.config);
   const highest = Math.max(0, ...(await readStudioPublishes(designId)).map(({ version }) => version));
@@ -30,7 +33,7 @@ export async function publishExport(
       r2Bucket: designsBucket,
       brain,
     });
-    const publish = { version, url, publishedAt: new Date().toISOString(), slug, dir };
+    const publish = { version, url, publishedAt: new Date().toISOString(), slug, dir, designSum };
     // It is public by now, whatever becomes of our own note.
     await addStudioPublish(designId, publish).catch((error: unknown) => {
       logFailure("studio", `the publish of ${designId} was not noted`, error);

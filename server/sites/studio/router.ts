@@ -52,6 +52,7 @@ export const studioRouter = router({
         wpSiteId: text,
         mode: z.enum(["deploy", "update"]).default("deploy"),
         publishUrl: z.url().optional(),
+        isOlderWanted: z.boolean().optional(),
       }),
     )
     .mutation(({ ctx, input }) => deployToWordpress(ctx, input)),

@@ -1,12 +1,14 @@
-import { rm } from "node:fs/promises";
+import { rm, utimes } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { createAppCaller } from "../../api/app-router.js";
-import { getStudioPublishesPath } from "../../store/paths.js";
+import { getDesignRepoDir, getStudioPublishesPath } from "../../store/paths.js";
 import { openPublishing } from "../publish/publishing.fixture.js";
 import { writeText } from "../repo/design-repo.fixture.js";
 import { withDesignRepo } from "../repo/design-repo.js";
 import { readShowcaseHistory } from "../showcase/history.js";
+import type { startWordpressDeploySession } from "../wordpress/deploy-session.js";
+import { deployToWordpress } from "./deploy-to-wordpress.js";
 
 const folder = "clients/acme/site-1a2b3c";
 const designId = "acme__site-1a2b3c";
@@ -16,12 +18,25 @@ const recordOf = (version: number) => JSON.stringify({ title: "Site", version, s
 /** A machine that has the team's clone with one design, which clients have seen as version 2. */
 async function openStudioSite() {
   const site = await openPublishing();
+  const { place } = site.shared;
   await site.shared.colleague.push({
     [`${folder}/dna.json`]: recordOf(2),
     [page]: "<h1>Bread</h1>\n",
   });
   await withDesignRepo(async () => undefined);
-  return { ...site, app: createAppCaller(site.ctx) };
+  const app = createAppCaller(site.ctx);
+  return {
+    ...{ ...site, app },
+    /** What the studio writes, with that day's text. */
+    async exportDesign(day: number): Promise<string> {
+      const dir = join(place.dataDir, `studio/exports/${designId}-2026-01-0${day}T00-00-00-000Z`);
+      await writeText(join(dir, "index.html"), `day ${day}`);
+      await writeText(join(dir, "studio-engine.js"), "");
+      const designDir = join(getDesignRepoDir(), folder, "output");
+      await writeText(`${dir}.json`, JSON.stringify({ designId, designDir, bundle: {} }));
+      return dir;
+    },
+  };
 }
 
 it("republishes a design with what is open in it, under a number that no colleague has", async () => {
@@ -79,14 +94,8 @@ it("keeps an edit of the editor, and tells whose change was first", async () => 
 });
 
 it("publishes each export under a number of its own, also when the list of them is lost", async () => {
-  const { shared, host, app } = await openStudioSite();
-  const publish = async (day: number) => {
-    const dir = join(shared.place.dataDir, `studio/exports/${designId}-2026-01-0${day}T00-00-00-000Z`);
-    await writeText(join(dir, "index.html"), `day ${day}`);
-    await writeText(join(dir, "studio-engine.js"), "");
-    await writeText(`${dir}.json`, JSON.stringify({ designId }));
-    return app.studio.publishExport({ designId, dir });
-  };
+  const { shared, host, app, exportDesign } = await openStudioSite();
+  const publish = async (day: number) => app.studio.publishExport({ designId, dir: await exportDesign(day) });
   const slug = "studio-acme-site-1a2b3c";
   expect(await publish(1)).toEqual({ url: `${host.url}/${slug}/v1/`, version: 1 });
   expect(await publish(2)).toMatchObject({ version: 2 });
@@ -95,4 +104,29 @@ it("publishes each export under a number of its own, also when the list of them 
   expect(await host.read(`${slug}/v1/`)).toBe("day 1");
   const elsewhere = app.studio.publishExport({ designId, dir: shared.place.home });
   await expect(elsewhere).rejects.toMatchObject({ code: "BAD_REQUEST" });
+});
+
+it("brings a site the version that it is told to, and tells when its design has gone on", async () => {
+  const { ctx, shared, app, exportDesign } = await openStudioSite();
+  const dir = await exportDesign(1);
+  const { url: publishUrl } = await app.studio.publishExport({ designId, dir });
+  const start = vi.fn<typeof startWordpressDeploySession>(async () => ({ itemId: "", error: "enough" }));
+  const deploy = (more: object = {}) =>
+    deployToWordpress(ctx, { designId, wpSiteId: "1", mode: "deploy", publishUrl, ...more }, start);
+  const designDir = () => Object(start.mock.lastCall?.[1].source).designDir;
+  await expect(deploy()).rejects.toThrow("enough");
+  expect(designDir()).toBe(join(getDesignRepoDir(), folder, "output"));
+
+  await shared.write(page, "<h1>Cake</h1>\n");
+  await expect(deploy()).rejects.toMatchObject({
+    cause: { type: "DESIGN_CHANGED", exportedAt: "2026-01-01T00:00:00Z" },
+  });
+  await expect(deploy({ isOlderWanted: true })).rejects.toThrow("enough");
+  expect([start.mock.calls.length, designDir()]).toEqual([2, dir]);
+
+  // It was changed between its export and the publish.
+  const next = await exportDesign(2);
+  await utimes(`${next}.json`, 0, 0);
+  const late = await app.studio.publishExport({ designId, dir: next });
+  await expect(deploy({ publishUrl: late.url })).rejects.toThrow("The design has changed since this export.");
 });

@@ -13,6 +13,8 @@ export interface StudioPublish {
   slug: string;
   /** The export; absent for one that was published before deploys existed. */
   dir?: string;
+  /** Of the design that was exported, to tell whether somebody has gone on with it. */
+  designSum?: string;
 }
 
 /** An export's way onto a client's WordPress site. */

@@ -1,15 +1,18 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
+import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { emptyListText, useReadFailure } from "../../kit/read-failure.js";
-import { longCall, rpc } from "../../kit/rpc.js";
+import { longCall, type RpcInputs, rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
+import { dayTimeText } from "../../shell/dates.js";
 import { ReadOnlySiteNote } from "../../shell/read-only-site.js";
+import { refusalCause } from "../../shell/refusal.js";
 import { openBoardCard } from "../../shell/window-events.js";
 import {
   type DeployStatus,
@@ -18,20 +21,26 @@ import {
   isInFlight,
   type StudioDeploy,
   waitingDeploy,
+  withoutScheme,
 } from "./deploy-status.js";
 import type { PostToEditor } from "./use-editor.js";
+import type { PublishedDesign } from "./use-studio-export.js";
+
+type DeployInput = RpcInputs["studio"]["deployToWordpress"];
 
 const DEPLOYS_POLL_MS = 5_000;
 
 interface DeployControlsProps {
-  designId: string;
+  /** What is brought to a site is what stands at this address. */
+  published: PublishedDesign;
   starts: number;
   post: PostToEditor;
   setFailure: (sentence: string | null) => void;
 }
 
 /** Brings a published export onto a WordPress site, and tells how that goes. */
-export function DeployControls({ designId, starts, post, setFailure }: DeployControlsProps) {
+export function DeployControls({ published, starts, post, setFailure }: DeployControlsProps) {
+  const { designId, url: publishUrl } = published;
   const { deploys, unread, start, isStarting } = useDeploys(designId, post, setFailure);
   const [siteId, setSiteId] = useState("");
   const sites = rpc.sites.list.useQuery(undefined, { retry: false });
@@ -68,7 +77,7 @@ export function DeployControls({ designId, starts, post, setFailure }: DeployCon
               size="sm"
               disabled={!siteId || isStarting}
               obstacle={unread}
-              onClick={() => start({ designId, wpSiteId: siteId, mode: action })}
+              onClick={() => start({ designId, wpSiteId: siteId, mode: action, publishUrl })}
             >
               {isStarting ? "Starting…" : action === "update" ? "Update live site" : "Deploy to WordPress"}
             </Button>
@@ -148,6 +157,8 @@ function useDeploys(designId: string, post: PostToEditor, setFailure: DeployCont
       post("host:deployed", { designId: input.designId, siteUrl, cardId });
     },
     onFailed(error, input) {
+      const change = isOnPage() ? refusalCause(error, "DESIGN_CHANGED") : null;
+      if (change) return void askForOlder(input, String(change.exportedAt));
       const key = failureName(input.designId);
       // An agent may be at work all the same.
       void cache.studio.deploys.invalidate({ designId: input.designId });
@@ -155,6 +166,14 @@ function useDeploys(designId: string, post: PostToEditor, setFailure: DeployCont
       else showToast(errorSentence(error), "error", { sticky: true, key });
     },
   });
+  /** An approved version may go live while the next one is in work. */
+  const askForOlder = async (input: DeployInput, exportedAt: string) => {
+    const site = cache.sites.list.getData()?.find(({ id }) => id === input.wpSiteId);
+    const host = site ? withoutScheme(site.siteUrl).replace(/\/+$/, "") : "the site";
+    const question = `The design has changed since this export of ${dayTimeText(exportedAt)}. To bring the changes, export it again first. Bring the exported version to ${host} all the same?`;
+    const answers = { title: "This is an older version", confirmLabel: "Bring the exported version" };
+    if (await confirmDialog(question, answers)) deploy.run({ ...input, isOlderWanted: true });
+  };
   // Without them, a site that has the design already would get it as if for the first time.
   const unread = query.data ? null : (failure ?? "Looking up where this design is live…");
   return { deploys, unread, start: deploy.run, isStarting: deploy.isBusy };

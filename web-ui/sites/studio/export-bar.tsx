@@ -12,7 +12,6 @@ interface ExportBarProps {
   /** Null for one of an earlier visit. */
   exported: StudioExport | null;
   published: PublishedDesign | null;
-  isExportPublished: boolean;
   isPublishing: boolean;
   onPublish: () => void;
   onDismiss: () => void;
@@ -23,8 +22,7 @@ interface ExportBarProps {
 
 /** What can be done with a design's newest export: first publish it, then bring it onto the client's site. */
 export function ExportBar(props: ExportBarProps) {
-  const { exported, published, isExportPublished, isPublishing, onPublish, onDismiss } = props;
-  const designId = exported?.designId ?? published?.designId;
+  const { exported, published, isPublishing, onPublish, onDismiss } = props;
   return (
     <section
       aria-label="Export"
@@ -36,18 +34,18 @@ export function ExportBar(props: ExportBarProps) {
             ? `Exported ${exported.name} · ${counted(exported.regions, "region")}`
             : `Published v${published?.version}`}
         </p>
-        {published && (
-          <ExternalLink href={published.url} className="min-w-0 truncate text-accent hover:underline">
-            {withoutScheme(published.url)}
-          </ExternalLink>
-        )}
-        {isExportPublished && designId ? (
-          <DeployControls
-            designId={designId}
-            starts={props.starts}
-            post={props.post}
-            setFailure={props.setFailure}
-          />
+        {published ? (
+          <>
+            <ExternalLink href={published.url} className="min-w-0 truncate text-accent hover:underline">
+              {withoutScheme(published.url)}
+            </ExternalLink>
+            <DeployControls
+              published={published}
+              starts={props.starts}
+              post={props.post}
+              setFailure={props.setFailure}
+            />
+          </>
         ) : (
           <Button type="button" variant="primary" size="sm" disabled={isPublishing} onClick={onPublish}>
             {isPublishing ? "Publishing…" : "Publish preview"}

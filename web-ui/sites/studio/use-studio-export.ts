@@ -18,12 +18,11 @@ export interface PublishedDesign {
 
 interface Shown {
   exported: StudioExport | null;
+  /** The export at its own address. That alone can be deployed. */
   published: PublishedDesign | null;
-  /** Whether it is the export that was published, which alone can be deployed. */
-  isExportPublished: boolean;
 }
 
-const NOTHING: Shown = { exported: null, published: null, isExportPublished: false };
+const NOTHING: Shown = { exported: null, published: null };
 
 const failureName = (designId: string) => `publish design ${designId}`;
 
@@ -43,21 +42,17 @@ export function useStudioExport(
   const [isDismissed, setDismissed] = useState(false);
   const earlier = useEarlierPublish(isDismissed ? null : design);
 
+  /** `dir` is that of an export. The design itself has an address of its own, which the bar must not take for the export's. */
   const onPublished = (published: PublishedDesign, dir?: string) => {
     const { designId, url, version } = published;
     takeBackToast(failureName(designId));
     const { exported } = latest.current;
-    const isShown = dir === undefined ? exported?.designId === designId : exported?.dir === dir;
     if (isOnPage()) {
       setFailure(null);
       post("host:published", { designId, url, version });
     }
-    if (isOnPage() && isShown) {
-      const isExportPublished = dir !== undefined || latest.current.isExportPublished;
-      change({ exported, published, isExportPublished });
-    } else if (!isOnPage() || dir !== undefined) {
-      showToast(`Published ${designId} v${version}: ${withoutScheme(url)}`, "success");
-    }
+    if (isOnPage() && exported && exported.dir === dir) change({ exported, published });
+    else showToast(`Published ${designId} v${version}: ${withoutScheme(url)}`, "success");
   };
   const onFailed = (error: unknown, { designId }: { designId: string }) => {
     if (isOnPage()) setFailure(errorSentence(error));
@@ -95,8 +90,8 @@ export function useStudioExport(
     /** What is published stays with its design, and is there again when that one opens. */
     follow: (designId: string) => {
       setDismissed(false);
-      const { exported, isExportPublished } = latest.current;
-      if (isExportPublished && exported?.designId !== designId) change(NOTHING);
+      const { exported, published } = latest.current;
+      if (published && exported?.designId !== designId) change(NOTHING);
     },
     publish: ({ designId, dir }: StudioExport) => publish.run({ designId, dir }),
     republish: (designId: string) => republish.run({ designId }),
@@ -106,7 +101,5 @@ export function useStudioExport(
 /** What was published of the design before, in whatever window: the way to the client's site goes on from there. */
 function useEarlierPublish(designId: string | null): Shown | null {
   const { data } = rpc.studio.latestPublish.useQuery(designId === null ? skipToken : { designId });
-  return designId !== null && data
-    ? { exported: null, published: { designId, ...data }, isExportPublished: true }
-    : null;
+  return designId !== null && data ? { exported: null, published: { designId, ...data } } : null;
 }
