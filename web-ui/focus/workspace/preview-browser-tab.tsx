@@ -26,7 +26,7 @@ export function PreviewBrowserTab({ url }: { url: string }) {
   const visit = () =>
     setShown({ address: origin + (path.startsWith("/") ? path : `/${path}`), visit: shown.visit + 1 });
   return (
-    <div className="flex min-h-0 flex-1 flex-col">
+    <div className="flex min-h-0 min-w-0 flex-1 flex-col">
       <form
         className="flex shrink-0 items-center gap-2 border-b border-hairline px-3 py-1.5"
         onSubmit={(event) => {

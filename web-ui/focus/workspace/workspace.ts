@@ -322,6 +322,11 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   };
 
   private async followFile(path: string): Promise<void> {
+    // Of keys and presses inside a preview this page hears nothing.
+    if (document.activeElement instanceof HTMLIFrameElement) {
+      this.noteMove();
+      return;
+    }
     const isOpen = this.buffers.bufferOf(path)?.record.kind === "text";
     if (!isOpen) this.makeRoomFor(path);
     const giveFocus = this.around.keepFocus();
