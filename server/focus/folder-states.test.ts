@@ -170,7 +170,7 @@ it.each(Object.entries(STATES))("loses nothing in %s, and answers each question"
   const { id: sessionId } = await (await ctx.getFocusStore()).createFrom("", { workingProjectDir: folder });
   const { git: changes, files, turns } = createAppCaller(ctx).focus;
   const session = { id: sessionId, workingProjectDir: folder };
-  const { log, snapshots } = (await ctx.getFocusWorkspace()).recordsOf(session);
+  const { log, snapshots } = await (await ctx.getFocusWorkspace()).recordsOf(session);
   // The clock for files is not as fine as ours.
   await wait(50);
   const turn = await log.begin({ kind: "turn" });

@@ -28,7 +28,7 @@ it("takes no failure of git for an empty answer, whichever call it is", async ()
   const ctx = createServerContext(defaultConfig());
   const { id: sessionId } = await (await ctx.getFocusStore()).createFrom("", { workingProjectDir: folder });
   const { git: changes, files, turns } = createAppCaller(ctx).focus;
-  const { log, snapshots } = (await ctx.getFocusWorkspace()).recordsOf({
+  const { log, snapshots } = await (await ctx.getFocusWorkspace()).recordsOf({
     id: sessionId,
     workingProjectDir: folder,
   });

@@ -287,7 +287,7 @@ describe("staged text", () => {
 
   it("takes no file for a new one when the turn's snapshot is gone", async () => {
     await open({ files: { "f.txt": "a\n" } });
-    const { snapshots } = (await ctx.getFocusWorkspace()).recordsOf({
+    const { snapshots } = await (await ctx.getFocusWorkspace()).recordsOf({
       id: sessionId,
       workingProjectDir: folder,
     });

@@ -2,11 +2,14 @@ import { realpath } from "node:fs/promises";
 import { join, posix, relative, sep } from "node:path";
 import type { FocusLiveEvent, FocusTurnState, FocusWatchEvent } from "../../../common/focus/live-events.js";
 import type { ChangedPath, FocusTurn, SnapshotSpec } from "../../../common/focus/snapshots.js";
+import { logFailure } from "../../lib/log.js";
 import { wait } from "../../lib/wait.js";
 import type { FocusFolder } from "../context.js";
 import { FocusLockedError } from "../errors.js";
 import { type RestoreAnswer, restoreFolder } from "../snapshots/restore-folder.js";
 import { type SnapshotEntry, type SnapshotPatch, SnapshotStore } from "../snapshots/snapshot-store.js";
+import { findStore } from "../snapshots/store-folder.js";
+import { storesOf } from "../snapshots/stores.js";
 import { TurnLog } from "../snapshots/turn-log.js";
 import { isTooBroadToWatch, realPathOr } from "../watch/too-broad.js";
 import { WatcherPool } from "../watch/watcher-pool.js";
@@ -59,7 +62,8 @@ const TOO_LARGE = "This folder is too large to watch; pick a project folder.";
  */
 export class FocusWorkspace {
   private readonly agents = new Map<string, FollowedAgent>();
-  private readonly records = new Map<string, Records>();
+  /** Of the folder that each session had last. */
+  private readonly records = new Map<string, { workdir: string; records: Promise<Records> }>();
   private readonly subscribers = new Set<Subscriber>();
   private readonly watchers = new WatcherPool();
   private readonly ownWrites = new OwnWrites();
@@ -72,9 +76,15 @@ export class FocusWorkspace {
 
   /** Records the folder before an agent begins; a slow record goes on while the agent starts. */
   async beforeSpawn(session: FocusFolder): Promise<void> {
-    const { snapshots } = this.recordsOf(session);
-    // The last agent's turn may still be recorded, perhaps of another folder, whose store would take this one's place.
-    const captured = this.settled(session.id).then(() => snapshots.capture("session"));
+    const capture = async () => {
+      // The last agent's turn may still be recorded.
+      await this.settled(session.id);
+      await (await this.recordsOf(session)).snapshots.capture("session");
+    };
+    // An agent can work without a record.
+    const captured = capture().catch((error: unknown) => {
+      logFailure("focus", `the folder of session ${session.id} was not recorded`, error);
+    });
     await Promise.race([captured, wait(SPAWN_SNAPSHOT_MS, { unref: true })]);
   }
 
@@ -84,9 +94,9 @@ export class FocusWorkspace {
     if (!needs) return;
     const { id, claudeSessionId, workingProjectDir } = session;
     this.onKilled(id);
-    const realRoot = await realpath(workingProjectDir);
+    const [realRoot, records] = await Promise.all([realpath(workingProjectDir), this.recordsOf(session)]);
     const agent = new FollowedAgent({
-      ...this.recordsOf(session),
+      ...records,
       sessionId: id,
       terminalId,
       claudeSessionId,
@@ -128,10 +138,11 @@ export class FocusWorkspace {
     this.onKilled(sessionId);
     await this.settled(sessionId);
     this.ending.delete(sessionId);
-    const known = this.records.get(sessionId);
-    const { snapshots } = known ?? this.recordsOf({ id: sessionId, workingProjectDir: "" });
+    const known = await this.records.get(sessionId)?.records.catch(() => null);
     this.records.delete(sessionId);
-    await snapshots.remove();
+    await known?.snapshots.remove();
+    const stores = await storesOf(this.firstStoreOf(sessionId));
+    await Promise.all(stores.map((dir) => new SnapshotStore(dir, "").remove()));
   }
 
   /** Stops following all agents, which go on, and waits until what is being recorded is complete. */
@@ -290,55 +301,64 @@ export class FocusWorkspace {
       if (subscriber.sessionId === sessionId) subscriber.listener(event);
   }
 
-  /** A session whose folder was chosen anew gets new records; a running agent keeps those that it began with. */
-  recordsOf({ id, workingProjectDir }: FocusFolder): Records {
+  /** Each folder of a session has records of its own; a running agent keeps those that it began with. */
+  recordsOf({ id, workingProjectDir: workdir }: FocusFolder): Promise<Records> {
     const known = this.records.get(id);
-    if (known?.snapshots.workdir === workingProjectDir) return known;
-    const dir = this.needs?.snapshotDirFor(id) ?? "";
-    const snapshots = new SnapshotStore(dir, workingProjectDir);
-    const records = { snapshots, log: new TurnLog(snapshots) };
-    this.records.set(id, records);
-    return records;
+    if (known?.workdir === workdir) return known.records;
+    const found = { workdir, records: this.findRecords(id, workdir) };
+    this.records.set(id, found);
+    // What could not be read may be readable the next time.
+    found.records.catch(() => this.records.get(id) === found && this.records.delete(id));
+    return found.records;
   }
 
-  readSnapshot(session: FocusFolder, spec: SnapshotSpec, path: string): Promise<string | null> {
-    return this.recordsOf(session).snapshots.read(spec, path);
+  private async findRecords(id: string, workdir: string): Promise<Records> {
+    const snapshots = new SnapshotStore(await findStore(this.firstStoreOf(id), workdir), workdir);
+    return { snapshots, log: new TurnLog(snapshots) };
   }
 
-  readSnapshotEntry(session: FocusFolder, spec: SnapshotSpec, path: string): Promise<SnapshotEntry> {
-    return this.recordsOf(session).snapshots.readEntry(spec, path);
+  private firstStoreOf(sessionId: string): string {
+    return this.needs?.snapshotDirFor(sessionId) ?? "";
   }
 
-  hasSnapshot(session: FocusFolder, spec: SnapshotSpec): Promise<boolean> {
-    return this.recordsOf(session).snapshots.has(spec);
+  async readSnapshot(session: FocusFolder, spec: SnapshotSpec, path: string): Promise<string | null> {
+    return (await this.recordsOf(session)).snapshots.read(spec, path);
+  }
+
+  async readSnapshotEntry(session: FocusFolder, spec: SnapshotSpec, path: string): Promise<SnapshotEntry> {
+    return (await this.recordsOf(session)).snapshots.readEntry(spec, path);
+  }
+
+  async hasSnapshot(session: FocusFolder, spec: SnapshotSpec): Promise<boolean> {
+    return (await this.recordsOf(session)).snapshots.has(spec);
   }
 
   /** What a turn changed, as a patch. */
-  turnPatch(session: FocusFolder, turn: number, maxChars: number): Promise<SnapshotPatch> {
-    const { snapshots } = this.recordsOf(session);
+  async turnPatch(session: FocusFolder, turn: number, maxChars: number): Promise<SnapshotPatch> {
+    const { snapshots } = await this.recordsOf(session);
     return snapshots.diffBetween({ turn, at: "start" }, { turn, at: "end" }, maxChars);
   }
 
   /** Null when that state of the folder was not recorded. */
   async changedSince(session: FocusFolder, spec: SnapshotSpec): Promise<ChangedPath[] | null> {
-    const { snapshots } = this.recordsOf(session);
+    const { snapshots } = await this.recordsOf(session);
     return (await snapshots.has(spec)) ? snapshots.changedPaths(spec) : null;
   }
 
   /** Whether a file that the snapshot lacks was there all the same. */
-  wasThere(session: FocusFolder, spec: SnapshotSpec, path: string): Promise<boolean> {
-    return this.recordsOf(session).snapshots.wasThere(spec, path);
+  async wasThere(session: FocusFolder, spec: SnapshotSpec, path: string): Promise<boolean> {
+    return (await this.recordsOf(session)).snapshots.wasThere(spec, path);
   }
 
   /** For a session without a record: whether the agent has worked all the same, or the folder can't be recorded. */
   async isUnrecorded(session: FocusFolder): Promise<boolean> {
-    const { snapshots, log } = this.recordsOf(session);
+    const { snapshots, log } = await this.recordsOf(session);
     return (await log.list()).length > 0 || !(await snapshots.isRecordable());
   }
 
   /** The turns of the session's agent, the oldest first. */
-  turns(session: FocusFolder): Promise<FocusTurn[]> {
-    return this.recordsOf(session).log.list();
+  async turns(session: FocusFolder): Promise<FocusTurn[]> {
+    return (await this.recordsOf(session)).log.list();
   }
 
   /** What a restore would take back; null when that state was not recorded. */
@@ -347,20 +367,20 @@ export class FocusWorkspace {
   }
 
   /** Puts one file back. `assertUnchanged` throws where it may not be. */
-  restoreFile(
+  async restoreFile(
     session: FocusFolder,
     spec: SnapshotSpec,
     path: string,
     assertUnchanged: () => Promise<void>,
   ): Promise<void> {
-    return this.recordsOf(session).snapshots.restoreFile(spec, path, assertUnchanged);
+    return (await this.recordsOf(session)).snapshots.restoreFile(spec, path, assertUnchanged);
   }
 
   /** Puts the folder back to a recorded state. Throws a `FocusLockedError` while an agent works there. */
   async restore(session: FocusFolder, spec: SnapshotSpec): Promise<RestoreAnswer> {
     const assertUnlocked = () => this.assertUnlocked(session.workingProjectDir);
     await assertUnlocked();
-    return restoreFolder(this.recordsOf(session), spec, {
+    return restoreFolder(await this.recordsOf(session), spec, {
       assertUnlocked,
       changed: () => this.emit(session.id, { kind: "turns" }),
     });

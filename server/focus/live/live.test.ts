@@ -109,7 +109,7 @@ it("tells of a turn with a question in it, records it once and locks its files m
   await asks("s1", "Fix the app");
   screens.draw(terminal, WORKING);
   await expect.poll(() => turnsOf(events), PATIENCE).toEqual(["working 1"]);
-  const { log } = workspace.recordsOf(session());
+  const { log } = await workspace.recordsOf(session());
   await expect.poll(() => log.list(), PATIENCE).toHaveLength(1);
   await edits("s1", join(folder, "src/app.php"));
   const save = (...paths: string[]) => workspace.assertFileWritable(folder, paths);
@@ -181,7 +181,7 @@ it("records what an agent still writes while it is being ended", async () => {
   const events = await listen();
   screens.draw(terminal, WORKING);
   await expect.poll(() => turnsOf(events), PATIENCE).toEqual(["working 1"]);
-  const { log } = workspace.recordsOf(session());
+  const { log } = await workspace.recordsOf(session());
   await expect.poll(() => log.list(), PATIENCE).toHaveLength(1);
   let end = () => {};
   workspace.onKilled("s1", new Promise<void>((resolve) => (end = resolve)));
@@ -202,9 +202,9 @@ it("leaves the turn of an agent open that outlives the server, and closes it at 
   expect(turnsOf(events)).toEqual(["working 1"]);
   const next = new FocusWorkspace(workspace.needs);
   onTestFinished(() => next.close());
-  expect(await next.recordsOf(session()).log.list()).toMatchObject([{ n: 1, endedAt: null }]);
+  expect(await (await next.recordsOf(session())).log.list()).toMatchObject([{ n: 1, endedAt: null }]);
   await next.afterSpawn(session(), terminal);
-  const { log } = next.recordsOf(session());
+  const { log } = await next.recordsOf(session());
   await expect.poll(async () => (await log.list()).at(0)?.endedAt, PATIENCE).toBeTruthy();
 });
 

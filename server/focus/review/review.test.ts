@@ -32,7 +32,10 @@ const linesOf = async () =>
 
 /** Records what one turn of the agent does. */
 async function turn(work: () => void): Promise<number> {
-  const { log } = (await ctx.getFocusWorkspace()).recordsOf({ id: sessionId, workingProjectDir: folder });
+  const { log } = await (await ctx.getFocusWorkspace()).recordsOf({
+    id: sessionId,
+    workingProjectDir: folder,
+  });
   const n = await log.begin({ kind: "turn" });
   work();
   await log.end(n);
@@ -76,7 +79,10 @@ it.each<[string, string]>([
   ["has a reviewer that fails", "no quota"],
   ["has a reviewer without a model", "No local LLM endpoint is set up for this session"],
 ])("says why a turn can't be reviewed that %s", async (reason, message) => {
-  const { log } = (await ctx.getFocusWorkspace()).recordsOf({ id: sessionId, workingProjectDir: folder });
+  const { log } = await (await ctx.getFocusWorkspace()).recordsOf({
+    id: sessionId,
+    workingProjectDir: folder,
+  });
   if (reason === "still runs") await log.begin({ kind: "turn" });
   else await turn(() => (reason.startsWith("deleted") ? rmSync(file()) : writeFileSync(file(), "new")));
   steerAgent(place.agentDir, { printAnswers: [{ exitCode: 1, stdout: "", stderr: "no quota" }] });

@@ -40,9 +40,9 @@ const at = (path: string) => join(folder, path);
 const records = () => server.workspace.recordsOf({ id: sessionId, workingProjectDir: folder });
 
 async function turn(work: () => void): Promise<number> {
-  const n = await records().log.begin({ kind: "turn" });
+  const n = await (await records()).log.begin({ kind: "turn" });
   work();
-  await records().log.end(n);
+  await (await records()).log.end(n);
   return n;
 }
 
@@ -100,6 +100,27 @@ it("goes back to before a turn and, after a restart, to before that", async () =
   });
 });
 
+it("has a folder's turns again when its session comes back from another one", async () => {
+  const first = folder;
+  const n = await turn(() => writeFileSync(at("new"), "new"));
+  expect(await server.focus.turns.restore({ sessionId, turn: n, at: "start" })).toMatchObject({ ok: true });
+  const turnTo = async (dir: string) => {
+    folder = dir;
+    await server.focus.updateSetup({ sessionId, patch: { workingProjectDir: dir } });
+    return server.focus.turns.list({ sessionId });
+  };
+  const worktree = join(first, "../worktree");
+  mkdirSync(worktree);
+  expect(await turnTo(worktree)).toEqual([]);
+  await turn(() => writeFileSync(at("other"), "other"));
+
+  server = await openServer();
+  expect(await turnTo(`${first}/`)).toMatchObject([{ kind: "turn" }, { kind: "restore" }]);
+  expect(await server.focus.turns.restore({ sessionId, turn: 2, at: "start" })).toMatchObject({ ok: true });
+  expect(readFileSync(at("new"), "utf8")).toBe("new");
+  expect(await turnTo(worktree)).toMatchObject([{ kind: "turn" }]);
+});
+
 it("brings one file back to the byte, and only in the place of the one that was shown", async () => {
   writeFileSync(at("bin/run"), "#!/bin/sh\r\n", { mode: 0o755 });
   writeFileSync(at("key"), "old", { mode: 0o600 });
@@ -155,13 +176,13 @@ it("goes back to the oldest of a hundred turns, which its own entry would push o
   const spec: SnapshotSpec = { turn: 1, at: "start" };
   writeFileSync(at("a.txt"), "a");
   await turn(() => writeFileSync(at("a.txt"), "b"));
-  const turns = await records().log.list();
+  const turns = await (await records()).log.list();
   const later = Array.from({ length: 99 }, (_, index) => ({ ...turns[0], n: index + 2 }));
-  writeFileSync(records().log.file, JSON.stringify({ version: 1, turns: [...turns, ...later] }));
+  writeFileSync((await records()).log.file, JSON.stringify({ version: 1, turns: [...turns, ...later] }));
   server = await openServer();
   expect(await server.focus.turns.restore({ sessionId, ...spec })).toMatchObject({ ok: true, n: 101 });
   expect(readFileSync(at("a.txt"), "utf8")).toBe("a");
   await turn(() => undefined);
-  const kept = await records().log.list();
+  const kept = await (await records()).log.list();
   expect([kept.length, kept[0]?.n]).toEqual([100, 3]);
 });

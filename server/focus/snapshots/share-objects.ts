@@ -2,6 +2,7 @@ import { link, mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { errorCode, isMissing } from "../../lib/file-error.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { storesOf } from "./stores.js";
 
 const PACKS = "objects/pack";
 /** A pack is of use only with its index, so that comes last. */
@@ -31,15 +32,19 @@ export async function shareObjects(
   }
 }
 
-/** Stores lie beside each other, each in its session's folder. */
+/** Each session's folder has its stores, and those of the others lie beside it. */
 async function latestStore(
   dir: string,
   isSameFolder: (store: string) => Promise<boolean>,
 ): Promise<string | null> {
   const sessions = dirname(dirname(dir));
   const names = await readdir(sessions).catch(() => []);
-  const stores = names.map((name) => join(sessions, name, basename(dir))).filter((store) => store !== dir);
-  const found = await mapSideBySide(stores, FILES_AT_ONCE, async (store) => {
+  const first = basename(dir).replace(/-\d+$/, "");
+  const stores = await mapSideBySide(names, FILES_AT_ONCE, (name) =>
+    storesOf(join(sessions, name, first)).catch(() => []),
+  );
+  const others = stores.flat().filter((store) => store !== dir);
+  const found = await mapSideBySide(others, FILES_AT_ONCE, async (store) => {
     const index = await stat(join(store, "index")).catch(() => null);
     return index && (await isSameFolder(store).catch(() => false)) ? { store, at: index.mtimeMs } : null;
   });

@@ -257,11 +257,12 @@ describe("the store", () => {
       await store.capture(START);
       if (isPacked) await git(store.dir, "gc", "--quiet");
       await mkdir(join(folder, "../next"));
-      const next = new SnapshotStore(join(folder, "../next/snapshots"), folder);
+      // That session has another folder's states in its first one.
+      const next = new SnapshotStore(join(folder, "../next/snapshots-2"), folder);
       expect(await next.capture(START)).toEqual({ ok: true });
       if (isPacked) await git(next.dir, "gc", "--quiet");
       const files = await readdir(join(folder, ".."), { recursive: true, withFileTypes: true });
-      const objects = files.filter(({ parentPath }) => parentPath.includes("/snapshots/objects"));
+      const objects = files.filter(({ parentPath }) => /snapshots(-2)?\/objects/.test(parentPath));
       const stats = await Promise.all(objects.map(({ parentPath, name }) => stat(join(parentPath, name))));
       const sizes = new Map(stats.filter((one) => one.isFile()).map(({ ino, size }) => [ino, size]));
       expect([...sizes.values()].reduce((sum, size) => sum + size, 0)).toBeLessThan(500_000);

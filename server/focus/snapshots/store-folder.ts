@@ -9,6 +9,7 @@ import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js"
 import { isTooBroadToWatch, realPathOr } from "../watch/too-broad.js";
 import { shareObjects } from "./share-objects.js";
 import { INDEXES, type StoreGit } from "./store-git.js";
+import { numberedStore, storesOf } from "./stores.js";
 
 /** Names the folder whose states are kept. It is written last, so that a store without it is not whole. */
 const MARKER = "focus-workdir";
@@ -16,18 +17,31 @@ const MARKER = "focus-workdir";
 /** Line ends, encodings and filters are left alone: what comes back is what was there, to the byte. */
 const ATTRIBUTES = "* -text -ident -filter !working-tree-encoding\n";
 
-/** Whether the store is there, and holds the states of this working folder and no other. Fails when it can't say. */
-export async function isStoreOf({ dir, workdir }: Pick<StoreGit, "dir" | "workdir">): Promise<boolean> {
-  let recorded: string;
+/** Null without a store. Fails when it can't say: one that can't be read now would be made anew, and all turns lost. */
+async function recordedFolder(dir: string): Promise<string | null> {
   try {
-    recorded = await readFile(join(dir, MARKER), "utf8");
+    return await readFile(join(dir, MARKER), "utf8");
   } catch (error) {
-    // One that can't be read now would be made anew, and all turns lost.
-    if (isMissing(error)) return false;
+    if (isMissing(error)) return null;
     throw error;
   }
+}
+
+/** Whether the store is there, and holds the states of this working folder and no other. Fails when it can't say. */
+export async function isStoreOf({ dir, workdir }: Pick<StoreGit, "dir" | "workdir">): Promise<boolean> {
+  const recorded = await recordedFolder(dir);
+  if (recorded === null) return false;
   // One folder can be written in several ways, as with a slash at its end.
   return recorded === workdir || (await realPathOr(recorded)) === (await realPathOr(workdir));
+}
+
+/** Where a session keeps the states of this folder, or will: what it has of its other folders stays. */
+export async function findStore(first: string, workdir: string): Promise<string> {
+  for (const dir of await storesOf(first)) if (await isStoreOf({ dir, workdir })) return dir;
+  for (let number = 1; ; number++) {
+    const dir = numberedStore(first, number);
+    if ((await recordedFolder(dir)) === null) return dir;
+  }
 }
 
 /** Makes the store, in place of one that belongs to another working folder. */
