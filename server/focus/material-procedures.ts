@@ -103,7 +103,7 @@ export const materialProcedures = {
   ),
 
   addClip: onSession
-    .input(z.object({ label: text, text: clipText }))
+    .input(z.object({ label: text, text: clipText, pinned: z.boolean().optional() }))
     .mutation(({ ctx, input: { sessionId, ...clip } }) =>
       edited(ctx, (store) => store.addClip(sessionId, clip)),
     ),

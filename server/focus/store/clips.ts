@@ -10,22 +10,26 @@ import { findMember, removeMember } from "./find-member.js";
 
 const BOOKMARK_TEXT_CHARS = 200;
 
+/** What somebody keeps by hand is pinned from the start, so that nothing that was merely copied pushes it out. */
+export type NewClip = Pick<FocusClip, "label" | "text"> & Partial<Pick<FocusClip, "pinned">>;
+
 /**
- * The oldest that isn't pinned makes room. A text that is there already is not kept twice. Who keeps what was merely
- * copied leaves the refusal unsaid.
+ * The oldest that isn't pinned makes room. A text that is there already is not kept twice, but takes a name and a pin.
+ * Who keeps what was merely copied leaves the refusal unsaid.
  */
-export function addClip(
-  session: FocusSession,
-  { label, text }: Pick<FocusClip, "label" | "text">,
-  now: string,
-) {
-  if (session.clips.some((clip) => clip.text === text)) return;
+export function addClip(session: FocusSession, { label, text, pinned = false }: NewClip, now: string): void {
+  const known = session.clips.find((clip) => clip.text === text);
+  if (known) {
+    known.label = label.trim() ? label : known.label;
+    known.pinned ||= pinned;
+    return;
+  }
   while (session.clips.length >= MAX_CLIPS) {
     const [oldest] = session.clips.filter((clip) => !clip.pinned).sort(byAge);
     if (!oldest) throw new Error(`All ${MAX_CLIPS} clips are pinned. Unpin one first.`);
     removeMember(session.clips, oldest.id);
   }
-  session.clips.push({ id: randomUUID(), label, text, pinned: false, createdAt: now });
+  session.clips.push({ id: randomUUID(), label, text, pinned, createdAt: now });
 }
 
 function byAge(a: FocusClip, b: FocusClip): number {

@@ -208,6 +208,17 @@ describe("what the user keeps around an agent", () => {
       true,
     ]);
     expect(changed.updatedAt > updatedAt).toBe(true);
+    const named = await store.addClip(id, { label: "Copied before", text: "3", pinned: true });
+    expect(named.clips.find(({ text }) => text === "3")).toMatchObject({
+      label: "Copied before",
+      pinned: true,
+    });
+    await store.addClip(id, { label: "", text: "3" });
+    await store.addClip(id, { label: "Mine", text: "by hand", pinned: true });
+    for (let n = 0; n < MAX_CLIPS; n++) await store.addClip(id, { label: "", text: `copied ${n}` });
+    const kept = (await store.get(id))?.clips.map(({ label }) => label).filter(Boolean);
+    expect(kept).toEqual(["Copied before", "Mine"]);
+
     const pinned = await create({ clips: many(MAX_CLIPS, (n) => clip(n, true)) });
     await expect(store.addClip(pinned, { label: "", text: "new" })).rejects.toThrow(
       "All 50 clips are pinned. Unpin one first.",

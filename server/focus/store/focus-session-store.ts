@@ -281,7 +281,7 @@ export class FocusSessionStore {
   deleteChecklistItem = (id: string, noteId: string, itemId: string) =>
     this.mutate(id, (session) => notes.deleteChecklistItem(session, noteId, itemId));
 
-  addClip = (id: string, clip: Pick<FocusClip, "label" | "text">) =>
+  addClip = (id: string, clip: clips.NewClip) =>
     this.mutate(id, (session, now) => clips.addClip(session, clip, now));
 
   updateClip = (id: string, clipId: string, change: Partial<Pick<FocusClip, "label" | "text" | "pinned">>) =>

@@ -224,7 +224,8 @@ function useFolderRefresh(sessionId: string): void {
     );
     const end = onLiveEvent(sessionId, ({ kind }) => {
       if (kind === "hello" || kind === "resync" || kind === "git" || kind === "fs") readAnew.call();
-      if (kind === "turns") void pageCache.focus.turns.list.invalidate({ sessionId });
+      // Another folder has others.
+      if (kind === "turns" || kind === "hello") void pageCache.focus.turns.list.invalidate({ sessionId });
     });
     return () => {
       end();

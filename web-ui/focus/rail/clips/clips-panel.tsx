@@ -172,7 +172,7 @@ function NewClipDialog({ sessionId, onClose }: { sessionId: string; onClose: () 
           type="button"
           variant="primary"
           disabled={add.isBusy || text.trim() === ""}
-          onClick={() => add.run({ sessionId, label, text }, onClose)}
+          onClick={() => add.run({ sessionId, label, text, pinned: true }, onClose)}
         >
           {add.isBusy ? "Saving…" : "Add clip"}
         </Button>

@@ -166,7 +166,7 @@ function Output({ session, name, text, onReuse, onReplace, onSend }: OutputProps
           variant="ghost"
           size="sm"
           disabled={text === "" || save.isBusy}
-          onClick={() => save.run({ sessionId: session.id, label: name, text })}
+          onClick={() => save.run({ sessionId: session.id, label: name, text, pinned: true })}
         >
           Save as clip
         </Button>
