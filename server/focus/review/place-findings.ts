@@ -26,37 +26,73 @@ export function linesShownIn(patch: string): LinesShown {
   return files;
 }
 
+interface Texts {
+  readEnd: ReadText;
+  readCurrent: ReadText;
+  shown: LinesShown;
+}
+
 /**
- * Turns findings into comments on the files as they are now. What was not changed, quotes nothing that stood there
- * when the turn ended, or is gone since, is left out.
+ * Turns findings into comments on the files as they are now. What quotes lines that have changed since the turn ended
+ * is left out. A quote that never stood there hides no finding: somebody has paid for it.
  */
 export async function anchorFindings(
   findings: readonly Finding[],
   changed: ReadonlySet<string>,
-  { readEnd, readCurrent, shown }: { readEnd: ReadText; readCurrent: ReadText; shown: LinesShown },
+  texts: Texts,
 ): Promise<NewReviewComment[]> {
   const comments: NewReviewComment[] = [];
-  for (const { path, quote, comment: body, suggestion } of findings) {
-    if (!changed.has(path)) continue;
-    const [end, current] = await Promise.all([readEnd(path), readCurrent(path)]);
-    if (end === null || current === null) continue;
-    const endLines = linesOf(end);
-    const quoted = placeOfQuote(endLines, quote, shown.get(path));
-    if (!quoted) continue;
-    const anchor = anchorText(endLines, quoted.startLine, quoted.endLine);
-    const place = reanchor(linesOf(current), { ...quoted, anchor });
-    if (!place) continue;
-    const linesHash = hashOfLines(endLines, quoted);
-    comments.push({
-      path,
-      ...place,
-      anchor,
-      linesHash,
-      body,
-      ...(suggestion !== undefined && { suggestion }),
-    });
+  for (const finding of findings) {
+    const placed = await placeFinding(finding, changed, texts);
+    const comment = placed === "unplaced" ? await commentWithoutPlace(finding, changed, texts) : placed;
+    if (comment) comments.push(comment);
   }
   return comments;
+}
+
+/** Null where the quoted lines are gone since. */
+async function placeFinding(
+  { path, quote, comment: body, suggestion }: Finding,
+  changed: ReadonlySet<string>,
+  { readEnd, readCurrent, shown }: Texts,
+): Promise<NewReviewComment | null | "unplaced"> {
+  const end = changed.has(path) ? await readEnd(path) : null;
+  if (end === null) return "unplaced";
+  const endLines = linesOf(end);
+  const place = (text: string) => placeOfQuote(endLines, text, shown.get(path));
+  // Some quote a line as the diff shows it.
+  const quoted = place(quote) ?? place(quote.replace(/^\+/gm, ""));
+  if (!quoted) return "unplaced";
+  const current = await readCurrent(path);
+  const anchor = anchorText(endLines, quoted.startLine, quoted.endLine);
+  const now = current === null ? null : reanchor(linesOf(current), { ...quoted, anchor });
+  if (!now) return null;
+  const linesHash = hashOfLines(endLines, quoted);
+  return { path, ...now, anchor, linesHash, body, ...(suggestion !== undefined && { suggestion }) };
+}
+
+/**
+ * Stands at the first change of its file, or of the turn's first one that is still there, and says what it is about.
+ * Its suggestion would replace the wrong line.
+ */
+async function commentWithoutPlace(
+  { path: named, quote, comment }: Finding,
+  changed: ReadonlySet<string>,
+  { readEnd, readCurrent, shown }: Texts,
+): Promise<NewReviewComment | null> {
+  for (const path of changed.has(named) ? [named, ...changed] : changed) {
+    const [end, current] = await Promise.all([readEnd(path), readCurrent(path)]);
+    if (end === null || current === null) continue;
+    const [endLines, lines] = [linesOf(end), linesOf(current)];
+    const [first = 1] = shown.get(path)?.added ?? [];
+    const then = { startLine: first, endLine: first, anchor: anchorText(endLines, first, first) };
+    const { startLine } = reanchor(lines, then) ?? { startLine: Math.min(first, lines.length) };
+    const place = { startLine, endLine: startLine };
+    const body = `${comment}\n\nThe review quotes ${named}:\n${withoutEnd(quote, "\r\n")}`;
+    const anchor = anchorText(lines, startLine, startLine);
+    return { path, ...place, anchor, linesHash: hashOfLines(lines, place), body };
+  }
+  return null;
 }
 
 /** A quote such as "return null;" stands in many places. Meant is one that the turn changed, or that was shown. */

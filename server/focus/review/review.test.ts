@@ -49,25 +49,35 @@ it("has a turn reviewed, and finds the quoted lines where the turn changed them"
     writeFileSync(file(), windows(CODE.replace("  go();\n", "  go();\n  return null;\n")));
     rmSync(file("old.ts"));
   });
-  writeFileSync(file(), `// new\r\n${textOf()}`);
+  // A line that one finding quotes has changed since.
+  writeFileSync(file(), `// new\r\n${textOf().replace("two", "three")}`);
   const finding = { path: "a.ts", quote: "  return null;\n", comment: "Never null." };
   const others = [
     { ...finding, path: "old.ts", quote: "gone" },
-    { ...finding, quote: "not there" },
+    { ...finding, quote: "not there", suggestion: "wrong" },
+    { ...finding, quote: "+  return null;" },
+    { ...finding, quote: "function two() {" },
   ];
   const answer = `items[0] is odd.\n${JSON.stringify([{ ...finding, suggestion: "  return 1;" }, ...others])}`;
   steerAgent(place.agentDir, { printAnswers: [{ match: "+  return null;", answer }] });
   expect(await review.reviewTurn({ sessionId, turn: n, model: "opus" })).toEqual({
-    found: 3,
-    added: 1,
-    skipped: 2,
+    found: 5,
+    added: 4,
+    skipped: 1,
   });
-  const [comment] = await review.list({ sessionId });
+  const [comment, ...more] = await review.list({ sessionId });
+  const about = (quoted: string) => `Never null.\n\nThe review quotes ${quoted}`;
+  expect(more.map(({ startLine, body, suggestion }) => [startLine, body, suggestion])).toEqual([
+    [8, about("old.ts:\ngone"), undefined],
+    [8, about("a.ts:\nnot there"), undefined],
+    [8, "Never null.", undefined],
+  ]);
   expect(comment).toMatchObject({ startLine: 8, endLine: 8, by: "Opus review", status: "pending" });
   const baseHash = contentHash(readFileSync(file()));
   const apply = () => review.applySuggestion({ sessionId, id: comment?.id ?? "", baseHash });
   const { hash } = await apply();
-  expect(textOf()).toBe(windows(`// new\n${CODE.replace("  go();\n", "  go();\n  return 1;\n")}`));
+  const isNow = CODE.replace("two", "three").replace("  go();\n", "  go();\n  return 1;\n");
+  expect(textOf()).toBe(windows(`// new\n${isNow}`));
   expect(hash).toBe(contentHash(readFileSync(file())));
   await expect(apply()).rejects.toMatchObject({ message: "That comment has no suggestion" });
 });
