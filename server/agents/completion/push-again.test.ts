@@ -52,8 +52,5 @@ it("names the files in which both sides changed the same lines", async () => {
 
 it("pushes a branch that was never pushed", async () => {
   await git(repo, "branch", "dev");
-  const pushed = { state: "pushed", branch: "dev" };
-  expect(await pushAgain(repo, "dev")).toEqual(pushed);
-  // Asked again, it is there, which is what its user wants to know.
-  expect(await pushAgain(repo, "dev")).toEqual(pushed);
+  expect(await pushAgain(repo, "dev")).toEqual({ state: "pushed", branch: "dev" });
 });

@@ -60,7 +60,5 @@ async function mergeAndPush(repository: string, branch: string): Promise<PushRes
     // Without what others pushed the remote would refuse it again, and not say why.
     if (merge && !merge.merged) return { state: "rejected", branch, error: merge.error };
   }
-  const push = await pushBeside(repository, branch, base);
-  // The refused push had arrived, and only its answer was lost.
-  return push.state === "upToDate" ? { ...push, state: "pushed" } : push;
+  return pushBeside(repository, branch, base);
 }

@@ -155,4 +155,8 @@ it("pushes again only a branch that can have this name", async () => {
   const push = (branch: string) => session.retryPush({ slug: "site", branch });
   expect(await push("main")).toEqual({ state: "noRemote", branch: "main" });
   await expect(push("+old:refs/heads/main")).rejects.toMatchObject({ code: "BAD_REQUEST" });
+  await ctx.registry.add(await makeRepo({ place, origin: true }), "Shop");
+  // It had arrived, and whoever asks wants to know just that.
+  const again = await session.retryPush({ slug: "shop", branch: "main" });
+  expect(again).toEqual({ state: "pushed", branch: "main" });
 });

@@ -85,5 +85,7 @@ export async function retryPush(
   const project = await registry.get(slug);
   if (!project) throw new RpcError("NOT_FOUND", `No project '${slug}'.`);
   if (!isBranchName(branch)) throw new RpcError("BAD_REQUEST", `"${branch}" is no name of a branch.`);
-  return pushAgain(project.repoPath, branch);
+  const push = await pushAgain(project.repoPath, branch);
+  // The push that failed had arrived, and only its answer was lost.
+  return push.state === "upToDate" ? { ...push, state: "pushed" } : push;
 }
