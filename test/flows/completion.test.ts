@@ -143,7 +143,9 @@ describe("completing a card", () => {
 
     await commitIn(api, { "a.txt": "one\ntheirs\n" });
     await expect(approve({ untracked: "include" })).rejects.toMatchObject({
-      message: expect.stringMatching(/^Not every repository landed: page merged; api conflicted\./),
+      message: expect.stringMatching(
+        /^\[api\] Could not merge: 1 file\(s\) .* has been asked to resolve it\./,
+      ),
       data: { code: "CONFLICT" },
     });
     const request = () => promptsOf(site.place).at(-1);
@@ -159,7 +161,12 @@ describe("completing a card", () => {
     expect(await read(api, "b.txt")).toBe("open edit\n");
     await git(api, "checkout", "--quiet", "b.txt");
 
-    expect(await approve()).toEqual({ ok: true, merged: [{ branch: "main", repo: "api" }] });
+    // It was on its base here already, and waited for the other one to be sent up.
+    const merged = [
+      { branch: "main", repo: "api" },
+      { branch: "main", repo: "page", unmoved: "known" },
+    ];
+    expect(await approve()).toEqual({ ok: true, merged });
     expect(await isThere(workspace)).toBe(false);
     for (const repo of [api, page]) {
       expect(await git(repo, "branch", "--format=%(refname:short)")).toBe("main");

@@ -290,9 +290,9 @@ it("tells of a push that one of several repositories refused, until it went out 
   await chmod(hook, 0o755);
   await writeFile(join(web, "a.txt"), "theirs\n");
   await commit(web, "Theirs");
-  // The first repository lands here, and its push is refused; the card stays open for the second.
-  await expect(approveCard(ctx, slug, id)).rejects.toThrow("landed: api merged; web conflicted.");
-  await commit(join(workspace, "web"), "Mine").catch(() => undefined);
+  await expect(approveCard(ctx, slug, id)).rejects.toThrow(
+    `[web] Could not merge: 1 file(s) conflict with the base branch (plenara/${id}), and there is no live session`,
+  );
   await git(join(workspace, "web"), "merge", "--quiet", "-X", "ours", "main");
   const refused = { state: "failed", branch: "main" };
   expect(await approveCard(ctx, slug, id)).toMatchObject({ ok: true, push: refused });

@@ -8,7 +8,7 @@ import { handBackToSession, returnToReview } from "./hand-back.js";
 import { type Landing, type Merge, mergedWorkOf, recordMerge } from "./landing.js";
 import { setCompletionStep } from "./progress.js";
 import { notePush, refusedPush } from "./push-again.js";
-import { mergeFailureText, requestToAgent } from "./sentences.js";
+import { firstLine, mergeFailureText, requestToAgent } from "./sentences.js";
 
 /** Brings the work of a card in several repositories onto their bases. */
 export async function mergeRepositories(merge: Merge): Promise<Landing> {
@@ -34,28 +34,12 @@ export async function mergeRepositories(merge: Merge): Promise<Landing> {
     recordMerge(merge, repository, result);
     if (result.push) notePush(repository.repoPath, result.push);
   }
-  const summary = describeMultiMerge({
-    ...merged,
-    failed: merged.failed.map((failure) => inWords(failure, merged)),
-  });
   const [notAllowed] = merged.notAllowed;
   if (notAllowed) {
-    await returnToReview(sessions, cardId, `${summary}. The folder needs to be allowed.`);
+    await returnToReview(sessions, cardId, `${describeMultiMerge(merged)}. The folder needs to be allowed.`);
     throw notAllowed.refusal;
   }
-  if (!merged.allMerged) {
-    const requests = merged.results.flatMap(({ repo, result }) => {
-      const request = result.kind === "stop" ? requestToAgent(result) : null;
-      return request === null ? [] : [`[${repo}]\n${request}`];
-    });
-    if (requests.length > 0) await handBackToSession(ctx, sessions, cardId, requests.join("\n\n"));
-    else await returnToReview(sessions, cardId, "Not every repository landed.");
-    throw new RpcError(
-      "CONFLICT",
-      `Not every repository landed: ${summary}. The card is still in review. Resolve the ones that did not, then ` +
-        "complete again — the ones that already merged are skipped rather than merged twice.",
-    );
-  }
+  if (!merged.allMerged) throw await tellStops(merge, merged);
   return {
     merged: results.flatMap(({ repository, result }) => mergedWorkOf(repository, result)),
     // One stands for all: a push that went well needs no word here, and the next try is for all of them.
@@ -68,11 +52,25 @@ export async function mergeRepositories(merge: Merge): Promise<Landing> {
   };
 }
 
-/** Of a checkout with open edits git's first line names neither the files nor a way out. */
-function inWords(failure: { repo: string; error: string }, { results }: MultiMergeResult) {
-  const result = results.find(({ repo }) => repo === failure.repo)?.result;
-  const isBlocked = result?.kind === "stop" && result.reason === "checkoutBlocked";
-  return isBlocked ? { ...failure, error: mergeFailureText(result) } : failure;
+/** Hands what kept the work from landing to whoever can help, and says the same of each repository as of an only one. */
+async function tellStops({ ctx, place }: Merge, { results, failed }: MultiMergeResult): Promise<RpcError> {
+  const { cardId, sessions } = place;
+  const stops = results.flatMap(({ repo, result }) =>
+    result.kind === "stop" ? [{ repo, stop: result }] : [],
+  );
+  const requests = stops.flatMap(({ repo, stop }) => {
+    const request = requestToAgent(stop);
+    return request === null ? [] : [`[${repo}]\n${request}`];
+  });
+  const isAgentAsked =
+    requests.length > 0 && (await handBackToSession(ctx, sessions, cardId, requests.join("\n\n")));
+  if (requests.length === 0) await returnToReview(sessions, cardId, "Not every repository landed.");
+  const others = failed.filter(({ repo }) => !stops.some((stopped) => stopped.repo === repo));
+  const reasons = [
+    ...stops.map(({ repo, stop }) => `[${repo}] ${mergeFailureText(stop, isAgentAsked)}`),
+    ...others.map(({ repo, error }) => `[${repo}] ${firstLine(error)}`),
+  ];
+  return new RpcError("CONFLICT", reasons.join(" "));
 }
 
 /** What landed in one of the card's repositories. */

@@ -19,7 +19,7 @@ import {
   isConflictOutput,
   isMemoryPath,
 } from "./merge-conflicts.js";
-import { type RefState, readRefs } from "./read-refs.js";
+import { forkOf, type RefState, readRefs } from "./read-refs.js";
 import { checkedOutBranch, isAncestor } from "./refs.js";
 import type { Stop } from "./results.js";
 import { gitRead, gitRun } from "./run-git.js";
@@ -48,6 +48,8 @@ export interface Base {
 export interface BringOptions {
   skipBaseSync?: boolean;
   carry?: Carry;
+  /** Merges the base into the task's branch and lands nothing yet: the card has work in other repositories as well. */
+  isTrial?: boolean;
 }
 
 export interface Landing {
@@ -122,7 +124,7 @@ async function landOn(
   wanted: Base,
   known: Refs,
   task: Task,
-  { skipBaseSync = false, carry }: BringOptions,
+  { skipBaseSync = false, carry, isTrial = false }: BringOptions,
 ): Promise<Outcome> {
   const { repo, worktree, branch } = task;
   const { name, remote } = wanted;
@@ -135,11 +137,18 @@ async function landOn(
     }
     refs = await lookAtBase(task, wanted);
   }
+  if (isTrial && !refs?.task) return null;
   if (!refs?.task) return stopOf(name, await fastForwardLand(repo, name, branch));
 
   if (refs.base.tree === refs.task.tree) return "unmoved";
   if (skipBaseSync && refs.copy && (await holdsWorkOf(repo, refs.copy.commit, refs.task.commit)))
     return "unmoved";
+  if (isTrial) {
+    const { base, task } = refs;
+    const isMerged = (await forkOf(repo, base.commit, task.commit)) === base.commit;
+    const isKnown = isMerged || (await mergedTree(repo, base.commit, task.commit)) === base.tree;
+    return isKnown ? null : mergeIntoTask(worktree, name, branch);
+  }
   const move = { base: name, before: refs.base, ref: branch, commit: refs.task.commit, carry };
   const moving = moveForward(repo, move);
   // Mostly needed, and only a look: git works it out while it is asked to go the direct way.
@@ -212,7 +221,8 @@ function stopOf(base: string, landing: LandResult): Stop | null {
 async function landWhereRepoIs(task: Task, name: string, options: BringOptions): Promise<Outcome> {
   const base = { name, remote: null, isFetched: false };
   const refs = await lookAtBase(task, base);
-  return refs ? landOn(base, refs, task, options) : beginBranch(task, name);
+  if (refs) return landOn(base, refs, task, options);
+  return options.isTrial ? null : beginBranch(task, name);
 }
 
 /** Gives the work to a branch that has no commit yet. */
