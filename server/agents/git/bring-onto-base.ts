@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { entryExists } from "../../lib/file-there.js";
 import { placedFiles } from "../memory/placed-files.js";
 import { baseMergeMessage } from "./base-merge.js";
-import { giveFilesBack, HOOK_FILE, withoutFiles } from "./exclude.js";
+import { giveFilesBack, HOOK_FILE, nameInGit, withoutFiles } from "./exclude.js";
 import { ignoredFilesOf } from "./ignored-files.js";
 import {
   type Carry,
@@ -182,8 +182,9 @@ async function mergePastOwnFiles(worktree: string, merge: () => Promise<Stop | n
   let stop = await merge();
   // It names so many files that its words are no help.
   if (stop?.reason === "failed" && (await giveFilesBack(worktree))) stop = await merge();
-  const isHookFileInTheWay = stop?.reason === "failed" && stop.error.includes(HOOK_FILE);
-  return isHookFileInTheWay ? withoutFiles(worktree, [HOOK_FILE], merge) : stop;
+  if (stop?.reason !== "failed") return stop;
+  const hookFile = await nameInGit(worktree, HOOK_FILE);
+  return stop.error.includes(hookFile) ? withoutFiles(worktree, [hookFile], merge) : stop;
 }
 
 /** Files that the program put there, that somebody has changed since, and that the base has as well. */

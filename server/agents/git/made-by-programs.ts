@@ -3,12 +3,14 @@ import { join, relative, sep } from "node:path";
 import { BLUEPRINTS_SUBDIR } from "../../../common/lab/files.js";
 import { placedFiles } from "../memory/placed-files.js";
 import { BUGLOG_DIR, BUGLOG_PATHS } from "../memory/synced-paths.js";
-import { HALF_MADE, HOOK_FILE, IGNORE_FILE } from "./exclude.js";
+import { HALF_MADE, HOOK_FILE, IGNORE_FILE, nameInGit } from "./exclude.js";
 
 const MEMORY_FOLDER = /(?:^|\/)\.skerrow(?:\/|$)/;
 const OWN_FILES = [HOOK_FILE, `${HOOK_FILE}.aside`, ...BUGLOG_PATHS, `${BUGLOG_DIR}/`];
 
 export const SKILLS_FOLDER = ".claude/skills";
+/** What can be a link. Git then names what programs have written there by where it lies. */
+const LINKED = [HOOK_FILE, `${SKILLS_FOLDER}/`, ".claude/"];
 /** What a skill has learnt in its folder. */
 export const SKILL_HISTORY = "history";
 
@@ -32,13 +34,30 @@ export async function ownFilesIn(folder: string): Promise<OwnFiles> {
   for (const skill of skills) if (await isAdapted(folder, skill, placed)) adapted.push(skill);
   const isOfAdaptedSkill = (path: string) =>
     placed.has(path) && adapted.includes(skillOf(path) ?? "") && !isBesideSkill(path);
+  const isOwn = (path: string) =>
+    isWrittenByTools(path) ||
+    (placed.get(path) === true && !isOfAdaptedSkill(path)) ||
+    (skills.includes(skillOf(path) ?? "") && isBesideSkill(path));
+  const asWritten = await beforeLinks(folder);
   return {
-    isOwn: (path) =>
-      isWrittenByTools(path) ||
-      (placed.get(path) === true && !isOfAdaptedSkill(path)) ||
-      (skills.includes(skillOf(path) ?? "") && isBesideSkill(path)),
-    isChanged: (path) => placed.get(path) === false,
-    isOfAdaptedSkill,
+    isOwn: (path) => isOwn(asWritten(path)),
+    isChanged: (path) => placed.get(asWritten(path)) === false,
+    isOfAdaptedSkill: (path) => isOfAdaptedSkill(asWritten(path)),
+  };
+}
+
+/** Gives a path of git's the name under which programs wrote there. */
+async function beforeLinks(folder: string): Promise<(path: string) => string> {
+  const names = await Promise.all(
+    LINKED.map(async (name) => {
+      const place = await nameInGit(folder, name);
+      return { name, place: name.endsWith("/") ? `${place}/` : place };
+    }),
+  );
+  const links = names.filter(({ name, place }) => place !== name && place !== "/");
+  return (path) => {
+    const link = links.find(({ place }) => path.startsWith(place));
+    return link ? link.name + path.slice(link.place.length) : path;
   };
 }
 

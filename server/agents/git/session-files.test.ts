@@ -115,28 +115,39 @@ describe("copyBundledSkillsToWorktree", () => {
 
 describe("hideSessionFiles", () => {
   it.each([
-    ["new to the repository", {}],
-    ["tracked by it", { [HOOK_FILE]: "{}" }],
-  ])("keeps git from seeing hooks in a file %s", async (_, files) => {
-    const repo = await makeRepo({ files: { "a.txt": "a", ...files } });
-    await writeFile(join(repo, ".git/info/exclude"), ".claude/skills/\n*.log");
+    ["new to the repository", ".claude", false],
+    ["tracked by it", ".claude", true],
+    ["new to the repository, behind a link", ".agents", false],
+    ["tracked by it, behind a link", ".agents", true],
+  ])("keeps git from seeing hooks in a file %s", async (_, at, isTracked) => {
+    const file = `${at}/settings.local.json`;
+    const repo = await makeRepo({ files: { [`${at}/a.md`]: "a", ...(isTracked && { [file]: "{}" }) } });
+    const isLink = at !== ".claude";
+    if (isLink) {
+      await symlink(at, join(repo, ".claude"));
+      await git(repo, "add", ".claude");
+      await git(repo, "commit", "--quiet", "-m", "link");
+    }
+    await writeFile(join(repo, ".git/info/exclude"), `.claude/skills/\n${HOOK_FILE}\n*.log`);
     const worktree = await createWorktree(repo, "a1b2c", "main", { worktreesDir });
     await hideSessionFiles(worktree);
     await write(worktree, { [HOOK_FILE]: '{"hooks":{}}' });
     await hideSessionFiles(worktree);
-    expect(await readFile(join(repo, ".git/info/exclude"), "utf8")).toBe(
-      ["*.log", HALF_MADE_SKILLS, HOOK_FILE, ""].join("\n"),
-    );
-    await git(worktree, "add", "--update");
+    const lines = ["*.log", HALF_MADE_SKILLS, `**/${HOOK_FILE}`, ...(isLink ? [`/${file}`] : []), ""];
+    expect(await readFile(join(repo, ".git/info/exclude"), "utf8")).toBe(lines.join("\n"));
+    await git(worktree, "add", "--all");
     expect(await git(worktree, "status", "--porcelain")).toBe("");
     await git(repo, "worktree", "remove", worktree);
   });
 
   it("hides only the hooks in the user's own checkout, and does nothing outside a repository", async () => {
     const repo = await makeRepo();
-    await hideSessionFiles(repo);
+    // A project can be a part of it.
+    const files = [HOOK_FILE, "packages/shop/a.ts", `packages/shop/${HOOK_FILE}`];
+    await write(repo, Object.fromEntries(files.map((file) => [file, ""])));
+    await hideSessionFiles(join(repo, "packages/shop"));
+    expect(await git(repo, "status", "--porcelain", "--untracked-files=all")).toBe("?? packages/shop/a.ts");
     const lines = (await readFile(join(repo, ".git/info/exclude"), "utf8")).split("\n");
-    expect(lines).toContain(HOOK_FILE);
     expect(lines).not.toContain(HALF_MADE_SKILLS);
     await hideSessionFiles(dirname(repo));
   });
@@ -153,14 +164,23 @@ it("puts back a file that was taken away for a merge when the next one is gone b
 
 describe("a worktree with hooks and shipped skills", () => {
   it.each([
-    ["alone is reclaimed", {}, "removed"],
-    ["and one that somebody wrote stays", { ".claude/skills/own/SKILL.md": "Mine" }, "dirty"],
-  ])("%s", async (_, files, outcome) => {
-    const repo = await makeRepo();
+    ["alone is reclaimed", {}, "removed", {}],
+    ["and one that somebody wrote stays", { ".claude/skills/own/SKILL.md": "Mine" }, "dirty", {}],
+    ["behind a link is reclaimed as well", {}, "removed", { ".claude": ".agents" }],
+    ["in a folder of skills behind a link, too", {}, "removed", { ".claude/skills": "../.agents" }],
+  ])("%s", async (_, files, outcome, links) => {
+    const repo = await makeRepo({ files: { ".agents/a.md": "a" } });
+    for (const [path, target] of Object.entries(links)) {
+      await mkdir(dirname(join(repo, path)), { recursive: true });
+      await symlink(target, join(repo, path));
+      await git(repo, "add", path);
+      await git(repo, "commit", "--quiet", "-m", "link");
+    }
     const worktree = await createWorktree(repo, "a1b2c", "main", { worktreesDir });
     await write(worktree, { [HOOK_FILE]: "{}", ...files });
     await copyBundledSkillsToWorktree(worktree, ["plain"], designs);
-    expect((await contentOf(worktree)).newFiles).toEqual(Object.keys(files));
+    const { newFiles, ignored } = await contentOf(worktree);
+    expect([newFiles, ignored]).toEqual([Object.keys(files), []]);
     expect(await removeCompletedWorktree(repo, "a1b2c", worktreesDir)).toBe(outcome);
   });
 });
