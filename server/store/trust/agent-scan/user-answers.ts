@@ -1,4 +1,5 @@
-import { basename, dirname } from "node:path";
+import { realpath } from "node:fs/promises";
+import { basename, dirname, join, relative, sep } from "node:path";
 import { foldersUpwards } from "../../../lib/paths-inside.js";
 import { isSoundGitFolder, resolveGitEntry } from "../git-scan/git-folders.js";
 import { repositoryArgs, runScanGit } from "../git-scan/run-scan-git.js";
@@ -34,19 +35,34 @@ export async function markAnswers(
 }
 
 /**
- * True as well when git can't say. It is told which repository is meant: a folder that is made to look like one, be it
- * `.claude` itself, would track nothing.
+ * True as well when git can't say. It knows nothing behind a link, and what lies in a submodule is known there alone: so
+ * it is asked for the file's own place as well.
  */
 async function isTracked(path: string): Promise<boolean> {
-  const claudeFolder = dirname(path);
-  const folder = dirname(claudeFolder);
+  const [folder, place] = await Promise.all([realpath(dirname(dirname(path))), realpath(path)]).catch(
+    () => [],
+  );
+  if (!folder || !place) return true;
+  const named = join(folder, basename(dirname(path)), basename(path));
+  const areTracked = await Promise.all([
+    isTrackedAbove(folder, named),
+    isTrackedAbove(dirname(place), place),
+  ]);
+  return areTracked.includes(true);
+}
+
+/**
+ * Asks the nearest repository from a folder on. Git is told which one is meant: a folder that is made to look like one, be
+ * it `.claude` itself, would track nothing.
+ */
+async function isTrackedAbove(folder: string, path: string): Promise<boolean> {
   for (const top of foldersUpwards(folder)) {
     const git = await resolveGitEntry(top);
     if (!git || !(await isSoundGitFolder(git))) continue;
     // Where the system tells no small letters from capitals, Claude finds the file by either.
-    const name = `:(icase)${basename(claudeFolder)}/${basename(path)}`;
+    const name = `:(icase,literal)${relative(top, path).split(sep).join("/")}`;
     const args = [...repositoryArgs(git.gitDir, top), "ls-files", "-z", "--", name];
-    const { code, stdout } = await runScanGit(folder, args);
+    const { code, stdout } = await runScanGit(top, args);
     return code !== 0 || stdout !== "";
   }
   return false;
