@@ -73,6 +73,18 @@ describe("agentCreateCards", () => {
     expect((await ask(20)).created).toHaveLength(9);
   });
 
+  it("begins no further card after 20 s, since some clients ask again after a minute", async () => {
+    let now = performance.now();
+    vi.spyOn(performance, "now").mockImplementation(() => now);
+    const create = site.board.createCard.bind(site.board);
+    vi.spyOn(site.board, "createCard").mockImplementation((...card) => {
+      now += 8_000;
+      return create(...card);
+    });
+    const reason = "This takes too long for one call.";
+    expect(await ask(5)).toMatchObject({ created: [{}, {}, {}], notMade: { count: 2, reason } });
+  });
+
   it("takes a base only when it names a commit", async () => {
     const input = { slug, session, cards: [{ title: "A", prompt: "B" }] };
     const refusal = "No branch or commit draft in the project's repository";

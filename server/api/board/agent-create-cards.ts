@@ -15,6 +15,9 @@ import { giveBackCardQuota, recordAgentCard, takeCardQuota } from "./agent-cards
 import { endWishes, takeWishes } from "./agent-wishes.js";
 import { asSentence } from "./agent-words.js";
 
+/** Some clients give up after a minute, and ask for all of the cards again. */
+const LONGEST_CALL_MS = 20_000;
+
 interface AgentCardInput {
   title: string;
   prompt: string;
@@ -36,6 +39,7 @@ export async function agentCreateCards(
 ): Promise<AgentCreated> {
   // The session of a card goes by the card's id, and one of Focus by its own.
   const { session, cards, baseRef, ownCard = session } = input;
+  const began = performance.now();
   const slug = await slugOf(ctx, input.slug);
   const board = await ctx.getBoardManager(slug);
   const columnId = await columnForNewCard(board, "first");
@@ -52,6 +56,9 @@ export async function agentCreateCards(
   try {
     wishes = await takeWishes(slug, session, wanted);
     for (const [index, card] of wanted.entries()) {
+      if (index > 0 && performance.now() - began > LONGEST_CALL_MS) {
+        throw new Error("This takes too long for one call.");
+      }
       const { id, title } = await createCard(ctx, {
         slug,
         origin: "agent",
