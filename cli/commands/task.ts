@@ -1,9 +1,11 @@
 import { join } from "node:path";
+import { findNamedBase } from "../../server/agents/cards/choose-base.js";
 import { createCard } from "../../server/agents/cards/create-card.js";
 import { realPathOf } from "../../server/agents/git/refs.js";
 import { repoShape } from "../../server/agents/git/repo-shape.js";
 import { findLiveOwner } from "../../server/boot/ownership.js";
 import { isInside } from "../../server/lib/paths-inside.js";
+import { FolderNotTrustedError } from "../../server/store/trust/folder-trust.js";
 import { findProject } from "../find-project.js";
 import { openContext } from "../open-context.js";
 import { oneLine, print } from "../output.js";
@@ -15,11 +17,14 @@ export async function createTask(
   prompt: string,
   options: { start?: boolean; direct?: boolean; base?: string },
 ): Promise<void> {
+  if (!prompt.trim()) throw new Error("The task has no prompt. Say in a few words what is to be done.");
   const context = await openContext();
   const { slug, repoPath } = await findProject(project, await context.registry.listWithSlugs());
   // Without a server this process starts the agent, which is Claude then, whatever new cards usually run on.
   const isClaudes = options.start && !(await findLiveOwner());
   const isolation = options.direct ? "direct" : "worktree";
+  const repos = await reposOf(repoPath, project);
+  const base = options.base?.trim() && (await baseOf(repoPath, repos, options.base.trim()));
   const card = await createCard(context, {
     slug,
     origin: "command",
@@ -27,15 +32,25 @@ export async function createTask(
       title: [...prompt].slice(0, LONGEST_TITLE).join(""),
       prompt,
       isolation,
-      baseRef: options.base,
       ...(isClaudes && { agent: "claude" }),
-      ...(isolation === "worktree" && { repos: await reposOf(repoPath, project) }),
+      ...base,
+      ...(isolation === "worktree" && { repos }),
     },
   });
   print(oneLine(`Created card ${card.id}: "${card.title}"`));
   if (!options.start) return;
   const { startTask } = await import("./start-task.js");
   await startTask(context, slug, card);
+}
+
+/** Where git isn't begun yet, or may not look before somebody has allowed the folder, the start has to tell. */
+async function baseOf(repoPath: string, repos: string[] | undefined, baseRef: string) {
+  const isUnknown = !repoPath || (await repoShape(repoPath)).kind === "none";
+  if (isUnknown) return { baseRef };
+  return findNamedBase(repoPath, repos, baseRef).catch((error: unknown) => {
+    if (error instanceof FolderNotTrustedError) return { baseRef };
+    throw error;
+  });
 }
 
 /** Of several repositories side by side, the one whose folder was named, else all: without any, the card can't start. */

@@ -6,7 +6,7 @@ import { build, stop } from "esbuild";
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { loadConfig } from "../../server/store/config.js";
-import { filePlace, openPlace, type Place, runProgram, startProgram } from "../bench/index.js";
+import { filePlace, makeRepo, openPlace, type Place, runProgram, startProgram } from "../bench/index.js";
 
 let place: Place;
 beforeEach(() => {
@@ -132,10 +132,17 @@ describe("cards", () => {
     expect(card).toMatchObject({ prompt, columnId: "backlog", isolation: "direct", baseRef: "next" });
     expect(card?.title).toBe(prompt.slice(0, 60));
     expect(said).toBe(`Created card ${card?.id}: "${card?.title}"\n`);
-    expect(await plenara("task", "sight", "Fix it")).toMatchObject({
-      code: 1,
-      stderr: 'Project "sight" not found. These are there, each with its slug:\n  site (site)\n',
-    });
+    await answer("add", await makeRepo({ place, at: join(place.home, "shop") }));
+    await answer("task", "shop", "Fix it", "--base", "main");
+    for (const [words, stderr] of [
+      [["sight", "Fix it"], 'Project "sight" not found. These are there, each with its slug:\n'],
+      [["shop", " "], "The task has no prompt. "],
+      [["shop", "Fix it", "--base", "nowhere"], "No branch or commit nowhere in the project's repository"],
+    ] as const) {
+      const refused = { code: 1, stderr: expect.stringContaining(stderr) };
+      expect(await plenara("task", ...words)).toMatchObject(refused);
+    }
+    expect(await (await openBoard("shop")).getCards()).toHaveLength(1);
   });
 
   const program = join(filePlace().root, "card-writer.mjs");

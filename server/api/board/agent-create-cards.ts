@@ -1,15 +1,12 @@
-import { join } from "node:path";
 import { mergeCardDefaults } from "../../../common/card-defaults.js";
 import type { Card, Isolation } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
+import { findNamedBase } from "../../agents/cards/choose-base.js";
 import { columnForNewCard, createCard } from "../../agents/cards/create-card.js";
 import { repoShape } from "../../agents/git/multi-repo.js";
-import { gitRead } from "../../agents/git/run-git.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { errorMessage } from "../../lib/log.js";
-import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
-import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { ServerContext } from "../context.js";
 import { giveBackCardQuota, recordAgentCard, takeCardQuota } from "./agent-cards.js";
 import { endWishes, takeWishes } from "./agent-wishes.js";
@@ -94,24 +91,5 @@ async function placeOfCards(
   const own = shape.kind === "multi" ? (await board.getCard(ownCard))?.repos : undefined;
   const repos = shape.kind === "multi" ? (own?.length ? own : shape.repos) : undefined;
   if (!baseRef) return { repos };
-  const folders = repos ? repos.map((repo) => join(repoPath, repo)) : [repoPath];
-  const areThere = await Promise.all(folders.map((folder) => isCommit(folder, baseRef)));
-  if (!areThere.includes(true)) {
-    const where = repos ? "any of the card's repositories" : "the project's repository";
-    throw new RpcError("BAD_REQUEST", `No branch or commit ${baseRef} in ${where}`);
-  }
-  // The others begin from their own usual branch.
-  const withIt = repos?.filter((_, index) => areThere[index]) ?? [];
-  return { repos, baseRef, repoBaseRefs: Object.fromEntries(withIt.map((repo) => [repo, baseRef])) };
-}
-
-async function isCommit(folder: string, ref: string): Promise<boolean> {
-  if (!folder) return false;
-  try {
-    const args = ["rev-parse", "--verify", "--quiet", "--end-of-options", `${ref}^{commit}`];
-    return (await gitRead(folder, args)).code === 0;
-  } catch (error) {
-    if (error instanceof FolderNotTrustedError) throw error;
-    return false;
-  }
+  return { repos, ...(await findNamedBase(repoPath, repos, baseRef)) };
 }
