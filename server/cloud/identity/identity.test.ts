@@ -121,6 +121,19 @@ it("switches to a client's organization and back", async () => {
   });
 });
 
+it("lists the organization in use also for those whom Quellan tells nothing of it", async () => {
+  const bakery = "0b7d2e0a-5d5e-4a83-9f3a-111111111111";
+  const clientOrganizations = { [bakery]: { name: "Bakery", workersUrl: cloud.url } };
+  const config = await configure({ clientOrganizations, activeOrganization: bakery });
+  const names = async (session: { accessToken: string } | null) =>
+    (await sessionSwitcher(settings(), async () => session, config).list()).map(({ name }) => name);
+  identity.organizations = [{ uuid: "mill", name: "Mill" }];
+  expect(await names({ accessToken: "access-token" })).toEqual(["Mill", "Bakery"]);
+  expect(await names(null)).toEqual(["Bakery"]);
+  await identity.close();
+  expect(await names({ accessToken: "access-token" })).toEqual(["Bakery"]);
+});
+
 it.each([
   ["?state=s&error=denied&error_description=No.", { error: "No." }],
   [

@@ -51,7 +51,12 @@ export function sessionSwitcher(
   return {
     async list() {
       const session = await getSession();
-      return session ? listWith(session.accessToken) : [];
+      const listed = session && (await listWith(session.accessToken));
+      const known = knownOrganizations(config);
+      if (!listed) return known;
+      // Whoever was taken out of the one in use has to find the way back, too.
+      const isListed = ({ uuid }: OrganizationEntry) => listed.some((entry) => entry.uuid === uuid);
+      return [...listed, ...known.filter((entry) => entry.active && !isListed(entry))];
     },
     async use(organization) {
       if (organization === null) return activate(config, null);
@@ -59,14 +64,23 @@ export function sessionSwitcher(
       if (!session)
         return { ok: false, error: "Sign in to Quellan first; there is no session to switch with." };
       const { accessToken } = session;
-      const name = (await listWith(accessToken)).find(({ uuid }) => uuid === organization)?.name;
+      const name = (await listWith(accessToken))?.find(({ uuid }) => uuid === organization)?.name;
       return switchOrganization({ baseUrl, accessToken, organization, name, config });
     },
   };
 }
 
-/** Nothing when the identity service can't say. */
-export async function listOrganizations({
+/** Those that this machine has worked for. An expired sign-in is no reason to be shut in with one of them. */
+function knownOrganizations({ clientOrganizations = {}, activeOrganization }: AppConfig) {
+  return Object.entries(clientOrganizations)
+    .map(([uuid, { name }]): OrganizationEntry => ({ uuid, name, active: uuid === activeOrganization }))
+    .sort(byName);
+}
+
+const byName = (a: OrganizationEntry, b: OrganizationEntry) => a.name.localeCompare(b.name);
+
+/** Null when the identity service can't say. */
+async function listOrganizations({
   baseUrl,
   accessToken,
   config,
@@ -74,24 +88,24 @@ export async function listOrganizations({
   baseUrl: string;
   accessToken: string;
   config: AppConfig;
-}): Promise<OrganizationEntry[]> {
+}): Promise<OrganizationEntry[] | null> {
   try {
     const response = await fetch(`${baseUrl.replace(/\/+$/, "")}/api/organizations?product=${PRODUCT}`, {
       headers: { authorization: bearer(accessToken), accept: "application/json" },
       signal: AbortSignal.timeout(QUELLAN_LIMIT_MS),
     });
     const body: unknown = response.ok ? await response.json() : null;
-    const found =
-      isObject(body) && Array.isArray(body.organizations) ? body.organizations.filter(isObject) : [];
-    return found
+    if (!isObject(body) || !Array.isArray(body.organizations)) return null;
+    return body.organizations
+      .filter(isObject)
       .flatMap(({ uuid, name }) =>
         typeof uuid === "string"
           ? [{ uuid, name: typeof name === "string" ? name : "", active: uuid === config.activeOrganization }]
           : [],
       )
-      .sort((a, b) => a.name.localeCompare(b.name));
+      .sort(byName);
   } catch {
-    return [];
+    return null;
   }
 }
 
