@@ -65,7 +65,6 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
     every: FULL_PASS_EVERY_TICKS,
     run: (pass) => reconcileSessions(pass, { all: true }),
   },
-  { name: "active-sessions", track: "sessions", run: (pass) => reconcileSessions(pass, { all: false }) },
   {
     name: "waiting-sessions",
     track: "sessions",
@@ -73,6 +72,8 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
     every: WAITING_EVERY_TICKS,
     run: (pass) => reconcileSessions(pass, { all: false, isWaiting: true }),
   },
+  // Due with each tick: whatever shares its track and comes after it never gets its turn.
+  { name: "active-sessions", track: "sessions", run: (pass) => reconcileSessions(pass, { all: false }) },
   {
     name: "landed-work",
     first: LANDED_CHECK_EVERY_TICKS,
