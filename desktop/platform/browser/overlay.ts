@@ -41,9 +41,14 @@ const SHOW = `async ({ html, style, isMenu }) => {
   const modifiers = ["Alt", "AltGraph", "CapsLock", "Control", "Fn", "Meta", "NumLock", "Shift"];
 
   const quiet = () => new Promise((resolve) => {
+    const comeBack = () => {
+      // Whoever comes back to the window has keys and a click in mind for what they saw there.
+      plenara.lastKey = Date.now();
+      look();
+    };
     const look = () => {
       const left = plenara.lastKey + ${QUIET_MS} - Date.now();
-      if (!document.hasFocus()) addEventListener("focus", look, { once: true });
+      if (!document.hasFocus()) addEventListener("focus", comeBack, { once: true });
       else if (left > 0) setTimeout(look, left);
       else resolve();
     };
