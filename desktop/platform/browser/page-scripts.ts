@@ -24,6 +24,9 @@ export const MENU_CALL = "showMenu";
  */
 export const OWN_KEYS = `(() => {
   let isAlone = false;
+  /** Alt and the mouse move a window, and no page hears of that. */
+  const place = () => [screenX, screenY, outerWidth, outerHeight].join();
+  let placeThen = "";
   const other = () => { isAlone = false; };
   const isMac = navigator.platform.startsWith("Mac");
   const own = { lastKey: -Infinity, overlay: null };
@@ -42,6 +45,7 @@ export const OWN_KEYS = `(() => {
     const page = ofPage();
     page.lastKey = Date.now();
     isAlone = key === "Alt" && !event.repeat && !ctrlKey && !shiftKey && !metaKey;
+    if (isAlone) placeThen = place();
     page.overlay?.takeKey(event);
     const [target] = event.composedPath();
     // It closes the window, and for many it deletes a word. Last of all, since some editors do that.
@@ -49,7 +53,7 @@ export const OWN_KEYS = `(() => {
       target.addEventListener("keydown", (event) => event.preventDefault(), { once: true });
   }, true);
   addEventListener("keyup", (event) => {
-    if (event.key === "Alt" && isAlone) {
+    if (event.key === "Alt" && isAlone && place() === placeThen) {
       const { overlay } = ofPage();
       overlay?.close();
       if (!overlay?.isMenu) ${MENU_CALL}("");
