@@ -11,7 +11,7 @@ it.each([
   ["as it was, when somebody has pushed it half aside", place(-700, 400), place(-700, 400)],
   ["into the middle from a screen that is gone", place(2400, 300), place(183, 73)],
   ["down from under the system's bar", place(120, -40), place(183, 73)],
-  ["whole, when the screen has become too small", place(0, 25, 1440, 900), place(24, 41, 1318, 695, true)],
+  ["whole, when the screen has become too small", place(0, 25, 1440, 900), place(24, 57, 1318, 695, true)],
   ["maximised, with a place to return to", place(-1920, 0, 1000, 600, true), place(183, 73, 1000, 600, true)],
 ])("brings a window back %s", (_, kept, shown) => {
   expect(fitInto(laptop, kept)).toEqual(shown);

@@ -53,6 +53,8 @@ function placeFrom(value: unknown): WindowPlace | null {
 const GRIP = 48;
 /** The system may draw a title bar and borders around what the browser takes for the window. */
 const FRAME = 48;
+/** The browser counts a window's height without its title bar, which lies above. */
+const TITLE_BAR = 32;
 
 /** Moves a window that was left where no screen is any more. One that the screen has no room for fills it. */
 export function fitInto(screen: Bounds, place: WindowPlace): WindowPlace {
@@ -74,7 +76,7 @@ export function middleOf(screen: Bounds, size: Size): Bounds {
   const height = Math.min(size.height, screen.height - FRAME);
   return {
     left: Math.round(screen.left + (screen.width - width) / 2),
-    top: Math.round(screen.top + (screen.height - height) / 3),
+    top: screen.top + Math.max(TITLE_BAR, Math.round((screen.height - height) / 3)),
     width,
     height,
   };
