@@ -42,6 +42,7 @@ function notify(title: string, body: string, open: () => void): void {
   try {
     const notification = new Notification(title, { body, icon: ICON });
     notification.onclick = () => {
+      notification.close();
       window.focus();
       open();
     };
