@@ -1,9 +1,11 @@
 import { bytesOfBase64 } from "./base64.js";
+import { isDesktopApp } from "./desktop-app.js";
+import { showToast } from "./toast-store.js";
 
 /** Each saves data from the page as a file on the user's machine. */
 export function downloadBase64File(base64: string, mimeType: string, fileName: string): void {
   const url = URL.createObjectURL(new Blob([bytesOfBase64(base64)], { type: mimeType }));
-  linkTo(url, fileName).click();
+  clickInPage(linkTo(url, fileName));
   URL.revokeObjectURL(url);
 }
 
@@ -35,4 +37,6 @@ function clickInPage(link: HTMLAnchorElement): void {
   document.body.append(link);
   link.click();
   link.remove();
+  // A browser shows its downloads itself. The page hears of none how it ends.
+  if (isDesktopApp()) showToast(`Saving ${link.download} to your Downloads folder.`);
 }

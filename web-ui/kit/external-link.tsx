@@ -1,4 +1,5 @@
 import type { AnchorHTMLAttributes } from "react";
+import { isDesktopApp } from "./desktop-app.js";
 import { showToast } from "./toast-store.js";
 
 /** Schemes that a page may open by itself. */
@@ -38,6 +39,14 @@ export function webAddress(url: string, base: string): string | null {
   }
 }
 
+/**
+ * Where a link opens that the page doesn't follow itself. The desktop window opens no other one, and a mail address leads to
+ * the mail program. In a browser it may lead to a mail service, which would take the page's place.
+ */
+export function targetOf(href: string): string | undefined {
+  return /^mailto:/i.test(href) && isDesktopApp() ? undefined : "_blank";
+}
+
 export interface ExternalLinkProps extends AnchorHTMLAttributes<HTMLAnchorElement> {
   href: string;
 }
@@ -47,7 +56,7 @@ export function ExternalLink({ href, onClick, ...rest }: ExternalLinkProps) {
     <a
       {...rest}
       href={href}
-      target="_blank"
+      target={targetOf(href)}
       rel="noopener noreferrer"
       onClick={(event) => {
         onClick?.(event);

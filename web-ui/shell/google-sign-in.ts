@@ -1,9 +1,9 @@
 import { useRef, useState } from "react";
+import { isDesktopApp } from "../kit/desktop-app.js";
 import { errorSentence } from "../kit/error-sentence.js";
 import { openExternalLink } from "../kit/external-link.js";
 import { type RpcOutputs, rpc } from "../kit/rpc.js";
 import { showToast } from "../kit/toast-store.js";
-import { isDesktopApp } from "./desktop-app.js";
 
 export type GoogleStatus = RpcOutputs["google"]["status"];
 

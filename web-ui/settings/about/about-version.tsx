@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../kit/button.js";
+import { isDesktopApp } from "../../kit/desktop-app.js";
 import { rpc } from "../../kit/rpc.js";
-import { isDesktopApp } from "../../shell/desktop-app.js";
 import { SettingsRow, SettingsSection } from "../dialog/settings-section.js";
 
 export default function AboutVersion() {

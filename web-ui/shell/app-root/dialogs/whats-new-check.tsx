@@ -1,8 +1,8 @@
 import { skipToken, useQuery } from "@tanstack/react-query";
 import { useEffect, useState } from "react";
 import type { Release } from "../../../../common/release-notes.js";
+import { isDesktopApp } from "../../../kit/desktop-app.js";
 import { useChangelogReleases } from "../../../settings/about/changelog.js";
-import { isDesktopApp } from "../../desktop-app.js";
 import { WhatsNewDialog } from "../screens.js";
 import { LAST_SEEN_KEY, unseenReleases } from "./news.js";
 

@@ -1,4 +1,4 @@
-import { openExternalLink, webAddress } from "../../../kit/external-link.js";
+import { openExternalLink, targetOf, webAddress } from "../../../kit/external-link.js";
 import { spellingsOf } from "./spellings-of.js";
 
 /**
@@ -32,7 +32,7 @@ function openLink(page: Document, link: Element): void {
   } else if (/^mailto:/i.test(address)) {
     const mail = document.createElement("a");
     mail.href = address;
-    mail.target = "_blank";
+    mail.target = targetOf(address) ?? "";
     mail.rel = "noopener";
     mail.click();
   } else if (/^(?:https?:)?\/\//i.test(address)) {
