@@ -61,6 +61,8 @@ export interface SessionRecord {
    * was told anything, and in sessions from before this was noted: `isTurnOpen` knows both.
    */
   turn?: "open" | "over";
+  /** Its last turn counts as over since the agent stands still, and not since it has said so: its user may have stopped it. */
+  isBrokenOff?: true;
   /** Tells whether the card's prompt is still the one that the agent was started with. */
   givenPrompt?: string;
   /** The agent has the card's id in its environment, and so have its hooks. */

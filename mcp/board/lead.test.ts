@@ -56,12 +56,31 @@ async function leave(cardId: string): Promise<string> {
 }
 
 const stopped = "was stopped in the middle of its work. Ask the user to resume or complete it.";
+const still =
+  "stands still, and has not said that it is done. Ask the user to have it go on, or to complete the card.";
 const live = () => vi.spyOn(site.ctx.terminalManager, "isAlive").mockReturnValue(true);
+/** Its agent works, and then its screen stands still. */
+const breakOff = async (id: string) => {
+  await sessions.beginTurn(id);
+  await sessions.breakTurnOff(id, "review");
+};
 it.each<[string, (cardId: string) => Promise<unknown>, string]>([
   ["has finished", (id) => sessions.endTurn(id, "review"), ""],
   ["is known by nobody", (id) => sessions.remove(id), ""],
   ["has crashed", (id) => sessions.beginTurn(id).then(() => sessions.setState(id, "failed")), stopped],
   ["was paused at work", (id) => sessions.beginTurn(id).then(() => sessions.setState(id, "paused")), stopped],
+  ["was stopped by Escape", (id) => breakOff(id).then(live), still],
+  ["was stopped by Escape and has ended since", breakOff, stopped],
+  ["was slow to say that it is through", (id) => breakOff(id).then(() => sessions.endTurn(id, "review")), ""],
+  [
+    "said so at the moment in which it was looked at",
+    async (id) => {
+      await sessions.beginTurn(id);
+      await sessions.endTurn(id, "review");
+      await sessions.breakTurnOff(id, "review");
+    },
+    "",
+  ],
   ["never got its prompt", (id) => sessions.addPendingPrompt(id, "Do it"), stopped],
   [
     "was just told more",

@@ -29,10 +29,14 @@ export async function whyUnfinished(
   const session = await sessions.get(cardId);
   const isThere = terminalManager.isAlive(cardId);
   const isAtWork = isThere && terminalManager.isWorking(cardId);
-  if (isAtWork || (session && hasMoreToDo(session))) {
-    return isThere
-      ? `${agent} ${atWork}. Wait until board_card_status says review.`
-      : `${agent} was stopped in the middle of its work. Ask the user to resume or complete it.`;
+  const hasMore = session && hasMoreToDo(session);
+  if (isAtWork || (isThere && hasMore))
+    return `${agent} ${atWork}. Wait until board_card_status says review.`;
+  if (isThere && session?.isBrokenOff) {
+    return `${agent} stands still, and has not said that it is done. Ask the user to have it go on, or to complete the card.`;
+  }
+  if (hasMore || session?.isBrokenOff) {
+    return `${agent} was stopped in the middle of its work. Ask the user to resume or complete it.`;
   }
   const isWrittenTo = isThere && (await hasUnsentText(terminalManager, cardId));
   return isWrittenTo ? `Somebody is writing to the agent of card ${cardId}. Try again later.` : null;

@@ -228,7 +228,7 @@ export class SessionManager {
   /** Right before Enter: a quick agent may be through with its turn before anything could be noted after it. */
   async markPromptEntered(taskId: string): Promise<void> {
     await this.edit(taskId, (record) =>
-      record.pendingPrompt ? { promptEntered: true, turn: "open" } : null,
+      record.pendingPrompt ? { promptEntered: true, turn: "open", isBrokenOff: undefined } : null,
     );
   }
 
@@ -245,6 +245,7 @@ export class SessionManager {
     await this.edit(taskId, (record) => ({
       state: record.exitCode === null ? "running" : record.state,
       turn: "open",
+      isBrokenOff: undefined,
       awaitingFirstTurn: undefined,
       backgroundWork: undefined,
       ...(record.promptEntered && withoutFirst(record)),
@@ -254,10 +255,17 @@ export class SessionManager {
   /** The agent is through, and nothing works on in the background. Without a state the session keeps its own. */
   async endTurn(taskId: string, state?: SessionState): Promise<void> {
     await this.editExisting(taskId, (record) => {
-      if (record.turn === "over" && !record.backgroundWork && (state ?? record.state) === record.state)
-        return null;
-      return { turn: "over", backgroundWork: undefined, ...(state && { state }) };
+      const isKnown = record.turn === "over" && !record.isBrokenOff && !record.backgroundWork;
+      if (isKnown && (state ?? record.state) === record.state) return null;
+      return { turn: "over", isBrokenOff: undefined, backgroundWork: undefined, ...(state && { state }) };
     });
+  }
+
+  /** The agent stands still, and has not said that it is through. It may do so at this very moment, which then counts. */
+  async breakTurnOff(taskId: string, state: SessionState): Promise<void> {
+    await this.editExisting(taskId, (record) =>
+      isTurnOpen(record) ? { turn: "over", isBrokenOff: true, backgroundWork: undefined, state } : null,
+    );
   }
 
   /** The session waits for a person, unless its agent is in the middle of something, or was when it was stopped. */

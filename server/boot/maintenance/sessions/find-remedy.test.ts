@@ -42,6 +42,12 @@ const work = (hours: number, more = {}) => ({
   backgroundWork: { count: 1, kinds: [], descriptions: [], observedAt: ago(hours), ...more },
 });
 
+const inTheMiddle: Partial<SessionRecord> = {
+  turn: "open",
+  claudeSessionId: "c1",
+  latestActivity: { text: "Write: a.txt", toolName: "Write", timestamp: ago(1) },
+};
+
 describe("what is to be done about a session", () => {
   it.each<[string, Partial<SessionRecord>, Partial<Card> | null, Agent, unknown]>([
     ["its agent works", {}, {}, "busy", null],
@@ -150,6 +156,27 @@ describe("what is to be done about a session", () => {
       { autoComplete: true },
       "idle",
       { kind: "complete" },
+    ],
+    [
+      "its agent stands still, and its hooks have not said that it is through",
+      inTheMiddle,
+      { autoComplete: true },
+      "idle",
+      { kind: "break-off", columnId: "review", state: "review" },
+    ],
+    [
+      "its agent has said so, and its card completes by itself",
+      { ...inTheMiddle, turn: "over" },
+      { autoComplete: true },
+      "idle",
+      { kind: "complete" },
+    ],
+    [
+      "its agent stands still, and its hooks are switched off",
+      { ...inTheMiddle, latestActivity: null },
+      { autoReview: true },
+      "idle",
+      { kind: "follow", columnId: "review", state: "review" },
     ],
     [
       "its agent never began",

@@ -1,4 +1,5 @@
 import { COWORK_BASE_REF } from "../../../../common/cowork/cowork-project.js";
+import { isTurnOpen } from "../../../../common/open-turn.js";
 import type { Card } from "../../../../common/records/board.js";
 import {
   BACKLOG_COLUMN,
@@ -31,6 +32,8 @@ export type Remedy =
   /** The agent seems to have ended without a word. */
   | { kind: "settle"; columnId?: WorkColumn; state: SessionState }
   | { kind: "follow"; columnId?: WorkColumn; state?: SessionState }
+  /** The same for an agent that says when it is through, and has not: its user may have stopped it in the middle. */
+  | { kind: "break-off"; columnId?: WorkColumn; state: SessionState }
   /** The agent has not been given its task yet. */
   | { kind: "remind" }
   | { kind: "complete" };
@@ -54,7 +57,8 @@ export async function findRemedy(
   // Whoever has gone on with the card moves it, and completes it. Only the session follows its agent.
   if (remedy.kind === "complete") return { kind: "follow", state: restingState(card) };
   if (remedy.kind === "follow") return remedy.state ? { kind: "follow", state: remedy.state } : null;
-  return remedy.kind === "settle" ? { kind: "settle", state: remedy.state } : remedy;
+  const { kind } = remedy;
+  return kind === "settle" || kind === "break-off" ? { kind, state: remedy.state } : remedy;
 }
 
 async function findOwnRemedy(
@@ -117,11 +121,12 @@ function findSettlement(
 }
 
 async function followAgent(
-  { awaitingFirstTurn, backgroundWork, latestActivity }: Readonly<SessionRecord>,
+  record: Readonly<SessionRecord>,
   card: Readonly<Card>,
   agent: AgentSigns,
   now: number,
 ): Promise<Remedy | null> {
+  const { awaitingFirstTurn, backgroundWork, latestActivity } = record;
   const { columnId } = card;
   if (!(await agent.isIdle())) {
     const isElsewhere = columnId === REVIEW_COLUMN || columnId === BACKLOG_COLUMN;
@@ -130,8 +135,14 @@ async function followAgent(
   if (isBackgroundWorkLive(backgroundWork, now)) return null;
   if (awaitingFirstTurn) return latestActivity?.text === FIRST_TURN_NOTICE ? null : { kind: "remind" };
   const isAtWork = isInProgress(columnId);
-  if (stopOutcome(card) === "approve" && (isAtWork || columnId === REVIEW_COLUMN))
+  const kind = isStillToReport(record) ? "break-off" : "follow";
+  if (kind === "follow" && stopOutcome(card) === "approve" && (isAtWork || columnId === REVIEW_COLUMN))
     return { kind: "complete" };
   const state = restingState(card);
-  return { kind: "follow", state, ...(isAtWork && state === "review" && { columnId: REVIEW_COLUMN }) };
+  return { kind, state, ...(isAtWork && state === "review" && { columnId: REVIEW_COLUMN }) };
+}
+
+/** Only Claude has hooks, and where they are switched off nothing has come from them. */
+function isStillToReport(record: Readonly<SessionRecord>): boolean {
+  return isTurnOpen(record) && record.claudeSessionId !== null && record.latestActivity !== null;
 }

@@ -67,6 +67,9 @@ async function applyRemedy(
       // First, since a card that does not follow is moved by a later pass.
       if (remedy.state) await sessions.endTurn(cardId, remedy.state);
       return moveCard(place, remedy.columnId, signal);
+    case "break-off":
+      await sessions.breakTurnOff(cardId, remedy.state);
+      return moveCard(place, remedy.columnId, signal);
     case "remind":
       return sessions.updateActivity(cardId, FIRST_TURN_NOTICE);
     case "complete":
