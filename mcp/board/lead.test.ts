@@ -58,6 +58,7 @@ async function leave(cardId: string): Promise<string> {
 const stopped = "was stopped in the middle of its work. Ask the user to resume or complete it.";
 const still =
   "stands still, and has not said that it is done. Ask the user to have it go on, or to complete the card.";
+const asks = "asks something in its terminal and waits. Ask the user to answer it there.";
 const live = () => vi.spyOn(site.ctx.terminalManager, "isAlive").mockReturnValue(true);
 /** Its agent works, and then its screen stands still. */
 const breakOff = async (id: string) => {
@@ -80,6 +81,15 @@ it.each<[string, (cardId: string) => Promise<unknown>, string]>([
       await sessions.breakTurnOff(id, "review");
     },
     "",
+  ],
+  [
+    "shows a menu",
+    async (id) => {
+      await sessions.beginTurn(id);
+      live();
+      vi.spyOn(site.ctx.terminalManager, "needsInput").mockReturnValue(true);
+    },
+    asks,
   ],
   ["never got its prompt", (id) => sessions.addPendingPrompt(id, "Do it"), stopped],
   [
@@ -211,6 +221,24 @@ it("reads the question that a card's agent has asked, and what its plan goes on 
   await expect(lead("board_add_dependency", { cardId: next, after: asking })).rejects.toThrow(
     "is in the trash",
   );
+});
+
+it.each<[string, string | null, boolean]>([
+  ["in a menu", "c0ffee", true],
+  ["at its end, where it keeps no conversation", null, false],
+])("reads what a card's agent asks on its screen alone: %s", async (_, conversation, needsInput) => {
+  const [cardId = ""] = await makeCards("Import");
+  await leave(cardId);
+  if (conversation) await sessions.setClaudeSession(cardId, conversation);
+  await sessions.endTurn(cardId, "review");
+  const { terminalManager } = site.ctx;
+  live();
+  vi.spyOn(terminalManager, "needsInput").mockReturnValue(needsInput);
+  const screen =
+    "│ With or without tax?   │\n│                        │\n│ ❯ 1. With              │\n──────────\n\n";
+  vi.spyOn(terminalManager, "screenText").mockReturnValue(screen);
+  const [status] = JSON.parse(await lead("board_card_status"));
+  expect(status.activity).toBe("Its agent's terminal shows: With or without tax?\n❯ 1. With");
 });
 
 it("makes no card twice after a failure half way", async () => {

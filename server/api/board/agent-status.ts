@@ -6,6 +6,7 @@ import { agentTranscriptPath } from "../../agents/conversation/find-conversation
 import { lastEntries } from "../../agents/conversation/read-entries.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { shownState } from "../../agents/session/shown-state.js";
+import { parseScreenLine } from "../../agents/terminal/agent-screen.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import type { ServerContext } from "../context.js";
 import { agentMadeCards } from "./agent-cards.js";
@@ -45,18 +46,32 @@ export async function agentCardStatus(
       title,
       column: columns.find((column) => column.id === columnId)?.title ?? columnId,
       session: record ? shownState(ctx, record) : null,
-      activity: record ? await activityOf(record) : null,
+      activity: record ? await activityOf(ctx, record) : null,
       waitsFor: dependencies.filter(({ from, to }) => to === id && !done.has(from)).map(({ from }) => from),
     };
   });
 }
 
 const MAX_SAID_CHARACTERS = 500;
+/** A question with its answers. */
+const MAX_SHOWN_CHARACTERS = 1_500;
 
 /** Once an agent is through, what it said last: that may be a question, which nobody else is there to read. */
-async function activityOf(record: Readonly<SessionRecord>): Promise<string | null> {
-  const said = hasMoreToDo(record) ? "" : await lastWordsOf(record);
+async function activityOf(ctx: ServerContext, record: Readonly<SessionRecord>): Promise<string | null> {
+  const isThrough = !hasMoreToDo(record);
+  const isOnScreen = ctx.terminalManager.needsInput(record.taskId) || (isThrough && !record.claudeSessionId);
+  const shown = isOnScreen ? endOfScreen(ctx, record.taskId) : "";
+  if (shown) return `Its agent's terminal shows: ${shown}`;
+  const said = isThrough ? await lastWordsOf(record) : "";
   return said ? `Its agent said: ${said}` : (record.latestActivity?.text ?? null);
+}
+
+/** A menu, and all that an agent without conversations says, stand nowhere else. */
+function endOfScreen({ terminalManager }: ServerContext, cardId: string): string {
+  if (!terminalManager.isAlive(cardId)) return "";
+  const lines = terminalManager.screenText(cardId).split("\n").map(parseScreenLine);
+  const words = lines.filter(({ blank, rule }) => !blank && !rule).map(({ text }) => text);
+  return words.join("\n").slice(-MAX_SHOWN_CHARACTERS).trimStart();
 }
 
 async function lastWordsOf(record: Readonly<SessionRecord>): Promise<string> {
