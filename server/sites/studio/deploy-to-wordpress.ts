@@ -11,6 +11,7 @@ import { mergeDnaRecord } from "../repo/dna-record.js";
 import { dnaRepoDir } from "../repo/repo-designs.js";
 import { type DeployCard, startWordpressDeploySession } from "../wordpress/deploy-session.js";
 import type { StudioDeploySource } from "../wordpress/deploy-target.js";
+import { listWordpressSites } from "../wordpress/wordpress-sites.js";
 import { exportTime, hasDesignChanged } from "./design-sum.js";
 import { checkedExport } from "./publish-export.js";
 import { changedBundleAssets, changedExportPages, type StudioBundle } from "./studio-exports.js";
@@ -62,7 +63,7 @@ export async function deployToWordpress(
     designDir: isOlder ? dir : designDir,
     dnaFile: await dnaFileOf(designDir),
     bundle,
-    ...(mode === "update" && { update: await changesSince(input, { dir, bundle, isOlder }) }),
+    ...(mode === "update" && { update: await changesSince(ctx, input, { dir, bundle, isOlder }) }),
   };
   if (isOlder && !input.isOlderWanted) {
     const cause = { type: "DESIGN_CHANGED", exportedAt: exportTime(dir) };
@@ -129,10 +130,13 @@ async function dnaFileOf(designDir: string): Promise<string | null> {
 }
 
 async function changesSince(
+  { config }: SitesContext,
   { designId, wpSiteId }: DeployInput,
   { dir, bundle, isOlder }: { dir: string; bundle: StudioBundle; isOlder: boolean },
 ) {
-  const last = lastDoneDeployTo(await readStudioDeploys(designId), wpSiteId);
+  const site = (await listWordpressSites(config)).find(({ id }) => id === wpSiteId);
+  const { siteUrl: address = "" } = site ?? {};
+  const last = lastDoneDeployTo(await readStudioDeploys(designId), { wpSiteId, siteUrl: address });
   if (!last) throw refuse("This design has not been deployed to that site yet. Deploy it first.");
   const { record, exportDir, siteUrl } = last;
   const changedPages = (await changedExportPages(exportDir, dir)) ?? record.pages.map(({ source }) => source);

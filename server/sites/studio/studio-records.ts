@@ -1,4 +1,5 @@
 import { ownValue } from "../../../common/json.js";
+import { type DeployedTo, isSameSite } from "../../../common/site-host.js";
 import { readStateFile, UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import { getStudioDeploysPath, getStudioPublishesPath } from "../../store/paths.js";
 import type { LiveCheck } from "../live-check/live-check.js";
@@ -70,11 +71,11 @@ export function updateStudioDeploy(
 /** What the next update of that site is compared with. */
 export function lastDoneDeployTo(
   list: readonly StudioDeploy[],
-  wpSiteId: string,
+  site: DeployedTo,
 ): (StudioDeploy & { record: WpDeployRecord }) | null {
   for (const deploy of list) {
     const { record } = deploy;
-    if (deploy.wpSiteId === wpSiteId && record) return { ...deploy, record };
+    if (isSameSite(deploy, site) && record) return { ...deploy, record };
   }
   return null;
 }

@@ -1,7 +1,7 @@
 import type { WordpressConnection, WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
+import { siteHost } from "../../../common/site-host.js";
 import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { errorMessage } from "../../lib/log.js";
-import { siteHost } from "./riroraz.js";
 
 export type Probe = { ok: true } | { ok: false; reason: string };
 

@@ -12,12 +12,17 @@ interface DeployPromptInput {
   credsPath?: string | undefined;
 }
 
-const MODES = {
-  deploy:
-    "This is a FIRST-TIME deploy: the site is not yet built to this design. Install and configure WordPress if needed, install and activate the theme and Elementor, set up the Vediza DAV mu-plugin and the Kit globals from scratch, and build the pages as Elementor JSON so that the live site matches the DNA end to end.",
-  update:
-    "This is an UPDATE of a site that is already deployed: WordPress, the theme, Elementor and the Vediza DAV mu-plugin are in place. Diff the live site against the DNA and bring it into line. Do not re-scaffold; touch only what has drifted or is missing.",
-};
+/** No list tells what a site has: a colleague may have built it, or it stands in the settings for the second time. */
+function deployLine(source: DeploySource): string {
+  const sign =
+    source.kind === "studio"
+      ? ` (its sign: files in \`/wp-content/uploads/fennick/${source.designId}/\`)`
+      : "";
+  return `Look first at what stands on the site. If it is this design already${sign}, bring it into line and build none of it anew. Otherwise install and configure WordPress if needed, install and activate the theme and Elementor, set up the Vediza DAV mu-plugin and the Kit globals from scratch, and build the pages as Elementor JSON so that the live site matches the DNA end to end.`;
+}
+
+const UPDATE =
+  "This is an UPDATE of a site that is already deployed: WordPress, the theme, Elementor and the Vediza DAV mu-plugin are in place. Diff the live site against the DNA and bring it into line. Do not re-scaffold; touch only what has drifted or is missing.";
 const STUDIO_UPDATE =
   "This is an UPDATE of a Fennick design already deployed to this site: the pages, snippets and assets it built are listed in the record below. Change only the pages and bundle files listed as changed, in place, keeping every page's slug and ID.";
 
@@ -41,7 +46,7 @@ export function wordpressDeployPrompt({ source, mode, site, sshHint, credsPath }
   return [
     `Deploy to WordPress: ${mode === "update" ? "Update" : "Deploy"} "${name}" -> ${site.siteUrl}`,
     "",
-    isStudioUpdate ? STUDIO_UPDATE : MODES[mode],
+    isStudioUpdate ? STUDIO_UPDATE : mode === "update" ? UPDATE : deployLine(source),
     "",
     ...sourceLines(source, site.siteUrl),
     "",

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { parseJson } from "../../../common/json.js";
-import { siteHost } from "./riroraz.js";
+import { siteHost } from "../../../common/site-host.js";
 
 /** What an agent writes into its worktree when its deploy is done. */
 export const DEPLOY_RECORD = "deploy-record.json";

@@ -1,4 +1,5 @@
 import type { WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
+import { siteHost } from "../../../common/site-host.js";
 import { sshPromptLine } from "../../agents/session/secrets/index.js";
 import { createItemCard } from "../../agents/session/start-item-card.js";
 import { startSession } from "../../agents/session/start-session.js";
@@ -11,7 +12,7 @@ import { writeWpDeployCredentials } from "./deploy-credentials.js";
 import { ensureWordpressDeploysProject } from "./deploy-project.js";
 import { wordpressDeployPrompt } from "./deploy-prompt.js";
 import { type DeploySource, type DeployTarget, deployTargetOf } from "./deploy-target.js";
-import { profileRefusal, siteHost } from "./riroraz.js";
+import { profileRefusal } from "./riroraz.js";
 import { changeRirorazConfig } from "./riroraz-file.js";
 import { assertHostFree } from "./site-hold.js";
 import { listWordpressSites } from "./wordpress-sites.js";

@@ -1,5 +1,6 @@
 import { ownValue } from "../../../common/json.js";
 import type { WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
+import { hostOf } from "../../../common/site-host.js";
 
 /** How the agents' tool for WordPress reaches a site. It may know more of it than this. */
 export interface RirorazProfile {
@@ -30,15 +31,6 @@ export function rirorazProfileSlug(name: string): string {
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, "-")
     .replace(/^-|-$/g, "");
-}
-
-export function hostOf(address: string): string {
-  return URL.canParse(address) ? new URL(address).hostname : "";
-}
-
-/** The name by which a site is known, with or without its "www.". */
-export function siteHost(address: string): string {
-  return hostOf(address).replace(/^www\./, "");
 }
 
 /** Null for a site that lacks an address or a login. */

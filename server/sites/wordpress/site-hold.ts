@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Card } from "../../../common/records/board.js";
 import { isClosed, isInProgress } from "../../../common/records/columns.js";
+import { siteHost } from "../../../common/site-host.js";
 import { isInFocus } from "../../agents/cards/focus-check.js";
 import { hasMoreToDo } from "../../agents/completion/assert-finished.js";
 import type { SiteHold } from "../../agents/context.js";
@@ -13,7 +14,7 @@ import type { SitesContext } from "../context.js";
 import { writeWpDeployCredentials } from "./deploy-credentials.js";
 import { siteOfDeploy } from "./deploy-prompt.js";
 import { DEPLOY_RECORD } from "./deploy-record.js";
-import { profileRefusal, siteHost } from "./riroraz.js";
+import { profileRefusal } from "./riroraz.js";
 import { changeRirorazConfig } from "./riroraz-file.js";
 import { listWordpressSites } from "./wordpress-sites.js";
 

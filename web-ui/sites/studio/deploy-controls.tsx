@@ -46,8 +46,10 @@ export function DeployControls({ published, starts, post, setFailure }: DeployCo
   const sites = rpc.sites.list.useQuery(undefined, { retry: false });
   const [newest] = deploys;
   const status = deployStatus(newest);
-  const action = deployAction(deploys, siteId);
-  const waiting = waitingDeploy(deploys, siteId);
+  const site = sites.data?.find(({ id }) => id === siteId);
+  const target = { wpSiteId: siteId, siteUrl: site?.siteUrl ?? "" };
+  const action = deployAction(deploys, target);
+  const waiting = waitingDeploy(deploys, target);
   usePostedStatus(designId, status, starts, post);
   return (
     <>
@@ -84,7 +86,7 @@ export function DeployControls({ published, starts, post, setFailure }: DeployCo
           )}
         </div>
       )}
-      {!isInFlight(newest) && <ReadOnlySiteNote site={sites.data?.find(({ id }) => id === siteId)} />}
+      {!isInFlight(newest) && <ReadOnlySiteNote site={site} />}
     </>
   );
 }

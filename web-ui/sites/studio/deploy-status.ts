@@ -1,3 +1,4 @@
+import { type DeployedTo, isSameSite } from "../../../common/site-host.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 
 export type StudioDeploy = RpcOutputs["studio"]["deploys"][number];
@@ -11,14 +12,14 @@ export interface DeployStatus {
 }
 
 /** A design that a site already has is brought up to date there. */
-export function deployAction(deploys: readonly StudioDeploy[], wpSiteId: string): StudioDeploy["mode"] {
-  const isThere = deploys.some((deploy) => deploy.wpSiteId === wpSiteId && deploy.record !== undefined);
+export function deployAction(deploys: readonly StudioDeploy[], site: DeployedTo): StudioDeploy["mode"] {
+  const isThere = deploys.some((deploy) => isSameSite(deploy, site) && deploy.record !== undefined);
   return isThere ? "update" : "deploy";
 }
 
 /** The deploy of a site that waits for somebody on its card: a second one would be refused. */
-export function waitingDeploy(deploys: readonly StudioDeploy[], wpSiteId: string): StudioDeploy | undefined {
-  return deploys.find((deploy) => deploy.wpSiteId === wpSiteId && deploy.state === "waiting");
+export function waitingDeploy(deploys: readonly StudioDeploy[], site: DeployedTo): StudioDeploy | undefined {
+  return deploys.find((deploy) => isSameSite(deploy, site) && deploy.state === "waiting");
 }
 
 /** Whether an agent builds the site, or somebody looks at what was built. */

@@ -184,8 +184,13 @@ describe("a deploy", () => {
 
   it("updates a site that has the design", () => {
     expect(deployStatus(undefined)).toBeNull();
-    expect(deployAction([running], "1")).toBe("deploy");
-    expect(deployAction([running, done], "1")).toBe("update");
-    expect(deployAction([done], "2")).toBe("deploy");
+    const site = { wpSiteId: "1", siteUrl: "https://acme.example" };
+    expect(deployAction([running], site)).toBe("deploy");
+    expect(deployAction([running, done], site)).toBe("update");
+    // It has moved there from its test address.
+    expect(deployAction([done], { ...site, siteUrl: "https://bolt.example" })).toBe("update");
+    // It was removed from the settings, and added again.
+    expect(deployAction([done], { wpSiteId: "2", siteUrl: "https://www.acme.example" })).toBe("update");
+    expect(deployAction([done], { wpSiteId: "2", siteUrl: "" })).toBe("deploy");
   });
 });
