@@ -133,13 +133,22 @@ it("publishes a design, by keyboard, and without the shared repository when it m
   await title.press("Enter");
   await dialog.getByText(refusal).waitFor();
   await dialog.getByText("This has to be fixed before it can publish.").waitFor();
+  await dialog.getByRole("checkbox", { name: /^No password/ }).check();
+  await title.press("Enter");
+  const published = () => site.calls.filter(({ procedure }) => procedure === "board.publishPreview");
+  await expect.poll(() => published().length).toBe(2);
+  const sent = published().map(({ input }) => input);
+  expect(sent[1]).toMatchObject({ reviewPassword: "" });
+  await dialog.getByRole("checkbox", { name: /^No password/ }).uncheck();
   await dialog.getByLabel("Review password").fill("secret");
   await page.keyboard.press("Escape");
   await dialog.waitFor({ state: "detached" });
-  expect(site.calls.find(({ procedure }) => procedure === "board.publishPreview")?.input).toMatchObject({
+  expect(sent[0]).toMatchObject({
     ...{ previewTitle: "Front page", author: "Ann Lee", clientSlug: "acme", mode: "new" },
-    ...{ publishWithoutRepo: false, reviewPassword: "" },
+    publishWithoutRepo: false,
   });
+  // The client keeps the password that others have set, unless somebody says otherwise.
+  expect(sent[0]).not.toHaveProperty("reviewPassword");
   await page.goto(`${site.url}/?openCard=site/${servedCard.id}`);
   await button(page, "Republish").click();
   await expect.poll(() => title.inputValue()).toBe("Front page");

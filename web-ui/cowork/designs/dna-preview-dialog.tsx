@@ -215,8 +215,7 @@ function PublishedAt({ card }: { card: DesignCard }) {
             </ExternalLink>
             <CopyButton text={reviewLink} label="Copy" size="sm" className="ml-2" />
             <span className="block text-label text-muted">
-              Send this to the client. Password-gated with markup; a blank password makes it public +
-              view-only.
+              Send this to the client, with the review password. Without one they can look, but not comment.
             </span>
           </dd>
         </>

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { Button } from "../../kit/button.js";
+import { Checkbox } from "../../kit/checkbox.js";
 import { Field } from "../../kit/field.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
@@ -47,6 +48,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
   const { title, clientSlug, author } = draft.value;
   const source = props.hasMainSource ? draft.value.source : "worktree";
   const [reviewPassword, setReviewPassword] = useState("");
+  const [isPublic, setPublic] = useState(false);
   // Chosen anew each time: by then, another version may be the one that is replaced.
   const [mode, setMode] = useState<PublishRequest["mode"]>("new");
 
@@ -69,7 +71,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
     props.onConfirm({
       mode,
       source,
-      reviewPassword,
+      reviewPassword: isPublic ? "" : reviewPassword || undefined,
       title: title.trim() || defaultTitle,
       clientSlug: clientSlug.trim(),
       publishWithoutRepo: isOverride,
@@ -152,18 +154,23 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
                 {`Publishes to ${publishTargetUrl(designsPublicUrl, clientSlug.trim(), targetVersion)}`}
               </ClientNote>
             </fieldset>
-            <Field
-              label="Review password"
-              hint="Blank = the preview is public and view-only. Set a password to gate it and enable markup."
-            >
-              <Input
-                type="password"
-                autoComplete="new-password"
-                value={reviewPassword}
-                placeholder="Leave blank to make it public"
-                onChange={(event) => setReviewPassword(event.target.value)}
-              />
-            </Field>
+            <div className="flex flex-col gap-1.5">
+              <Field
+                label="Review password"
+                hint="One password for all previews of this client. Blank leaves it as it is."
+              >
+                <Input
+                  type="password"
+                  autoComplete="new-password"
+                  value={isPublic ? "" : reviewPassword}
+                  disabled={isPublic}
+                  onChange={(event) => setReviewPassword(event.target.value)}
+                />
+              </Field>
+              <Checkbox checked={isPublic} onChange={setPublic}>
+                No password: everybody with the link can look, nobody can comment
+              </Checkbox>
+            </div>
           </>
         )}
         {cloudName ? (

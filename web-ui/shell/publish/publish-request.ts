@@ -9,8 +9,8 @@ export interface PublishRequest {
   /** The card's own folder, or the project's. */
   source: "worktree" | "repo";
   clientSlug: string;
-  /** As typed; empty makes the preview public. */
-  reviewPassword: string;
+  /** One for all previews of the client. Without it the client keeps what there is; empty takes it away. */
+  reviewPassword?: string | undefined;
   /** Although the design did not get into the shared repository. */
   publishWithoutRepo: boolean;
   author: string;
