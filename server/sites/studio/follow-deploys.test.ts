@@ -6,7 +6,7 @@ import { openPlace } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import type { runLiveCheck } from "../live-check/live-check.js";
 import { ensureWordpressDeploysProject } from "../wordpress/deploy-project.js";
-import { checkStudioDeploys } from "./follow-deploys.js";
+import { checkDeployAgain, checkStudioDeploys, studioDeploys } from "./follow-deploys.js";
 import { addStudioDeploy, readAllStudioDeploys } from "./studio-records.js";
 
 it("looks once at each site that a deploy has changed, though nobody waits for it, and completes its card", async () => {
@@ -67,4 +67,15 @@ it("looks once at each site that a deploy has changed, though nobody waits for i
     state: "skipped",
     reason: "a later deploy went to the same site",
   });
+
+  // Somebody has put the page right on the site itself.
+  const design = { designId: "design-3" };
+  const look = async () => (await studioDeploys(ctx, design, check))[0];
+  expect(await look()).toMatchObject({ check: { state: "fail" }, mayCheckAgain: true });
+  check.mockResolvedValueOnce({ state: "pass", pages: [], findings: [], checkedAt: "" });
+  await checkDeployAgain(ctx, { ...design, cardId: broken }, check);
+  await vi.waitFor(async () => expect(await look()).toMatchObject({ check: { state: "pass" } }));
+  expect([(await look())?.mayCheckAgain, await stateOf(broken)]).toEqual([false, ["review", "review"]]);
+  const overtaken = checkDeployAgain(ctx, { designId: "design-1", cardId: old }, check);
+  await expect(overtaken).rejects.toThrow("A later deploy went to this site.");
 });

@@ -1,12 +1,14 @@
 import { isDeepStrictEqual } from "node:util";
 import { isTurnOpen } from "../../../common/open-turn.js";
 import { isClosed } from "../../../common/records/columns.js";
+import { siteHost } from "../../../common/site-host.js";
 import { completeUnattended } from "../../agents/completion/complete-unattended.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { hasLivingAgent } from "../../agents/session/adopt-session.js";
 import { shownState } from "../../agents/session/shown-state.js";
 import { logFailure } from "../../lib/log.js";
 import { untilServerStops } from "../../lib/process/until-server-stops.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import { openStarts } from "../../store/sessions/open-starts.js";
 import { runLiveCheck } from "../live-check/live-check.js";
 import { type DeployState, readDeployRecord, stateOfDeploy } from "../wordpress/deploy-state.js";
@@ -26,6 +28,8 @@ export interface ShownDeploy extends Omit<StudioDeploy, "state"> {
   state: DeployState;
   /** Whether the next look may find something else. */
   mayChange: boolean;
+  /** Whether the site can be looked at once more: somebody may have put it right there. */
+  mayCheckAgain: boolean;
 }
 
 /** How the deploys of a design stand. */
@@ -40,10 +44,29 @@ export async function studioDeploys(
   const toCheck = (await openChecks()).filter((open) => open.designId === designId);
   for (const open of toCheck) await startLiveCheck(ctx, open, check);
   const known = new Map((await readStudioDeploys(designId)).map((deploy) => [deploy.cardId, deploy]));
+  const { newest } = await deploysOfSites();
+  const ofSites = new Set(newest.map(({ deploy }) => deploy.cardId));
   return looks.map(({ deploy, state, isOpen }) => {
     const now = known.get(deploy.cardId) ?? deploy;
-    return { ...now, state, mayChange: isOpen || (state === "done" && isBeingChecked(now)) };
+    return {
+      ...now,
+      state,
+      mayChange: isOpen || (state === "done" && isBeingChecked(now)),
+      mayCheckAgain: state === "done" && now.check?.state === "fail" && ofSites.has(now.cardId),
+    };
   });
+}
+
+/** Looks at a site once more whose check has failed. Its card stays where it is. */
+export async function checkDeployAgain(
+  ctx: AgentsContext,
+  { designId, cardId }: { designId: string; cardId: string },
+  check = runLiveCheck,
+): Promise<void> {
+  const { newest } = await deploysOfSites();
+  const open = newest.find((one) => one.designId === designId && one.deploy.cardId === cardId);
+  if (!open) throw new RpcError("CONFLICT", "A later deploy went to this site.");
+  await startLiveCheck(ctx, open, check);
 }
 
 /** Settles the deploys of all designs, whether or not anybody looks at them. */
@@ -122,29 +145,35 @@ interface OpenCheck {
 
 const OVERTAKEN = "a later deploy went to the same site";
 
-/**
- * Of each site only the newest deploy can be compared with what is there. The others say that nobody will look at them any
- * more.
- */
-async function openChecks(): Promise<OpenCheck[]> {
-  const newest = new Map<string, OpenCheck>();
-  const overtaken: OpenCheck[] = [];
-  for (const [designId, deploys] of Object.entries(await readAllStudioDeploys())) {
-    for (const deploy of deploys) {
-      const one = { designId, deploy };
-      const known = newest.get(deploy.wpSiteId);
-      const isNewer = !known || known.deploy.startedAt < deploy.startedAt;
-      if (isNewer) newest.set(deploy.wpSiteId, one);
-      if (known) overtaken.push(isNewer ? known : one);
-    }
+/** Of each site only the newest deploy can be compared with what is there. */
+async function deploysOfSites(): Promise<{ newest: OpenCheck[]; overtaken: OpenCheck[] }> {
+  const all = Object.entries(await readAllStudioDeploys()).flatMap(([designId, deploys]) =>
+    deploys.map((deploy): OpenCheck => ({ designId, deploy })),
+  );
+  all.sort((a, b) => (a.deploy.startedAt < b.deploy.startedAt ? 1 : -1));
+  const [newest, overtaken]: [OpenCheck[], OpenCheck[]] = [[], []];
+  const sites = new Set<string>();
+  for (const one of all) {
+    // Either of them makes two entries one site.
+    const host = siteHost(one.deploy.siteUrl);
+    const names = [`id ${one.deploy.wpSiteId}`, ...(host ? [`host ${host}`] : [])];
+    (names.some((name) => sites.has(name)) ? overtaken : newest).push(one);
+    for (const name of names) sites.add(name);
   }
+  // Who has waited longest is looked at first.
+  return { newest: newest.reverse(), overtaken };
+}
+
+/** The deploys whose sites are to be looked at. The overtaken ones say that nobody will do that any more. */
+async function openChecks(): Promise<OpenCheck[]> {
+  const { newest, overtaken } = await deploysOfSites();
   for (const { designId, deploy } of overtaken) {
     if (!isUnchecked(deploy)) continue;
     const checkedAt = new Date().toISOString();
     const check = { state: "skipped" as const, pages: [], findings: [], reason: OVERTAKEN, checkedAt };
     await updateStudioDeploy(designId, deploy.cardId, { check });
   }
-  return [...newest.values()].filter(({ deploy }) => isUnchecked(deploy));
+  return newest.filter(({ deploy }) => isUnchecked(deploy));
 }
 
 const isBeingChecked = ({ check }: Pick<StudioDeploy, "check">) => !check || check.state === "running";

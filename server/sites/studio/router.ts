@@ -3,7 +3,7 @@ import { createProcedureKit } from "../../lib/procedure-kit.js";
 import type { SitesContext } from "../context.js";
 import { cardForDesign, designIdForCard, reviewIdentity } from "./card-design.js";
 import { deployToWordpress } from "./deploy-to-wordpress.js";
-import { studioDeploys } from "./follow-deploys.js";
+import { checkDeployAgain, studioDeploys } from "./follow-deploys.js";
 import { commitPageEdit } from "./page-edit.js";
 import { latestPublish, publishExport } from "./publish-export.js";
 import { republishDesign } from "./republish-design.js";
@@ -56,5 +56,8 @@ export const studioRouter = router({
       }),
     )
     .mutation(({ ctx, input }) => deployToWordpress(ctx, input)),
+  checkDeployAgain: procedure
+    .input(design.extend({ cardId: text }))
+    .mutation(({ ctx, input }) => checkDeployAgain(ctx, input)),
   deploys: procedure.input(design).query(({ ctx, input }) => studioDeploys(ctx, input)),
 });

@@ -54,6 +54,7 @@ export function DeployControls({ published, starts, post, setFailure }: DeployCo
   return (
     <>
       {status && <StatusText {...status} />}
+      {newest?.mayCheckAgain && <CheckAgainButton designId={designId} cardId={newest.cardId} />}
       {newest?.boardSlug && newest !== waiting && <OpenCardButton deploy={newest} variant="ghost" />}
       {!isInFlight(newest) && (
         <div className="flex items-center gap-2">
@@ -88,6 +89,19 @@ export function DeployControls({ published, starts, post, setFailure }: DeployCo
       )}
       {!isInFlight(newest) && <ReadOnlySiteNote site={site} />}
     </>
+  );
+}
+
+/** The page may have been put right on the site itself, or the site was down. */
+function CheckAgainButton(deploy: { designId: string; cardId: string }) {
+  const cache = rpc.useUtils();
+  const check = useAction(rpc.studio.checkDeployAgain, {
+    onDone: () => cache.studio.deploys.invalidate({ designId: deploy.designId }),
+  });
+  return (
+    <Button type="button" variant="ghost" size="sm" disabled={check.isBusy} onClick={() => check.run(deploy)}>
+      Check again
+    </Button>
   );
 }
 

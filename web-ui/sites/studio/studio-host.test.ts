@@ -141,6 +141,7 @@ describe("a deploy", () => {
     startedAt: "",
     state: "running",
     mayChange: true,
+    mayCheckAgain: false,
   };
   const page = (source: string, slug: string) => ({ source, slug, id: 1 });
   const record = {
