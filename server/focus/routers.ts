@@ -15,6 +15,7 @@ import {
   switchTimer,
 } from "./agent-procedures.js";
 import { deleteAttachedFile, listAttachedFiles } from "./attached-files.js";
+import { bookmarkLines } from "./bookmark-lines.js";
 import { cardWasLetGo } from "./cards/let-card-go.js";
 import { cardProcedures } from "./cards/procedures.js";
 import { assertCardIsFree } from "./cards/tracked-card-ops.js";
@@ -171,6 +172,7 @@ export const focusRouter = router({
     return asRefusal(() => commitPatch(workdir, input.hash));
   }),
 
+  bookmarkLines: onSession.query(({ ctx, input }) => bookmarkLines(ctx, input)),
   listFiles: onSession.query(({ ctx, input }) => listAttachedFiles(ctx, input)),
   deleteFile: onSession
     .input(z.object({ name: word }))

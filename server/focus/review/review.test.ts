@@ -126,6 +126,19 @@ it("keeps comments at their lines", async () => {
   });
 });
 
+it("finds bookmarks again whose text stands in one place", async () => {
+  const { focus } = createAppCaller(ctx);
+  const lines = CODE.split("\n");
+  const marked = [5, 7, 4, 6];
+  for (const line of marked)
+    await focus.toggleBookmark({ sessionId, path: "a.ts", line, text: lines[line - 1] });
+  // The last one's text is gone.
+  writeFileSync(file(), `1\n2\n${CODE.replace("go()", "stop()")}`);
+  const found = await focus.bookmarkLines({ sessionId });
+  const { session } = await focus.get({ sessionId });
+  expect(session?.bookmarks.map(({ id }) => found[id])).toEqual([7, 7, 4, 6]);
+});
+
 it("writes no suggestion into a file that has changed, or that the agent works on", async () => {
   const { id } = await review.add({
     sessionId,

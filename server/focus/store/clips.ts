@@ -10,6 +10,9 @@ import { findMember, removeMember } from "./find-member.js";
 
 const BOOKMARK_TEXT_CHARS = 200;
 
+/** What a bookmark keeps of its line. */
+export const bookmarkText = (line: string) => line.trim().slice(0, BOOKMARK_TEXT_CHARS);
+
 /** What somebody keeps by hand is pinned from the start, so that nothing that was merely copied pushes it out. */
 export type NewClip = Pick<FocusClip, "label" | "text"> & Partial<Pick<FocusClip, "pinned">>;
 
@@ -59,6 +62,6 @@ export function toggleBookmark(
     return;
   }
   if (session.bookmarks.length >= MAX_BOOKMARKS) throw new Error(`Bookmarks are full (${MAX_BOOKMARKS} max)`);
-  const start = text.trim().slice(0, BOOKMARK_TEXT_CHARS);
-  session.bookmarks.push({ id: randomUUID(), path, line, text: start, note: "", createdAt: now });
+  const kept = bookmarkText(text);
+  session.bookmarks.push({ id: randomUUID(), path, line, text: kept, note: "", createdAt: now });
 }

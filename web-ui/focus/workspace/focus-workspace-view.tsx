@@ -214,10 +214,11 @@ function keepFocus(): () => void {
 /** What is on the page of the folder and its repository follows the disk. */
 function useFolderRefresh(sessionId: string): void {
   useEffect(() => {
-    const { files, git, review } = pageCache.focus;
+    const { files, git, review, bookmarkLines } = pageCache.focus;
     const reads = [
       ...[files.listDir, git.status, git.changedSince, git.branchChanges, git.branches, git.texts],
       review.list,
+      bookmarkLines,
     ];
     const readAnew = new GatheredCalls(() =>
       Promise.all(reads.map((read) => read.invalidate({ sessionId }))),

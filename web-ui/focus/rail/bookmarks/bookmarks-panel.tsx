@@ -1,3 +1,4 @@
+import { skipToken } from "@tanstack/react-query";
 import { useState } from "react";
 import type { FocusBookmark, FocusSession } from "../../../../common/records/focus-session.js";
 import { Button } from "../../../kit/button.js";
@@ -7,6 +8,7 @@ import { Input } from "../../../kit/input.js";
 import { rpc } from "../../../kit/rpc.js";
 import { useAction } from "../../../kit/use-action.js";
 import { writeToClipboard } from "../../../shell/terminal/copied-text.js";
+import { dropUnsentTexts, hasUnsentText, unsentText, useTypedText } from "../../../shell/unsent-text.js";
 import type { EditorAccess } from "../../editor/editor-access.js";
 import { FileIcon } from "../../explorer/file-icon.js";
 import { fileNameOf } from "../../model/tab-keys.js";
@@ -22,7 +24,13 @@ interface BookmarksPanelProps {
 }
 
 export function BookmarksPanel({ session, running, editor, onSend }: BookmarksPanelProps) {
-  const bookmarks = session.bookmarks.toSorted((a, b) => a.path.localeCompare(b.path) || a.line - b.line);
+  const canMove = session.bookmarks.length > 0 && session.workingProjectDir !== "";
+  const { data: lines } = rpc.focus.bookmarkLines.useQuery(canMove ? { sessionId: session.id } : skipToken, {
+    refetchOnWindowFocus: true,
+  });
+  const bookmarks = session.bookmarks
+    .map((bookmark) => ({ ...bookmark, line: lines?.[bookmark.id] ?? bookmark.line }))
+    .sort((a, b) => a.path.localeCompare(b.path) || a.line - b.line);
   return (
     <>
       <div className="flex items-center gap-2 border-b border-hairline p-3">
@@ -48,6 +56,7 @@ export function BookmarksPanel({ session, running, editor, onSend }: BookmarksPa
 
 interface BookmarkProps {
   sessionId: string;
+  /** With the line at which its text stands now. */
   bookmark: FocusBookmark;
   onOpen: () => void;
   onSend: ((text: string) => void) | null;
@@ -55,9 +64,16 @@ interface BookmarkProps {
 
 function Bookmark({ sessionId, bookmark, onOpen, onSend }: BookmarkProps) {
   const { id: bookmarkId, path, line, text, note } = bookmark;
-  const [isEdited, setEdited] = useState(false);
-  const update = useAction(rpc.focus.updateBookmark, { onDone: keepSession });
-  const remove = useAction(rpc.focus.deleteBookmark, { onDone: keepSession });
+  const place = `focus ${sessionId} bookmark ${bookmarkId}`;
+  /** Null until somebody opens or closes the note. One with unsaved words is open by itself. */
+  const [wish, setEdited] = useState<boolean | null>(null);
+  const isEdited = wish ?? hasUnsentText(place);
+  const remove = useAction(rpc.focus.deleteBookmark, {
+    onDone: (saved) => {
+      dropUnsentTexts(place);
+      keepSession(saved);
+    },
+  });
   const reference = `${path}:${line}${note ? ` (${note})` : ""}`;
   return (
     <RailRow
@@ -82,27 +98,12 @@ function Bookmark({ sessionId, bookmark, onOpen, onSend }: BookmarkProps) {
       }
       below={
         isEdited && (
-          <Input
-            autoFocus
-            aria-label="Bookmark note"
-            maxLength={2_000}
-            defaultValue={note}
-            onKeyDown={(event) => {
-              if (event.nativeEvent.isComposing) return;
-              if (event.key === "Escape") {
-                event.preventDefault();
-                event.stopPropagation();
-                setEdited(false);
-              }
-              if (event.key !== "Enter") return;
-              const field = event.currentTarget;
-              const next = field.value.trim();
-              update.run({ sessionId, bookmarkId, note: next }, () => {
-                // Who writes on is not done yet.
-                if (field.isConnected && field.value.trim() === next) setEdited(false);
-              });
-            }}
-            className="mx-3 mb-2 w-[calc(100%-1.5rem)]!"
+          <NoteField
+            sessionId={sessionId}
+            bookmark={bookmark}
+            place={place}
+            hasFocus={wish === true}
+            onClose={() => setEdited(false)}
           />
         )
       }
@@ -117,5 +118,47 @@ function Bookmark({ sessionId, bookmark, onOpen, onSend }: BookmarkProps) {
       {text && <span className="block truncate font-mono text-label text-muted">{text}</span>}
       {note && !isEdited && <span className="block truncate text-label">{note}</span>}
     </RailRow>
+  );
+}
+
+interface NoteFieldProps {
+  sessionId: string;
+  bookmark: FocusBookmark;
+  /** Where its text waits until it is saved. */
+  place: string;
+  hasFocus: boolean;
+  onClose: () => void;
+}
+
+function NoteField({ sessionId, bookmark, place, hasFocus, onClose }: NoteFieldProps) {
+  const [text, type] = useTypedText(place, bookmark.note);
+  const update = useAction(rpc.focus.updateBookmark, {
+    onDone: (saved, { note }) => {
+      keepSession(saved);
+      // Who writes on is not done yet.
+      if (unsentText(place).trim() === note) dropUnsentTexts(place);
+    },
+  });
+  return (
+    <Input
+      autoFocus={hasFocus}
+      aria-label="Bookmark note"
+      maxLength={2_000}
+      value={text}
+      onChange={(event) => type(event.target.value)}
+      onKeyDown={(event) => {
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === "Escape") {
+          event.preventDefault();
+          event.stopPropagation();
+          onClose();
+        }
+        if (event.key !== "Enter") return;
+        update.run({ sessionId, bookmarkId: bookmark.id, note: text.trim() }, () => {
+          if (!hasUnsentText(place)) onClose();
+        });
+      }}
+      className="mx-3 mb-2 w-[calc(100%-1.5rem)]!"
+    />
   );
 }

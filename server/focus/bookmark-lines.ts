@@ -1,0 +1,27 @@
+import type { FocusBookmark } from "../../common/records/focus-session.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../store/trust/side-by-side.js";
+import type { FocusContext } from "./context.js";
+import { focusSession } from "./guards.js";
+import { linesOf } from "./review/anchors.js";
+import { currentText } from "./review/placed-comments.js";
+import { bookmarkText } from "./store/clips.js";
+
+/** Where the marked lines are now, by the bookmarks' ids. */
+export async function bookmarkLines(
+  ctx: FocusContext,
+  { sessionId }: { sessionId: string },
+): Promise<Record<string, number>> {
+  const { workingProjectDir, bookmarks } = await focusSession(ctx, sessionId);
+  const paths = [...new Set(bookmarks.map(({ path }) => path))];
+  const texts = await mapSideBySide(paths, FILES_AT_ONCE, (path) => currentText(workingProjectDir, path));
+  const files = new Map(paths.map((path, at) => [path, linesOf(texts[at] ?? "").map(bookmarkText)]));
+  return Object.fromEntries(
+    bookmarks.map((bookmark) => [bookmark.id, lineOf(bookmark, files.get(bookmark.path) ?? [])]),
+  );
+}
+
+/** A text that stands in several places, such as "}", or in none any more, says nothing. */
+function lineOf({ line, text }: FocusBookmark, lines: readonly string[]): number {
+  const first = text === "" ? -1 : lines.indexOf(text);
+  return first === -1 || lines.includes(text, first + 1) ? line : first + 1;
+}
