@@ -116,9 +116,10 @@ it("finds what was said in a conversation", async () => {
   writeFileSync(file, `${entries.map((entry) => JSON.stringify(entry)).join("\n")}\n{"cut`);
   const hits = await searchTranscriptFile(file, "NEEDLE", 30);
   expect(hits).toEqual([
-    { index: 0, role: "user", at: "t0", snippet: `…${"x".repeat(119)} Needle` },
     { index: 2, role: "assistant", at: "", snippet: "a needle" },
+    { index: 0, role: "user", at: "t0", snippet: `…${"x".repeat(119)} Needle` },
   ]);
+  expect(await searchTranscriptFile(file, "NEEDLE", 1)).toEqual(hits.slice(0, 1));
   expect(await transcriptEntryAt(file, 2)).toMatchObject({ text: "a needle" });
   expect(await transcriptEntryAt(file, 9)).toBeNull();
   expect(await lastTranscriptCwd(file)).toBe("/two");
@@ -133,7 +134,7 @@ it("reads only what came to a conversation when it is searched again", async () 
   expect(await found()).toEqual([0]);
   // Nobody looks there again.
   writeFileSync(file, line("the coach") + line("no more") + line("a ferry"));
-  expect(await found()).toEqual([0, 2]);
+  expect(await found()).toEqual([2, 0]);
   writeFileSync(file, line("Ferry"));
   expect(await found()).toEqual([0]);
   writeFileSync(file, "");

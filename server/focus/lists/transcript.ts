@@ -37,6 +37,7 @@ interface Search {
   /** How far the file was read, in bytes and in messages. */
   offset: number;
   index: number;
+  /** The last ones so far. */
   hits: TranscriptHit[];
 }
 
@@ -45,6 +46,7 @@ const searches = new Map<string, Search>();
 const MAX_SEARCHES = 20;
 const turns = new KeyedQueue();
 
+/** What was said last comes first. */
 export function searchTranscriptFile(path: string, query: string, limit: number): Promise<TranscriptHit[]> {
   const key = [path, limit, query].join("\0");
   return turns.run(key, async () => {
@@ -61,7 +63,7 @@ export function searchTranscriptFile(path: string, query: string, limit: number)
       searches.set(key, search);
       if (searches.size > MAX_SEARCHES) searches.delete([...searches.keys()][0] ?? "");
       await searchOn(file, search, query, limit);
-      return [...search.hits];
+      return search.hits.toReversed();
     } finally {
       await file.close();
     }
@@ -70,18 +72,19 @@ export function searchTranscriptFile(path: string, query: string, limit: number)
 
 async function searchOn(file: FileHandle, search: Search, query: string, limit: number): Promise<void> {
   const wanted = query.toLowerCase();
-  while (search.hits.length < limit) {
+  for (;;) {
     const read = await entriesFrom(file, search.offset);
     if (read.next === search.offset) return;
     search.offset = read.next;
     for (const entry of read.entries) {
       const { speaker: role, at } = entry;
-      if (!role || search.hits.length >= limit) continue;
+      if (!role) continue;
       const text = wordsOf(entry);
       const found = text.toLowerCase().indexOf(wanted);
       const index = search.index++;
       if (found < 0) continue;
       search.hits.push({ index, role, at, snippet: snippetAt(text, found, found + query.length) });
+      if (search.hits.length > limit) search.hits.shift();
     }
   }
 }

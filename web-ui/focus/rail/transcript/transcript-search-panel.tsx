@@ -15,6 +15,7 @@ import { MarkedText } from "./marked-text.js";
 
 const MIN_QUERY = 2;
 const POLL_MS = 5_000;
+const MAX_HITS = 30;
 
 type Hits = RpcOutputs["focus"]["searchTranscript"];
 
@@ -24,9 +25,12 @@ export function TranscriptSearchPanel({ session }: { session: FocusSession }) {
   const query = useSettled(text);
   const [open, setOpen] = useState<{ index: number; isHeld: boolean } | null>(null);
   const isAsked = query.length >= MIN_QUERY;
-  const hits = rpc.focus.searchTranscript.useQuery(isAsked ? { sessionId, query } : skipToken, {
-    refetchInterval: POLL_MS,
-  });
+  const hits = rpc.focus.searchTranscript.useQuery(
+    isAsked ? { sessionId, query, limit: MAX_HITS } : skipToken,
+    {
+      refetchInterval: POLL_MS,
+    },
+  );
   const failure = useReadFailure(hits);
   const { data } = hits;
   const results = data?.state === "ok" ? data.results : [];
@@ -67,6 +71,9 @@ export function TranscriptSearchPanel({ session }: { session: FocusSession }) {
           ))}
         </RailList>
       )}
+      {isAsked && results.length === MAX_HITS && (
+        <p className="px-3 py-2 text-label text-muted">The newest {MAX_HITS} are shown.</p>
+      )}
       {open && (
         <TranscriptEntryPreview
           key={open.index}
@@ -82,7 +89,7 @@ export function TranscriptSearchPanel({ session }: { session: FocusSession }) {
 function emptyText(hits: Hits): string | false {
   if (hits.state === "no-conversation") return "No conversation yet — spawn the session first.";
   if (hits.state === "missing") return "Transcript not found on disk.";
-  return hits.results.length === 0 && "No matches.";
+  return hits.results.length === 0 && "No matches in this conversation.";
 }
 
 interface TranscriptEntryPreviewProps {
