@@ -150,7 +150,7 @@ export const focusRouter = router({
       managed(ctx, (manager) => manager.childQuery(input.sessionId, input.childId, input.prompt)),
     ),
   childHistory: child.query(async ({ ctx, input }) =>
-    (await ctx.getFocusStore()).readChildHistory(input.sessionId, input.childId),
+    (await ctx.getFocusManager()).chats.childHistory(input.sessionId, input.childId),
   ),
   localChat: onSession
     .input(z.object({ message: word }))
@@ -158,7 +158,7 @@ export const focusRouter = router({
       managed(ctx, (manager) => manager.localChat(input.sessionId, input.message)),
     ),
   localHistory: onSession.query(async ({ ctx, input }) =>
-    (await ctx.getFocusStore()).readLocalChat(input.sessionId),
+    (await ctx.getFocusManager()).chats.localHistory(input.sessionId),
   ),
 
   searchTranscript: onSession

@@ -50,6 +50,10 @@ describe("a side chat with an agent", () => {
     steerAgent(place.agentDir, { printAnswers: [{ match: "first", answer: "One.", delayMs: 300 }] });
     const chat = await openChat(" haiku ");
     const [first, second] = [chat.ask("the first"), chat.ask("the second")];
+    const shown = () => chats.childHistory(chat.id, chat.childId);
+    expect(await shown()).toEqual({ said: [], asked: ["the first", "the second"] });
+    await first;
+    expect(await shown()).toMatchObject({ said: [{ a: "One." }], asked: ["the second"] });
     expect(await Promise.all([first, second])).toEqual([{ text: "One." }, { text: "Done." }]);
     const claudeSessionId = (await store.get(chat.id))?.children[0]?.claudeSessionId;
     const [print, tools] = [
@@ -60,10 +64,13 @@ describe("a side chat with an agent", () => {
       [...print, "--model", "haiku", ...tools],
       [...print, "--resume", claudeSessionId, "--model", "haiku", ...tools],
     ]);
-    expect(await chat.history()).toMatchObject([
-      { q: "the first", a: "One.", error: false },
-      { q: "the second", a: "Done.", error: false },
-    ]);
+    expect(await shown()).toMatchObject({
+      said: [
+        { q: "the first", a: "One.", error: false },
+        { q: "the second", a: "Done.", error: false },
+      ],
+      asked: [],
+    });
   });
 
   it.each<[string, (id: string, claudeSessionId: string) => unknown, boolean]>([
@@ -78,7 +85,7 @@ describe("a side chat with an agent", () => {
     ],
     ["goes on under a new id", () => steerAgent(place.agentDir, { newIdAtResume: true }), true],
     [
-      "begins anew when its conversation was deleted",
+      "begins anew when its conversation was deleted, and is told what was said in it",
       async (_, claudeSessionId) => rmSync((await findTranscriptById(claudeSessionId)) ?? ""),
       false,
     ],
@@ -90,7 +97,9 @@ describe("a side chat with an agent", () => {
     expect(await chat.ask("Two")).toEqual({ text: "Done." });
     expect(await chat.ask("Three")).toEqual({ text: "Done." });
     const said = await readFile((await findTranscriptById(await led())) ?? "", "utf8");
-    expect(["One", "Two", "Three"].map((words) => said.includes(`"${words}"`))).toEqual([goesOn, true, true]);
+    expect(said.includes('"One"')).toBe(goesOn);
+    expect(said.includes("Question: One\\n\\nAnswer: Done.")).toBe(!goesOn);
+    expect(["Two", "Three"].map((words) => said.includes(`${words}"`))).toEqual([true, true]);
   });
 
   it("has the session's servers, and its permissions", async () => {

@@ -1,5 +1,11 @@
-import type { FocusChild, FocusSession, LocalChatMessage } from "../../../common/records/focus-session.js";
+import type {
+  FocusChild,
+  FocusChildExchange,
+  FocusSession,
+  LocalChatMessage,
+} from "../../../common/records/focus-session.js";
 import { bringConversation } from "../../agents/conversation/bring-conversation.js";
+import { noteTypedTexts } from "../../agents/memory/typed-lines.js";
 import { entryExists } from "../../lib/file-there.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
@@ -15,7 +21,15 @@ export interface ChatAnswer {
   error?: string;
 }
 
+/** What was said in a chat so far, and the questions that it is being asked, also from other windows. */
+export interface ChatHistory<T> {
+  said: T[];
+  asked: readonly string[];
+}
+
 export interface Chats {
+  childHistory(sessionId: string, childId: string): Promise<ChatHistory<FocusChildExchange>>;
+  localHistory(sessionId: string): Promise<ChatHistory<LocalChatMessage>>;
   childQuery(sessionId: string, childId: string, prompt: string): Promise<ChatAnswer>;
   localChat(sessionId: string, message: string): Promise<ChatAnswer>;
   /** Ends the question that the chat is being asked. */
@@ -24,10 +38,36 @@ export interface Chats {
   dropChild(childId: string): void;
 }
 
+const NOTHING: readonly string[] = [];
+const MAX_RETOLD_CHARS = 50_000;
+
+const mainChat = (sessionId: string) => `__main__${sessionId}`;
+
 /** The side chats of all sessions, and the chats of those that have no agent. One question after another in each. */
 export function createChats(store: FocusSessionStore): Chats {
   const questions = new KeyedQueue();
   const running = new Map<string, AbortController>();
+  /** By chat. Each list is a new one, so that whoever reads a history sees whether a question was answered meanwhile. */
+  const asked = new Map<string, readonly string[]>();
+  const askedIn = (chat: string) => asked.get(chat) ?? NOTHING;
+
+  /** One question after another. Each shows until its answer is kept. */
+  async function inChat<T>(chat: string, question: string, answer: () => Promise<T>): Promise<T> {
+    asked.set(chat, [...askedIn(chat), question]);
+    try {
+      return await questions.run(chat, answer);
+    } finally {
+      const left = askedIn(chat).toSpliced(askedIn(chat).indexOf(question), 1);
+      if (left.length > 0) asked.set(chat, left);
+      else asked.delete(chat);
+    }
+  }
+
+  async function historyOf<T>(chat: string, read: () => Promise<T[]>): Promise<ChatHistory<T>> {
+    const before = askedIn(chat);
+    const said = await read();
+    return before === askedIn(chat) ? { said, asked: before } : historyOf(chat, read);
+  }
 
   async function sessionOf(id: string): Promise<FocusSession> {
     const session = await store.get(id);
@@ -44,10 +84,13 @@ export function createChats(store: FocusSessionStore): Chats {
     const config = getFocusMcpConfigPath(session.id);
     const cwd = await requireWorkingFolder(session);
     const { claudeSessionId: earlier } = child;
-    // The agent deletes old conversations. The chat then begins a new one.
+    // The agent deletes old conversations. The chat then begins a new one, which is told what its user still sees.
     const hasEarlier = await bringConversation(earlier, cwd);
+    const lost = earlier && !hasEarlier ? await store.readChildHistory(session.id, child.id) : [];
+    const told = withExchanges(lost, prompt);
+    if (told !== prompt) await noteTypedTexts([told], { fresh: prompt });
     const result = await runChildTurn({
-      prompt,
+      prompt: told,
       cwd,
       model: child.model,
       resumeSessionId: hasEarlier ? earlier : undefined,
@@ -91,8 +134,12 @@ export function createChats(store: FocusSessionStore): Chats {
   const abortChild = (childId: string) => running.get(childId)?.abort();
 
   return {
+    childHistory: (sessionId, childId) =>
+      historyOf(childId, () => store.readChildHistory(sessionId, childId)),
+    localHistory: (sessionId) => historyOf(mainChat(sessionId), () => store.readLocalChat(sessionId)),
+
     childQuery(sessionId, childId, prompt) {
-      return questions.run(childId, async () => {
+      return inChat(childId, prompt, async () => {
         const ended = new AbortController();
         running.set(childId, ended);
         const { text, error } = await askChild(sessionId, childId, prompt, ended.signal).finally(() =>
@@ -110,7 +157,7 @@ export function createChats(store: FocusSessionStore): Chats {
     },
 
     localChat(sessionId, message) {
-      return questions.run(`__main__${sessionId}`, async () => {
+      return inChat(mainChat(sessionId), message, async () => {
         const { runtime, localLlm } = await sessionOf(sessionId);
         if (runtime !== "local" || !localLlm) throw new Error("Session has no local LLM configured");
         const question: LocalChatMessage = { role: "user", content: message };
@@ -127,6 +174,18 @@ export function createChats(store: FocusSessionStore): Chats {
     abortChild,
     dropChild: abortChild,
   };
+}
+
+/** For an agent that doesn't know what was said before. */
+function withExchanges(exchanges: readonly FocusChildExchange[], prompt: string): string {
+  const said = exchanges.filter(({ error }) => !error).map(({ q, a }) => `Question: ${q}\n\nAnswer: ${a}`);
+  if (said.length === 0) return prompt;
+  return [
+    "This is what was asked and answered in this chat so far:",
+    said.join("\n\n").slice(-MAX_RETOLD_CHARS),
+    "The next question:",
+    prompt,
+  ].join("\n\n");
 }
 
 async function answered(ask: () => Promise<string>): Promise<ChatAnswer> {

@@ -1,7 +1,7 @@
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { answerPrompt, currentPrompt } from "../../agents/terminal/answer-prompt.js";
 import type { ScreenPrompt } from "../../agents/terminal/screen-prompt.js";
-import { type ChatAnswer, createChats } from "../chats/chats.js";
+import { type ChatAnswer, type Chats, createChats } from "../chats/chats.js";
 import { composeInjectionText, injectText } from "../running/inject-text.js";
 import { listPreviews, type PreviewPort } from "../running/previews.js";
 import { busyShells, closeShell, liveShells, spawnShell } from "../running/shells.js";
@@ -156,6 +156,10 @@ export class FocusManager {
 
   composeInjectionText(sessionId: string, body: string, images: readonly string[]): string {
     return composeInjectionText(sessionId, body, images);
+  }
+
+  get chats(): Pick<Chats, "childHistory" | "localHistory"> {
+    return this.parts.chats;
   }
 
   childQuery(sessionId: string, childId: string, prompt: string): Promise<ChatAnswer> {

@@ -5,7 +5,7 @@ import { type Exchange, localChatExchanges } from "./exchanges.js";
 import { HeadlessChatView } from "./headless-chat-view.js";
 import { ask, type Chat, placeOf, useQuestion } from "./questions.js";
 
-/** A question that was asked before a reload, or in another window, is answered without a word to this page. */
+/** A question that was asked before a reload, or in another window, is known to the server alone. */
 const POLL_MS = 5_000;
 
 interface ChildChatProps {
@@ -22,7 +22,8 @@ export function ChildChat({ sessionId, childId, isShown }: ChildChatProps) {
     <ChatOf
       chat={{ sessionId, childId }}
       isChosen={isShown}
-      exchanges={history.data}
+      exchanges={history.data?.said}
+      asked={history.data?.asked}
       failure={useReadFailure(history)}
       emptyHint="A persistent headless conversation — context accumulates across questions."
     />
@@ -32,12 +33,13 @@ export function ChildChat({ sessionId, childId, isShown }: ChildChatProps) {
 export function LocalChat({ sessionId, isShown }: Omit<ChildChatProps, "childId">) {
   const options = { refetchInterval: isShown ? POLL_MS : (false as const) };
   const history = rpc.focus.localHistory.useQuery({ sessionId }, options);
-  const exchanges = useMemo(() => history.data && localChatExchanges(history.data), [history.data]);
+  const exchanges = useMemo(() => history.data && localChatExchanges(history.data.said), [history.data]);
   return (
     <ChatOf
       chat={{ sessionId, childId: null }}
       isChosen={isShown}
       exchanges={exchanges}
+      asked={history.data?.asked}
       failure={useReadFailure(history)}
       emptyHint="Chat with the configured local LLM endpoint."
     />
@@ -48,17 +50,20 @@ interface ChatOfProps {
   chat: Chat;
   isChosen: boolean;
   exchanges: readonly Exchange[] | undefined;
+  asked: readonly string[] | undefined;
   failure: string | null;
   emptyHint: string;
 }
 
-function ChatOf({ chat, isChosen, exchanges = [], failure, emptyHint }: ChatOfProps) {
-  const question = useQuestion(chat);
-  const pending = question === null ? [] : [{ q: question, a: "…", error: false }];
+function ChatOf({ chat, isChosen, exchanges = [], asked = [], failure, emptyHint }: ChatOfProps) {
+  const own = useQuestion(chat);
+  // The server hears of the page's own a moment later.
+  const questions = asked.length === 0 && own !== null ? [own] : asked;
+  const pending = questions.map((q) => ({ q, a: "…", error: false }));
   return (
     <HeadlessChatView
       exchanges={[...exchanges, ...pending]}
-      busy={question !== null}
+      busy={questions.length > 0}
       onAsk={(text) => void ask(chat, text)}
       emptyHint={emptyHint}
       isChosen={isChosen}

@@ -12,7 +12,10 @@ export interface Chat {
   childId: string | null;
 }
 
-/** What was asked and is being answered, by conversation. An answer can take minutes, and outlives its view. */
+/**
+ * What was asked from this page and is being answered, by conversation. An answer can take minutes, and outlives its
+ * view.
+ */
 const asked = new KeptState<Record<string, string | undefined>>({});
 
 export function placeOf({ sessionId, childId }: Chat): string {
@@ -26,17 +29,30 @@ export function useQuestion(chat: Chat): string | null {
 export async function ask(chat: Chat, text: string): Promise<void> {
   const place = placeOf(chat);
   if (asked.get()[place] !== undefined) return;
-  asked.change({ [place]: text });
   forgetSentText(place, unsentText(place));
+  await showQuestion(chat, text, async () => {
+    try {
+      await send(chat, text);
+    } catch (error) {
+      showToast(errorSentence(error), "error");
+      // Something else may be typed there by now.
+      if (unsentText(place) === "") keepUnsentText(place, text);
+    }
+  });
+}
+
+/** Shows a question in its chat at once, and until `work`, which asks it, is done. */
+export async function showQuestion<T>(chat: Chat, text: string, work: () => Promise<T>): Promise<T> {
+  const place = placeOf(chat);
+  // Behind another one, it shows as soon as the server tells of it.
+  const isFirst = asked.get()[place] === undefined;
+  if (isFirst) asked.change({ [place]: text });
   try {
-    await send(chat, text);
-  } catch (error) {
-    showToast(errorSentence(error), "error");
-    // Something else may be typed there by now.
-    if (unsentText(place) === "") keepUnsentText(place, text);
+    return await work();
+  } finally {
+    await readAnew(chat);
+    if (isFirst) asked.change({ [place]: undefined });
   }
-  await readAnew(chat);
-  asked.change({ [place]: undefined });
 }
 
 function send({ sessionId, childId }: Chat, text: string): Promise<unknown> {

@@ -1,9 +1,9 @@
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { longCall, type RpcInputs, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
-import { pageCache } from "../../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
-import { keepSession } from "../../session/session-cache.js";
+import { showQuestion } from "../../console/chats/questions.js";
+import { keepSession, lastReadSession } from "../../session/session-cache.js";
 
 export type InjectionTarget = RpcInputs["focus"]["inject"]["target"];
 
@@ -35,10 +35,12 @@ export async function injectPrompt(options: InjectOptions): Promise<boolean | nu
 }
 
 async function inject({ sessionId, injectionId, target, isSpent }: InjectOptions): Promise<boolean> {
-  const answer = await server.focus.inject.mutate({ sessionId, injectionId, target }, longCall);
-  const { childHistory, localHistory } = pageCache.focus;
-  if (target.kind === "child") void childHistory.invalidate({ sessionId });
-  else void localHistory.invalidate({ sessionId });
+  const send = () => server.focus.inject.mutate({ sessionId, injectionId, target }, longCall);
+  const session = lastReadSession(sessionId);
+  const text = session?.injections.find(({ id }) => id === injectionId)?.body ?? "";
+  const isChat = target.kind === "child" || session?.runtime === "local";
+  const chat = { sessionId, childId: target.childId ?? null };
+  const answer = await (isChat ? showQuestion(chat, text, send) : send());
   if (answer.error) {
     showToast(answer.error, "error");
     return true;
