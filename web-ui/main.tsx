@@ -1,6 +1,7 @@
 import { createRoot } from "react-dom/client";
 import "./styles.css";
 import { crashesRead } from "./kit/forms/drawer.js";
+import { watchPresses } from "./kit/presses.js";
 import { AppProviders } from "./shell/app-root/app-providers.js";
 import { migrateLocalStorageKeys } from "./shell/app-root/migrate-storage.js";
 import { applyStoredAppearance } from "./theme/appearance-store.js";
@@ -9,6 +10,7 @@ const root = document.getElementById("root");
 if (root) {
   applyStoredAppearance();
   migrateLocalStorageKeys();
+  watchPresses();
   // Without the strict mode: its double effects take the focus from open dialogs.
   void crashesRead.then(() => createRoot(root).render(<AppProviders />));
 }

@@ -96,8 +96,12 @@ it("makes a plan, its deck and its client's page, by keyboard", async () => {
   await dialog(page, "Marketing plan").waitFor();
   await page.getByLabel("Client", { exact: true }).press("Tab");
   await keyboard.type("Brightside");
-  await keyboard.press("Enter");
+  await tabTo(page, "Next");
+  // Held for a while, it goes one step on and writes nothing there.
+  for (let beat = 0; beat < 5; beat += 1) await keyboard.down("Enter");
+  await keyboard.up("Enter");
   await keyboard.type("Fill the quiet days");
+  expect(await page.getByLabel("Goals", { exact: true }).inputValue()).toBe("Fill the quiet days");
   // What was typed is there again.
   await keyboard.press("Escape");
   await button(page, "Marketing").press("Enter");

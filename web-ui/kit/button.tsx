@@ -17,6 +17,8 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
    * tells the reason too: neither keys nor fingers show a tooltip.
    */
   obstacle?: string | null;
+  /** Merges, ends or deletes something, as a "done" or "danger" button does: see `watchPresses`. */
+  isGrave?: boolean;
   ref?: Ref<HTMLButtonElement>;
 }
 
@@ -32,11 +34,11 @@ const variantClasses: Record<ButtonVariant, string> = {
 };
 
 /** How it answers the pointer. */
-const FILLED = "hover:brightness-110 active:brightness-95";
-const PLAIN = "hover:bg-surface-2 hover:text-ink active:bg-hairline";
+const FILLED = "enabled:hover:brightness-110 enabled:active:brightness-95";
+const PLAIN = "enabled:hover:bg-surface-2 enabled:hover:text-ink enabled:active:bg-hairline";
 const responseClasses: Record<ButtonVariant, string> = {
   primary: FILLED,
-  secondary: "hover:bg-accent-soft active:border-accent",
+  secondary: "enabled:hover:bg-accent-soft enabled:active:border-accent",
   done: FILLED,
   danger: FILLED,
   ghost: PLAIN,
@@ -44,7 +46,7 @@ const responseClasses: Record<ButtonVariant, string> = {
 };
 
 const QUIET =
-  "border border-transparent bg-done/14 text-done-badge hover:bg-done hover:text-on-done focus-visible:bg-done focus-visible:text-on-done";
+  "border border-transparent bg-done/14 text-done-badge enabled:hover:bg-done enabled:hover:text-on-done focus-visible:bg-done focus-visible:text-on-done";
 
 /** One of several choices: the filled look stays with the view's main action. */
 const choiceClasses = {
@@ -66,7 +68,7 @@ const sizeClasses: Record<ButtonSize, string> = {
 /** Gives no type of its own: a button in a form that must not submit it says `type="button"`. */
 export function Button(props: ButtonProps) {
   const { variant = "secondary", size = "md", isQuiet = false, obstacle, className, ...own } = props;
-  const { isOn = own["aria-pressed"], ...rest } = own;
+  const { isOn = own["aria-pressed"], isGrave = variant === "done" || variant === "danger", ...rest } = own;
   const isChoice = isOn !== undefined && (variant === "primary" || variant === "secondary");
   const pressed = isOn === true ? pressedClasses[variant] : undefined;
   const plain = isQuiet && variant === "done" ? QUIET : variantClasses[variant];
@@ -74,11 +76,12 @@ export function Button(props: ButtonProps) {
   return (
     <button
       data-chosen={isOn}
+      data-grave={isGrave || undefined}
       {...rest}
       {...(obstacle && obstructed(obstacle))}
       className={classNames(
         "inline-flex shrink-0 items-center max-w-full justify-center gap-1.5 rounded-control font-medium",
-        "transition-colors disabled:pointer-events-none disabled:opacity-50",
+        "transition-colors disabled:opacity-50",
         pressed ?? look,
         obstacle ? "cursor-not-allowed opacity-50" : !isChoice && !pressed && responseClasses[variant],
         variant !== "icon" && sizeClasses[size],

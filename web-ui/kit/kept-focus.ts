@@ -16,8 +16,6 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     /** The focused control, then what it lies in, up to the dialog. */
     let way: Element[] = [];
     let place: RowPlace | null = null;
-    /** The row that took the place of one that went. */
-    let movedUp: HTMLElement | null = null;
     const remember = ({ target }: FocusEvent) => {
       // A question that closes gives the focus to the dialog when the button that asked it is disabled by then.
       if (target === element) return queueMicrotask(giveBack);
@@ -55,7 +53,6 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
       if (next) {
         // While the change is under way it is disabled, and gets the focus afterwards.
         if (next.matches(":disabled")) return;
-        movedUp = next;
         next.focus({ preventScroll: true });
         return;
       }
@@ -77,15 +74,9 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
       event.preventDefault();
       next.focus();
     };
-    /** A key that is still held would do the same to a row that nobody has read. */
-    const ignoreHeld = (event: KeyboardEvent) => {
-      if (!event.repeat) movedUp = null;
-      else if (movedUp && event.target === movedUp) event.preventDefault();
-    };
     const observer = new MutationObserver(giveBack);
     // Before the dialog, which takes a lost focus back to its first stop.
     document.addEventListener("keydown", goOn, true);
-    element.addEventListener("keydown", ignoreHeld, true);
     element.addEventListener("pointerdown", forget, true);
     document.addEventListener("focusin", arrive, true);
     element.addEventListener("focusin", remember);
@@ -94,7 +85,6 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     return () => {
       observer.disconnect();
       document.removeEventListener("keydown", goOn, true);
-      element.removeEventListener("keydown", ignoreHeld, true);
       element.removeEventListener("pointerdown", forget, true);
       document.removeEventListener("focusin", arrive, true);
       element.removeEventListener("focusin", remember);

@@ -64,11 +64,7 @@ interface SubmissionProps {
 
 function Submission({ item, isBusy, onDecide }: SubmissionProps) {
   return (
-    <li
-      // A key that is still held would go on to the next row, which nobody has read.
-      onKeyDownCapture={(event) => event.repeat && event.key === "Enter" && event.preventDefault()}
-      className="flex flex-col gap-1.5 rounded-card border border-hairline bg-surface-1 px-4 py-3"
-    >
+    <li className="flex flex-col gap-1.5 rounded-card border border-hairline bg-surface-1 px-4 py-3">
       <p className="flex flex-wrap items-baseline gap-x-2 gap-y-1">
         <Badge>{item.type}</Badge>
         <span className="min-w-0 font-medium wrap-anywhere">{item.title}</span>

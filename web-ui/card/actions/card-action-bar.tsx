@@ -159,6 +159,7 @@ function SessionButtons({ open, controls, leading, actions }: SessionButtonsProp
           type="button"
           size="sm"
           variant="ghost"
+          isGrave
           title="Stop the terminal. The session can be resumed later."
           disabled={actions.isPausing}
           onClick={actions.pause}
@@ -173,6 +174,7 @@ function SessionButtons({ open, controls, leading, actions }: SessionButtonsProp
           type="button"
           size="sm"
           variant="ghost"
+          isGrave
           title="Push this card's branch, then complete the card: merge its work into the base branch and move it to Done."
           disabled={isCompleting}
           onClick={actions.finish}

@@ -61,6 +61,7 @@ export function SessionControls({ session, itemType, onPreview, children }: Sess
         <Button
           type="button"
           size="sm"
+          isGrave
           title="Stop the terminal. You can resume later."
           disabled={stop.isBusy}
           onClick={() => stop.run({ slug, taskId: cardId })}
@@ -73,6 +74,7 @@ export function SessionControls({ session, itemType, onPreview, children }: Sess
         <Button
           type="button"
           size="sm"
+          isGrave
           title={whatFinishDoes + OR_PAUSE}
           disabled={isFinishing}
           onClick={() => void finishChat(card, onPreview)}

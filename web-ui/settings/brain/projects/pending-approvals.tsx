@@ -67,11 +67,7 @@ function PendingApprovalList({ pending }: { pending: readonly MemorySubmission[]
   return (
     <ul className="flex flex-col gap-3">
       {pending.map(({ id, type, title }) => (
-        <li
-          key={id}
-          // A key that is still held would go on to the next row, which nobody has read.
-          onKeyDownCapture={(event) => event.repeat && event.key === "Enter" && event.preventDefault()}
-        >
+        <li key={id}>
           <p className="wrap-anywhere">{`${type}: ${title}`}</p>
           <span className="flex gap-2 pt-1">
             <Button
