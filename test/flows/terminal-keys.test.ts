@@ -3,7 +3,7 @@ import { agentEvent, releaseAgent } from "../bench/index.js";
 import { cardOf } from "./board-page.js";
 import { openSite } from "./session-server.js";
 import { startAgent, typedTo } from "./terminal-agent.js";
-import { openBoard, terminalText } from "./terminal-page.js";
+import { openBoard, openReadable, terminalText } from "./terminal-page.js";
 
 it("takes nothing for an answer from who goes through the terminal with the keys, until they type in it", async () => {
   const site = await openSite();
@@ -44,4 +44,21 @@ it("takes nothing for an answer from who goes through the terminal with the keys
   expect(await view.getByText("Tab goes on.").isVisible()).toBe(false);
   await press("Control+.");
   expect(await focused()).toBe(behind);
+});
+
+it("lets Tab pass a terminal that had the keyboard before anybody pressed anything, as after a reload", async () => {
+  const site = await openSite();
+  const { server, id } = await startAgent(site, "permit: rm -rf old");
+  releaseAgent(site.place.agentDir, "go");
+  await agentEvent(site.place.agentDir, "question");
+  const page = await openReadable(`${server.url}/?openCard=site/${id}`);
+  const view = page.getByRole("region", { name: "Terminal", exact: true });
+  const isInTerminal = () => view.evaluate((region) => region.contains(document.activeElement));
+  await expect.poll(terminalText(view)).toContain("rm -rf old");
+  await expect.poll(isInTerminal).toBe(true);
+  // It would lie over the question for everybody who uses the mouse.
+  expect(await view.getByText("Tab goes on.").isVisible()).toBe(false);
+  await page.keyboard.press("Tab");
+  expect(await isInTerminal()).toBe(false);
+  expect(typedTo(site)).toBe("");
 });

@@ -1,7 +1,8 @@
 /** Keys that are held for others, and do nothing alone. */
 const MODIFIERS = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"]);
 
-let last: "pointer" | "tab" | "key" = "pointer";
+/** Nothing at first: a screen reader keeps its own keys, so its user may have come without any press. */
+let last: "none" | "pointer" | "tab" | "key" = "none";
 
 if (typeof window !== "undefined") {
   window.addEventListener("pointerdown", () => note("pointer"), true);

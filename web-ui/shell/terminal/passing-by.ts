@@ -63,6 +63,8 @@ export class PassingBy {
   }
 
   private tell(): void {
-    this.onChange(!this.hasFocus ? "none" : this.isPassing ? "passing" : "typing");
+    // What is said to somebody who passes by would lie over the terminal after each reload, also for a hand on the mouse.
+    const isTold = this.isPassing && lastPress() !== "none";
+    this.onChange(!this.hasFocus ? "none" : isTold ? "passing" : "typing");
   }
 }
