@@ -65,6 +65,30 @@ it("commits past a slow hook while another panel is open, pushes and switches th
   expect(await git(repo, "branch", "--show-current")).toBe("draft");
 });
 
+it("stages one file after the other by Enter alone, beginning at the second", async () => {
+  const place = openPlace();
+  const names = ["a.txt", "b.txt", "c.txt", "d.txt", "e.txt"];
+  const repo = await makeRepo({ place, files: Object.fromEntries(names.map((name) => [name, "old\n"])) });
+  for (const name of names) writeFileSync(join(repo, name), "changed\n");
+  const page = await openSession(place, repo);
+  await page.getByRole("button", { name: "Changes", exact: true }).click();
+  const staged = async () => (await git(repo, "diff", "--cached", "--name-only")).split("\n").filter(Boolean);
+  await page.getByRole("group", { name: "b.txt" }).getByRole("button", { name: "Stage" }).focus();
+  for (const expected of ["b.txt", "c.txt", "d.txt", "e.txt", "a.txt"]) {
+    const before = await staged();
+    await page
+      .locator(":focus")
+      .and(page.getByRole("button", { name: "Stage", exact: true }))
+      .press("Enter");
+    await expect.poll(staged).toEqual([...before, expected].toSorted());
+    await page
+      .getByRole("group", { name: "Changed files" })
+      .getByText(`Staged (${before.length + 1})`)
+      .waitFor();
+  }
+  expect(await page.getByRole("tab", { selected: true }).count()).toBe(0);
+});
+
 it("renames a file in the tree by keyboard, and its unsaved text goes along", async () => {
   const place = openPlace();
   const repo = await makeRepo({ place, files: { "src/a.txt": "one\n" } });

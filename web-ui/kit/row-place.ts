@@ -19,4 +19,4 @@ export function controlMovedUp({ list, row, index, name }: RowPlace): HTMLElemen
   return [...(next?.querySelectorAll("button") ?? [])].find((button) => nameOf(button) === name) ?? null;
 }
 
-const nameOf = (control: Element) => control.getAttribute("aria-label") ?? control.textContent;
+export const nameOf = (control: Element) => control.getAttribute("aria-label") ?? control.textContent;

@@ -13,6 +13,7 @@ import {
 } from "react";
 import { classNames } from "./class-names.js";
 import { topmostModal } from "./layer.js";
+import { nameOf } from "./row-place.js";
 
 export interface RowList {
   /** Makes this row the one that Tab reaches. It gets the focus too, if that is in the list. */
@@ -39,7 +40,8 @@ const anyRow = () => true;
 
 /**
  * A scrolling list of rows that are all equally high. There may be ten thousands of them, so only those in sight are on
- * the page. Up, down, Home and End go from row to row. One that goes while it has the focus leaves it to its neighbour.
+ * the page. Up, down, Home and End go from row to row. One that goes while it has the focus leaves it to the same button of
+ * its neighbour.
  */
 export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   const {
@@ -60,13 +62,18 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   const [held, setHeld] = useState({ key: "", index: 0 });
   /** What has the focus in the list, or had it until it went with its row. */
   const focused = useRef<Element | null>(null);
+  /** The rows among which that was. */
+  const lastRows = useRef(rows);
   /** The row that is to get the focus once it is drawn. */
   const wanted = useRef<string | null>(null);
+  /** One that was asked for before it came, such as a file by its new name. */
+  const coming = useRef<string | null>(null);
 
   const isHeld = (row: Row | undefined) => row !== undefined && keyOf(row) === held.key;
   const known = isHeld(rows[held.index]) ? held.index : rows.findIndex(isHeld);
   const wantedAt = held.key === "" ? rows.findIndex(isBeginning) : known;
-  const at = wantedAt >= 0 ? wantedAt : nearestStop(rows, held.index, isStop);
+  const isHeir = rows.some(isBeginning) ? isBeginning : isStop;
+  const at = wantedAt >= 0 ? wantedAt : nearestStop(rows, held.index, isHeir);
 
   const hold = (key: string, index: number) => {
     wanted.current = key;
@@ -75,6 +82,7 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   useImperativeHandle(list, () => ({
     hold: (key) => {
       wanted.current = focused.current ? key : null;
+      coming.current = key;
       setHeld(({ index }) => ({ key, index }));
     },
   }));
@@ -105,11 +113,19 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   }, []);
   useLayoutEffect(() => {
     const isGone = focused.current?.isConnected === false && !topmostModal();
-    const isLost = isGone && document.activeElement === document.body;
+    const lost = isGone && document.activeElement === document.body ? focused.current : null;
     if (isGone) focused.current = null;
+    const comingAt = coming.current === null ? -1 : rows.findIndex((one) => keyOf(one) === coming.current);
+    if (comingAt >= 0) coming.current = null;
+    const left = lost && comingAt < 0 ? heirOf(lastRows.current, isHeld, rows, { keyOf, isBeginning }) : -1;
+    if (focused.current?.isConnected !== false) lastRows.current = rows;
     const row = rows[at];
-    if (!row || (!isLost && wanted.current !== keyOf(row))) return;
-    scroller.current?.querySelector<HTMLElement>(`[data-at="${at}"] [data-row]`)?.focus();
+    if (!row || (!lost && wanted.current !== keyOf(row))) return;
+    const heir = lost ? Math.max(comingAt, left) : -1;
+    const line = scroller.current?.querySelector(`[data-at="${heir >= 0 ? heir : at}"]`);
+    const buttons = [...(line?.querySelectorAll("button") ?? [])];
+    const same = lost && buttons.find((button) => nameOf(button) === nameOf(lost));
+    (same ?? line?.querySelector<HTMLElement>("[data-row]"))?.focus();
   });
 
   const drawn = rows
@@ -189,6 +205,24 @@ function useSight(scroller: RefObject<HTMLDivElement | null>, heightRem: number)
 }
 
 type IsStop<Row> = (row: Row) => boolean;
+
+/**
+ * Where the next row is that stood below one that has gone, else above it. What has its old number by now may have come
+ * from elsewhere, or be the button for all of them. -1 without one.
+ */
+function heirOf<Row>(
+  before: readonly Row[],
+  isGone: IsStop<Row>,
+  rows: readonly Row[],
+  { keyOf, isBeginning }: { keyOf: (row: Row) => string; isBeginning: IsStop<Row> },
+): number {
+  const goneAt = before.findIndex(isGone);
+  if (goneAt < 0) return -1;
+  const places = new Map(rows.map((row, index) => [keyOf(row), isBeginning(row) ? index : -1]));
+  const isLeft = (row: Row) => (places.get(keyOf(row)) ?? -1) >= 0;
+  const heir = before.slice(goneAt).find(isLeft) ?? before.slice(0, goneAt).findLast(isLeft);
+  return heir ? (places.get(keyOf(heir)) ?? -1) : -1;
+}
 
 /** At the place itself, else below it, else above. */
 function nearestStop<Row>(rows: readonly Row[], at: number, isStop: IsStop<Row>): number {
