@@ -46,7 +46,8 @@ const responseClasses: Record<ButtonVariant, string> = {
 };
 
 const QUIET =
-  "border border-transparent bg-done/14 text-done-badge enabled:hover:bg-done enabled:hover:text-on-done focus-visible:bg-done focus-visible:text-on-done";
+  "border border-transparent bg-done/14 text-done-badge focus-visible:bg-done focus-visible:text-on-done";
+const QUIET_RESPONSE = "enabled:hover:bg-done enabled:hover:text-on-done";
 
 /** One of several choices: the filled look stays with the view's main action. */
 const choiceClasses = {
@@ -71,8 +72,12 @@ export function Button(props: ButtonProps) {
   const { isOn = own["aria-pressed"], isGrave = variant === "done" || variant === "danger", ...rest } = own;
   const isChoice = isOn !== undefined && (variant === "primary" || variant === "secondary");
   const pressed = isOn === true ? pressedClasses[variant] : undefined;
-  const plain = isQuiet && variant === "done" ? QUIET : variantClasses[variant];
+  const [plain, response] =
+    isQuiet && variant === "done"
+      ? [QUIET, QUIET_RESPONSE]
+      : [variantClasses[variant], responseClasses[variant]];
   const look = isChoice ? choiceClasses[isOn ? "chosen" : "open"] : plain;
+  const responds = !isChoice && !pressed && own["aria-disabled"] !== true;
   return (
     <button
       data-chosen={isOn}
@@ -83,7 +88,7 @@ export function Button(props: ButtonProps) {
         "inline-flex shrink-0 items-center max-w-full justify-center gap-1.5 rounded-control font-medium",
         "transition-colors disabled:opacity-50",
         pressed ?? look,
-        obstacle ? "cursor-not-allowed opacity-50" : !isChoice && !pressed && responseClasses[variant],
+        obstacle ? "cursor-not-allowed opacity-50" : responds && response,
         variant !== "icon" && sizeClasses[size],
         className,
       )}

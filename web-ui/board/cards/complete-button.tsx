@@ -15,10 +15,12 @@ export function CompleteButton({ card }: { card: ListedCard }) {
       // Filled, several of them would outshout the titles, and invite to merge what nobody has looked at.
       isQuiet
       size="sm"
-      disabled={isCompleting}
+      // A disabled button would lose the focus, which the next card takes over when this one goes.
+      aria-disabled={isCompleting}
+      className={isCompleting ? "cursor-default opacity-50" : undefined}
       onClick={(event) => {
         event.stopPropagation();
-        void completeCard(slug, card.id, { card });
+        if (!isCompleting) void completeCard(slug, card.id, { card });
       }}
     >
       {isCompleting && <Spinner />}
