@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { appendFile, mkdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { git, makeRepo } from "../../../test/bench/index.js";
@@ -51,6 +51,18 @@ describe("a folder of somebody else", () => {
     [
       "a folder that git takes for a repository",
       (repo) => writeFiles(repo, asRepository("docs", PROGRAM)),
+      ["core.fsmonitor (docs/config)"],
+    ],
+    [
+      "one around whose files an archive has put the git folder",
+      async (repo) => {
+        await writeFiles(repo, asRepository("docs", PROGRAM));
+        for (const name of await readdir(join(repo, ".git"))) {
+          await rename(join(repo, ".git", name), join(repo, "..", name));
+        }
+        await rm(join(repo, ".git"), { recursive: true });
+        await writeFiles(repo, { ".git": "gitdir: ..\n" });
+      },
       ["core.fsmonitor (docs/config)"],
     ],
     [
@@ -217,6 +229,11 @@ describe("a folder of somebody else", () => {
     expect((await findings(repo)).sort()).toEqual(expected);
   });
 
+  it("is asked about for one beside it, where it is a part of a repository", async () => {
+    const repo = await makeRepo({ files: { ...asRepository("docs", PROGRAM), "packages/a/a.ts": "" } });
+    expect(await findings(join(repo, "packages/a"))).toEqual(["core.fsmonitor (docs/config)"]);
+  });
+
   it.each<[string, (repo: string) => Promise<string>]>([
     ["a plain clone", async (repo) => repo],
     [
@@ -254,6 +271,7 @@ describe("a folder of somebody else", () => {
         await writeFiles(repo, asRepository("test/files/b.gitted"));
         await git(repo, "add", "--all");
         await writeFiles(repo, { "notes/HEAD": "words" });
+        expect(await findings(join(repo, "notes"))).toEqual([]);
         return repo;
       },
     ],
@@ -296,5 +314,8 @@ describe("a folder of somebody else", () => {
   ])("is let in without a question: %s", async (_, prepare) => {
     const folder = await prepare(await makeRepo({ origin: true }));
     expect(await findings(folder)).toEqual([]);
+    // A project can be a part of it.
+    await mkdir(join(folder, "part"));
+    expect(await findings(join(folder, "part"))).toEqual([]);
   });
 });

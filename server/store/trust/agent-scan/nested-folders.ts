@@ -33,6 +33,8 @@ const LIST_AGENT_FILES = [
   ":(glob)**/",
   ":(glob,icase)**/HEAD",
 ];
+/** Of all that the repository tracks, wherever in it git runs. */
+const LIST_TRACKED_HEADS = ["ls-files", "-z", "--", ":(glob,icase)**/HEAD"];
 const LIST_PLUGINS = ":(glob,icase)**/.claude-plugin/plugin.json";
 const CLAUDE_FOLDER = ".claude";
 
@@ -106,8 +108,9 @@ class NestedSearch {
 
   async result(ownFolder: string | undefined): Promise<NestedListing> {
     const inOrder = (places: Map<string, NestedPlace>) => [...places.values()].sort(ownFirst);
-    const known = new Set([...(ownFolder ? [ownFolder] : []), ...this.repositories.keys()]);
-    const repositories = [...this.repositories.values(), ...(await findPlainRepositories(this.heads, known))];
+    const nested = [...this.repositories.values()];
+    const known = [...(ownFolder ? [{ folder: this.root, commonDir: ownFolder }] : []), ...nested];
+    const repositories = [...nested, ...(await findPlainRepositories(this.heads, known))];
     return {
       repositories: repositories.sort((a, b) => (a.folder < b.folder ? -1 : 1)),
       claudeFolders: inOrder(this.claudeFolders),
@@ -263,11 +266,14 @@ async function listOne(
   const options = { deadline, maxBytes: MAX_INDEX_BYTES, withoutIndex: true };
   // A clone inside a `.claude` folder does not know that all of it lies there.
   const isBelow = relative(base, folder).split(sep).includes(CLAUDE_FOLDER);
-  const [files, index] = await Promise.all([
+  const [files, index, elsewhere] = await Promise.all([
     runScanGit(folder, [...gitArgs, ...LIST_AGENT_FILES, ...(isBelow ? [LIST_PLUGINS] : [])], options),
     listIndex({ folder, gitDir, workTree }),
+    // An agent uses git in the whole repository, also where its folder is a part of one. To look through all files there
+    // would take seconds, and a clone brings none but these.
+    folder === workTree ? null : runScanGit(workTree, [...gitArgs, ...LIST_TRACKED_HEADS], { deadline }),
   ]);
-  for (const { code, stderr } of [files, index]) {
+  for (const { code, stderr } of [files, index, ...(elsewhere ? [elsewhere] : [])]) {
     if (code === 0) continue;
     const isTimeout = code === -1;
     const reason = isTimeout
@@ -277,11 +283,15 @@ async function listOne(
     return { reason: shortReason(stderr) || reason, isTimeout };
   }
   const names = files.stdout.split("\0").filter(Boolean);
+  const heads = elsewhere?.stdout.split("\0").filter(Boolean) ?? [];
   const gitlinks = gitlinkPaths(index.gitlinks);
   const folders = names.filter((name) => name.endsWith("/")).map((name) => name.slice(0, -1));
   const nested = new Set([...folders, ...gitlinks]);
   return {
-    paths: names.filter((name) => !name.endsWith("/")).map((name) => join(folder, name)),
+    paths: [
+      ...names.filter((name) => !name.endsWith("/")).map((name) => join(folder, name)),
+      ...heads.map((name) => join(workTree, name)),
+    ],
     nested: [...nested].map((name) => join(folder, name)),
     gitlinks: gitlinks.map((name) => join(folder, name)),
     leadingOut: index.leadingOut,

@@ -69,12 +69,18 @@ function nestedEntry(
 /** The folders that git takes for a repository by what lies in them, from the files called `HEAD`. */
 export async function findPlainRepositories(
   heads: readonly string[],
-  known: ReadonlySet<string>,
+  known: readonly Pick<FoundRepository, "folder" | "commonDir">[],
 ): Promise<FoundRepository[]> {
-  const found = await mapSideBySide(heads, GIT_CALLS_AT_ONCE, async (head) => {
+  const isKnown = (gitDir: string) =>
+    known.some(({ folder, commonDir }) => {
+      // With the work tree in its git folder everything would be git's own.
+      const isAround = folder !== commonDir && isInside(folder, commonDir);
+      return isAround ? gitDir === commonDir : isInside(gitDir, commonDir);
+    });
+  const found = await mapSideBySide([...new Set(heads)], GIT_CALLS_AT_ONCE, async (head) => {
     const folder = dirname(head);
     const git = await followGitEntry(folder);
-    const isNew = git && ![...known].some((commonDir) => isInside(git.gitDir, commonDir));
+    const isNew = git && !isKnown(git.gitDir);
     return isNew && (await isSoundGitFolder(git)) ? { ...git, folder, workTree: null } : [];
   });
   return found.flat();
