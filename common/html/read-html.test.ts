@@ -42,6 +42,15 @@ it("keeps the columns of a table whose cells reach over several", () => {
 });
 
 it.each([
+  ["cells that reach over everything", "<tr><td colspan=100 rowspan=100>a<td>b".repeat(2_000)],
+  ["one row that is wider than all others", "<tr><td>a".repeat(2_000) + "<td>a".repeat(2_000)],
+  ["more rows than a call has room for", "<tr><td>a<td>b".repeat(130_000)],
+])("makes no more of a table than it holds: %s", (_, rows) => {
+  const { text } = readHtml(`<table>${rows}</table>`, { markdown: true });
+  expect(text.length).toBeLessThan(rows.length);
+});
+
+it.each([
   ["text between them", "<ol><li>a<li>b</ol><p>c</p><ol start=3><li>d</ol>", "1. a\n2. b\n\nc\n\n3. d"],
   ["a number of their own", "<ol><li>a<li value=7>b<li>c</ol>", "1. a\n7) b\n8) c"],
   // Else the second list would go on with the numbers of the first.

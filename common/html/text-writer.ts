@@ -3,6 +3,9 @@ import { markdownText } from "./markdown-text.js";
 /** Without the no-break space: a paragraph that holds nothing else is an empty line. */
 const GAPS = /[ \t\n\r\f]+/g;
 
+/** A page can claim that a few cells reach over millions of places, or have one row that is a thousand times as wide. */
+const MOST_EMPTY_PLACES = 100_000;
+
 interface Row {
   cells: number;
   /** Stands in front of the next words. */
@@ -184,7 +187,8 @@ export class TextWriter {
     const textOf = ({ start }: Cell) =>
       this.parts.slice(start, starts[++next]).join("").replaceAll("\u00a0", " ").trim();
     const written = inColumns(rows, textOf);
-    const width = Math.max(0, ...written.map((row) => row.length));
+    const width = written.reduce((widest, row) => Math.max(widest, row.length), 0);
+    if (width * written.length > starts.length + MOST_EMPTY_PLACES) return;
     const used = Array.from({ length: width }, (_, at) => at).filter((at) => written.some((row) => row[at]));
     const cells = written.map((row) => used.map((at) => row[at] ?? "")).filter((row) => row.some(Boolean));
     const isLayout =
@@ -220,11 +224,13 @@ function inColumns(rows: readonly (readonly Cell[])[], textOf: (cell: Cell) => s
   // A row also ends with one, which holds nothing.
   const filled = rows.filter((row) => row.length > 0);
   const grid = filled.map((): string[] => []);
+  const covered = filled.flat().reduce((sum, { columns, rows: lines }) => sum + columns * lines - 1, 0);
+  const areSpansUsed = covered <= MOST_EMPTY_PLACES;
   for (const [at, row] of filled.entries()) {
     let column = 0;
     for (const cell of row) {
       while (grid[at]?.[column] !== undefined) column += 1;
-      for (const line of grid.slice(at, at + cell.rows)) {
+      for (const line of areSpansUsed ? grid.slice(at, at + cell.rows) : []) {
         for (let over = 0; over < cell.columns; over += 1) line[column + over] ??= "";
       }
       const line = grid[at];
