@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { outsideHtml } from "../outside/html.js";
 import { readHtml } from "./read-html.js";
 
 it.each([
@@ -25,6 +26,37 @@ it.each([
   expect(readHtml(html).text).toBe(text);
 });
 
+it.each([
+  ["<p hidden>x</p>a", "a"],
+  ['<div style="color:red; Display: none !important">x<div>x</div>x</div>a', "a"],
+  ["a<template><div>x</template>", "a"],
+  // What nobody closes.
+  ["<p hidden>x<p>a", "a"],
+  ["<p hidden>x<div>a</div>", "a"],
+  ["<div><span hidden>x</div>a", "a"],
+  ["<ul><li hidden>x<ul><li>x</ul>x<li>a</ul>", "- a"],
+  ["<table><tr><td hidden>x<table><tr><td>x</table><td>a<td>b</table>", "a | b"],
+  ["<table hidden><tr><td>x<td>x</table>a<table><tr><td>b<td>c</table>", "a\nb | c"],
+  // What ends something else.
+  ["<b><div hidden>x</b>x</i></p>x</div>a", "a"],
+  ["<div><table><tr><td><p hidden>x</div>x</table>a", "a"],
+  // What hides nothing.
+  ['<img style="display:none" src="a.png">a<input type="hidden">b', "ab"],
+  ['<p hidden style="display:block">a</p><p style="font-size:0;visible:hidden">b</p>', "a\nb"],
+  ["a<!-->b<!--x-->c<!--->d", "abcd"],
+])("leaves out what a mail hides: %s", (html, text) => {
+  expect(outsideHtml(html)).toBe(text);
+});
+
+it("goes over a mail once, however it hides its parts", () => {
+  const texts = ["<b>", "<p hidden><b>", "<td hidden></i>", "<i></b>", "<div></span>", "</p><li hidden>"];
+  for (const text of texts) {
+    const begin = process.cpuUsage();
+    outsideHtml(text.repeat(1_000_000 / text.length));
+    expect(process.cpuUsage(begin).user / 1_000, text).toBeLessThan(3_000);
+  }
+});
+
 it("keeps the columns of a table whose cells reach over several", () => {
   const rows = [
     "<tr><th>Item</th><th>Hours</th><th>Rate</th><th>Price</th></tr>",
@@ -44,7 +76,7 @@ it("keeps the columns of a table whose cells reach over several", () => {
 it.each([
   ["cells that reach over everything", "<tr><td colspan=100 rowspan=100>a<td>b".repeat(2_000)],
   ["one row that is wider than all others", "<tr><td>a".repeat(2_000) + "<td>a".repeat(2_000)],
-  ["more rows than a call has room for", "<tr><td>a<td>b".repeat(130_000)],
+  ["more rows than a call has room for", "<tr><td>a".repeat(130_000)],
 ])("makes no more of a table than it holds: %s", (_, rows) => {
   const { text } = readHtml(`<table>${rows}</table>`, { markdown: true });
   expect(text.length).toBeLessThan(rows.length);

@@ -1,4 +1,5 @@
 import { oneLine } from "../one-line.js";
+import { HiddenParts } from "./hidden-parts.js";
 import { decodeReferences } from "./references.js";
 import { attributeOf, scanHtml } from "./scan-html.js";
 import { type Span, TextWriter } from "./text-writer.js";
@@ -13,6 +14,8 @@ interface Style {
   markdown?: boolean;
   /** Only the blank lines. */
   isSpaced?: boolean;
+  /** Leaves out what the page hides. Not for pages that have scripts of their own, which show it later. */
+  withoutHidden?: boolean;
 }
 
 /** What stands apart from the text around it. */
@@ -44,7 +47,7 @@ const PIECES_A_STEP = 1_000;
 /** The same for whoever has to let others go on meanwhile: newsletters are a megabyte long. */
 export function* readHtmlInSteps(
   html: string,
-  { markdown = false, isSpaced = markdown }: Style = {},
+  { markdown = false, isSpaced = markdown, withoutHidden = false }: Style = {},
 ): Generator<void, ReadHtml> {
   const out = new TextWriter(markdown);
   let title: string | null = null;
@@ -53,6 +56,7 @@ export function* readHtmlInSteps(
   let lastNumbered: { list: ListAround; end: number } | null = null;
   let verbatim = 0;
   let pieces = 0;
+  const hidden = withoutHidden ? new HiddenParts() : null;
 
   /** Where the words begin that a line goes through, such as a former price. In Markdown it ends with their line. */
   let struckFrom: number | null = null;
@@ -79,6 +83,7 @@ export function* readHtmlInSteps(
 
   for (const piece of scanHtml(html)) {
     if (++pieces % PIECES_A_STEP === 0) yield;
+    if (piece.kind === "tag" ? hidden?.takes(piece) : hidden?.isHiding) continue;
     if (piece.kind === "text") {
       const text = decodeReferences(piece.text);
       if (verbatim > 0) out.writeVerbatim(text);

@@ -34,7 +34,8 @@ export function* scanHtml(
     }
     if (open > at) yield { kind: "text", start: at, end: open, text: html.slice(at, open) };
     if (html.startsWith("<!--", open)) {
-      const end = html.indexOf("-->", open + 4);
+      // "<!-->" is a whole one.
+      const end = html.indexOf("-->", open + 2);
       if (end < 0) return;
       at = end + 3;
       continue;
