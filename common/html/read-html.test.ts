@@ -57,6 +57,14 @@ it("goes over a mail once, however it hides its parts", () => {
   }
 });
 
+it.each([
+  ["49<sup>90</sup> €, CO<sub>2</sub>, 1<sup>st</sup>", "49⁹⁰ €, CO₂, 1st"],
+  ["<p>12.500<sup>1</p><p>900 €<br>1</p>", "12.500¹\n900 €\n1"],
+  ["<table><tr><td>5<sup>1<td>10</table>", "5¹ | 10"],
+])("raises and lowers figures as the page does: %s", (html, text) => {
+  expect(readHtml(html).text).toBe(text);
+});
+
 it("keeps the columns of a table whose cells reach over several", () => {
   const rows = [
     "<tr><th>Item</th><th>Hours</th><th>Rate</th><th>Price</th></tr>",

@@ -28,6 +28,8 @@ const BLOCKS = new Set(
 /** What only begins a new line. */
 const LINES = new Set(["dt", "dd", "caption", "figcaption", "summary", "legend", "option"]);
 const DEEPEST_HEADING = 3;
+/** Figures in another place say something else: 49⁹⁰ € is no 4990 €. */
+const FIGURES: Readonly<Record<string, string>> = { sup: "⁰¹²³⁴⁵⁶⁷⁸⁹", sub: "₀₁₂₃₄₅₆₇₈₉" };
 const STRUCK = new Set(["del", "s", "strike"]);
 const PLACES = new Set(["br", "li", "tr", "td", "th"]);
 const endsLine = (name: string) => BLOCKS.has(name) || LINES.has(name) || PLACES.has(name);
@@ -56,6 +58,8 @@ export function* readHtmlInSteps(
   let lastNumbered: { list: ListAround; end: number } | null = null;
   let verbatim = 0;
   let pieces = 0;
+  /** Those of the raised or lowered part that words stand in. */
+  let figures: string | null = null;
   const hidden = withoutHidden ? new HiddenParts() : null;
 
   /** Where the words begin that a line goes through, such as a former price. In Markdown it ends with their line. */
@@ -85,7 +89,9 @@ export function* readHtmlInSteps(
     if (++pieces % PIECES_A_STEP === 0) yield;
     if (piece.kind === "tag" ? hidden?.takes(piece) : hidden?.isHiding) continue;
     if (piece.kind === "text") {
-      const text = decodeReferences(piece.text);
+      const said = decodeReferences(piece.text);
+      const text =
+        figures === null ? said : said.replace(/\d/g, (digit) => figures?.[Number(digit)] ?? digit);
       if (verbatim > 0) out.writeVerbatim(text);
       else out.write(text);
       continue;
@@ -95,6 +101,11 @@ export function* readHtmlInSteps(
       continue;
     }
     const { name, isClosing, attributes } = piece;
+    if (Object.hasOwn(FIGURES, name)) {
+      figures = isClosing ? null : (FIGURES[name] ?? null);
+      continue;
+    }
+    if (name !== "br" && endsLine(name)) figures = null;
     if (name === "a") {
       closeLink();
       const url = isClosing ? "" : decodeReferences(attributeOf(attributes, "href") ?? "").trim();
