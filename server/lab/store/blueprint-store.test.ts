@@ -103,6 +103,18 @@ describe("the history", () => {
     expect(await keysOf(id)).toBe("root");
   });
 
+  it("brings back what was drawn inside a part that an undo took away, also after the next change", async () => {
+    await store.saveBoard(id, "root", boardOf("a"));
+    await store.saveBoard(id, "root", boardOf("a b"));
+    await store.saveBoard(id, "b", boardOf("c"));
+    await store.saveBoard(id, "b", boardOf("c d"));
+    await store.undoBoard(id, "root");
+    await store.saveBoard(id, "root", boardOf("a e"));
+    await store.undoBoard(id, "root");
+    const { blueprint } = await store.undoBoard(id, "root");
+    expect(blueprint.boards).toEqual({ root: boardOf("a b"), b: boardOf("c d") });
+  });
+
   it("has nothing to undo on a new board, and then writes nothing", async () => {
     const { updatedAt } = await store.saveBoard(id, "root", boardOf("a"));
     await store.saveBoard(id, "a", boardOf("b"));

@@ -17,11 +17,23 @@ export function commitBoard(
 ): StoredBlueprint {
   const boards = pruneBoards({ ...blueprint.boards, [key]: board });
   const step = stepBack(blueprint.boards, key, boards, at);
+  const known = [...(ownValue(blueprint.undo, key) ?? []), ...drawnInside(blueprint, key)];
   const history = step && {
-    undo: withStep(blueprint.undo, key, step),
+    undo: withStep({ ...blueprint.undo, [key]: known }, key, step),
     redo: { ...blueprint.redo, [key]: [] },
   };
   return withBoards({ ...blueprint, ...history }, boards);
+}
+
+/**
+ * A change ends what could be done again. But when an undo has taken away a part, that alone holds what was drawn inside:
+ * from then on it can be undone to.
+ */
+function drawnInside({ redo }: StoredBlueprint, key: string) {
+  return (ownValue(redo, key) ?? []).filter((step) => {
+    const { pruned = {} } = boardSnapshotSchema.safeParse(step).data ?? {};
+    return Object.values(pruned).some(({ nodes }) => nodes.length > 0);
+  });
 }
 
 /** Goes one step back, or forth again; null when there is none. */
