@@ -1,6 +1,7 @@
 import { EdgeLabelRenderer, type EdgeProps, type Position } from "@xyflow/react";
 import { memo, use } from "react";
 import { DASH_PATTERNS, type NodeSide } from "../../../common/lab/vocabulary.js";
+import { classNames } from "../../kit/class-names.js";
 import type { CanvasEdge } from "../model/canvas-elements.js";
 import { besideEnds, type EdgeEnd, edgePath } from "../model/edge-path.js";
 import { lineColorOf } from "../model/tables.js";
@@ -11,6 +12,8 @@ import { labTextColor } from "./text-colors.js";
 const BESIDE = 5;
 /** How far a label makes way for the handle of its line. */
 const LABEL_SHIFT = 16;
+/** How wide a label may be, and at least is where its line has less room. */
+const LABEL_WIDTH = { most: 192, least: 72 };
 /** Around a line, where it takes the pointer. */
 const REACH = 20;
 
@@ -32,6 +35,9 @@ export const BoardEdge = memo(function BoardEdge(props: EdgeProps<CanvasEdge>) {
     style: { stroke: lineColorOf(color), strokeWidth: 1.5, strokeDasharray: DASH_PATTERNS[lineStyle] },
   };
   const { x, y } = middle.label;
+  // Wider than its line, it would lie over the parts at both ends.
+  const [across, down] = [Math.abs(target.x - source.x), Math.abs(target.y - source.y)];
+  const room = across > down ? Math.max(LABEL_WIDTH.least, across) : LABEL_WIDTH.most;
   const isBendable = selected && bending !== null;
   const pathBeside = (distance: number) =>
     edgePath(shape, ...besideEnds(source, target, distance), bend).path;
@@ -68,7 +74,13 @@ export const BoardEdge = memo(function BoardEdge(props: EdgeProps<CanvasEdge>) {
               }}
             >
               {label && (
-                <span className="line-clamp-4 max-w-[192px] break-words rounded-[4px] bg-surface-1/90 px-[6px] text-ink">
+                <span
+                  className={classNames(
+                    "rounded-[4px] bg-surface-1/90 px-[6px] text-ink wrap-anywhere",
+                    room < LABEL_WIDTH.most ? "line-clamp-8" : "line-clamp-4",
+                  )}
+                  style={{ maxWidth: Math.min(room, LABEL_WIDTH.most) }}
+                >
                   {label}
                 </span>
               )}
