@@ -66,6 +66,14 @@ describe("applyProposal", () => {
       'Renamed "API" to "Shop API"',
       'Connected "Shop API" -> "DB" (reads)',
     ]);
+    const added = {
+      addNodes: [newNode("r1", "Cache")],
+      addEdges: [link("API", "Cache"), link("Cache", "DB")],
+    };
+    expect(apply(board, added)).toMatchObject({
+      applied: ['Added queue "Cache"', 'Connected "API" -> "Cache"', 'Connected "Cache" -> "DB"'],
+      skipped: [],
+    });
     const twins = { nodes: [...board.nodes, nodeOf("n3", { name: "DB" })], edges: [] };
     expect(apply(twins, { removeNodeIds: ["DB"] }).skipped).toEqual([
       "Cannot remove DB: 2 parts have that name, so it needs the id",

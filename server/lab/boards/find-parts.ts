@@ -2,8 +2,8 @@ import type { BlueprintBoard, ProposalInput } from "../../../common/records/blue
 
 /**
  * A proposal that names the board's parts by their ids. Agents read tables that have names alone, so a name does where
- * exactly one part has it; a part that the proposal itself adds comes first. By the names as they are before the
- * proposal, or one of its renamings would break the connection beside it.
+ * exactly one part has it; a part that the proposal itself adds comes first by its reference, and last by its name. By the
+ * names as they are before the proposal, or one of its renamings would break the connection beside it.
  */
 export function withPartIds<Proposal extends ProposalInput>(
   { nodes }: BlueprintBoard,
@@ -15,7 +15,14 @@ export function withPartIds<Proposal extends ProposalInput>(
     return found && others.length === 0 ? found.id : name;
   };
   const isNew = (name: string) => proposal.addNodes.some(({ ref }) => ref === name);
-  const endOf = (name: string) => (isNew(name) ? name : idOf(name));
+  const refOf = (name: string) => {
+    const [added, ...others] = proposal.addNodes.filter((node) => node.name === name);
+    return added && others.length === 0 ? added.ref : name;
+  };
+  const endOf = (name: string) => {
+    if (isNew(name)) return name;
+    return nodes.some((node) => [node.id, node.name].includes(name)) ? idOf(name) : refOf(name);
+  };
   return {
     ...proposal,
     addEdges: proposal.addEdges.map((edge) => ({ ...edge, from: endOf(edge.from), to: endOf(edge.to) })),
