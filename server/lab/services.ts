@@ -15,11 +15,10 @@ export function createLabServices(getStore: () => Promise<BlueprintStore>): LabS
         const files = repository === undefined ? await findLabFiles(folder) : null;
         if (files?.length === 0) return "";
         const blueprints = await (await getStore()).list();
-        return labPromptBlock(
-          files
-            ? await labsForFiles(files, blueprints, folder)
-            : await findLabsForWorktree(blueprints, repository ?? folder, folder),
-        );
+        if (files) return labPromptBlock(await labsForFiles(files, blueprints, folder));
+        const labs = await findLabsForWorktree(blueprints, repository ?? folder, folder);
+        const { overlookedBelow } = await import("../agents/git/exclude.js");
+        return labPromptBlock(labs, labs.length > 0 ? await overlookedBelow(folder, BLUEPRINTS_SUBDIR) : []);
       } catch (error) {
         logWarning("labs", `Lab block not built for ${folder}: ${errorMessage(error)}`);
         return "";

@@ -131,6 +131,12 @@ async function overlookFiles(worktree: string, files: readonly string[]): Promis
   await gitRead(worktree, ["update-index", "--skip-worktree", "--", ...held], { check: true });
 }
 
+/** The repository's own files below a folder of a worktree over which the program has laid others. */
+export async function overlookedBelow(worktree: string, folder: string): Promise<string[]> {
+  const { stdout } = await gitRead(worktree, ["--literal-pathspecs", "ls-files", "-v", "-z", "--", folder]);
+  return stdout.split("\0").flatMap((line) => (line.startsWith("S ") ? line.slice(2) : []));
+}
+
 async function trackedAmong(worktree: string, paths: readonly string[]): Promise<string[]> {
   if (paths.length === 0) return [];
   const listing = ["--literal-pathspecs", "ls-files", "-z", "--", ...paths];

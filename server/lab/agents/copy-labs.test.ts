@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdir, readdir, readFile, rm, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -13,6 +14,8 @@ import {
 import { mergeAndCleanWorktree } from "../../agents/git/merge-back.js";
 import { blueprintOf, boardOf } from "../blueprint.fixture.js";
 import { syncBlueprintFiles } from "../repository/sync-files.js";
+import { createLabServices } from "../services.js";
+import { BlueprintStore } from "../store/blueprint-store.js";
 import { copyLabsIntoWorktree, writeNamedLabs } from "./copy-labs.js";
 
 const MD = ".voxbury/blueprints/shop.md";
@@ -114,6 +117,28 @@ describe("the copies of a card's Labs", () => {
     expect(await complete(card)).toMatchObject({ kind: "landed" });
     expect(await read(repo, "a.txt")).toBe("card\n");
     expect(await read(repo)).toContain("# Blueprint: Newest");
+  });
+
+  it("tell the agent by which command git merges a newer Lab over them", async () => {
+    const repo = await makeRepo({ files: { "a.txt": "1\n" } });
+    const lab = labOf(repo);
+    await syncBlueprintFiles(lab);
+    await git(repo, "add", "--all");
+    await git(repo, "commit", "--quiet", "--message", "Lab");
+    const card = { repo, worktree: join(repo, "../card") };
+    await git(repo, "worktree", "add", "--quiet", "-b", "plenara/card", card.worktree);
+    const drawn = { ...lab, boards: { root: boardOf("a b") } };
+    await copy(card, drawn);
+    const store = Object.assign(new BlueprintStore(), { list: async () => [drawn] });
+    const text = await createLabServices(async () => store).labBlock(card.worktree, repo);
+
+    await syncBlueprintFiles({ ...lab, name: "Newest" });
+    await commit(repo, { [MD]: await read(repo), [JSON_FILE]: await read(repo, JSON_FILE) });
+    await expect(git(card.worktree, "merge", "main")).rejects.toThrow("would be overwritten");
+    const command = /refuses a merge because of these files: `(.+)`$/.exec(text)?.[1] ?? "";
+    execFileSync("sh", ["-c", command], { cwd: card.worktree, stdio: "ignore" });
+    await git(card.worktree, "merge", "--quiet", "main");
+    expect(await read(card.worktree)).toContain("# Blueprint: Newest");
   });
 
   it.each([

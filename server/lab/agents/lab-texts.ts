@@ -10,8 +10,18 @@ export interface LabInfo {
   stack: string;
 }
 
-/** What an agent has to know before it writes code; empty without a Lab. */
-export function labPromptBlock(labs: readonly LabInfo[]): string {
+/**
+ * What an agent has to know before it writes code; empty without a Lab. `overlooked` are files of the repository under newer
+ * copies: git is told to overlook these, refuses to merge over them, and doesn't say why.
+ */
+export function labPromptBlock(labs: readonly LabInfo[], overlooked: readonly string[] = []): string {
+  const block = describeLabs(labs);
+  if (!block || overlooked.length === 0) return block;
+  const files = overlooked.join(" ");
+  return `${block}\nIf git refuses a merge because of these files: \`git update-index --no-skip-worktree ${files} && git checkout -- ${files}\``;
+}
+
+function describeLabs(labs: readonly LabInfo[]): string {
   const [only, ...others] = labs;
   if (!only) return "";
   if (others.length === 0) {
@@ -63,7 +73,7 @@ export function labBuildPrompt({ name, mdRelPath, jsonRelPath, stack }: LabBuild
   return [
     `Build the system that the Lab "${flatten(name)}" draws, in this repository.`,
     "",
-    `The Lab is at ${mdRelPath} (data: ${jsonRelPath}). Read its notes and every board before you write code.`,
+    `The Lab is at ${mdRelPath} (data: ${jsonRelPath}). Read its notes and every board before you write code. If it is not there, stop and say so: the Lab has to be synced to the project and committed first.`,
     "Where the Lab marks text [to confirm], use the Lab's stated default and record the choice in DECISIONS.md.",
     "Where the Lab marks text [verify in spike], prove it before you depend on it, or list it in DECISIONS.md.",
     "",
