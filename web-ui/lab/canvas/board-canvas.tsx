@@ -57,6 +57,9 @@ export interface BoardCanvasProps {
 const GRID: SnapGrid = [16, 16];
 const EMPTY_BOARD: BlueprintBoard = { nodes: [], edges: [] };
 const NOTHING: BoardSelection = { nodes: [], edges: [] };
+/** From here on the names of parts can be read. */
+const READABLE_ZOOM = 0.7;
+
 const ignore = () => {};
 const refuse = () => false;
 
@@ -94,7 +97,8 @@ function OpenCanvas(props: BoardCanvasProps) {
       return freePlaceAt(middle ?? { x: 0, y: 0 }, drawing.get().nodes);
     },
     fit: (nodeIds) => {
-      const options = { nodes: nodeIds?.map((id) => ({ id })), maxZoom: flow?.getZoom() };
+      const maxZoom = Math.max(flow?.getZoom() ?? 0, READABLE_ZOOM);
+      const options = { nodes: nodeIds?.map((id) => ({ id })), minZoom: READABLE_ZOOM, maxZoom };
       void flow?.fitView(nodeIds ? options : canvasSettings.fitViewOptions);
     },
   }));

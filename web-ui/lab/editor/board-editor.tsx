@@ -80,6 +80,8 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
   // What had the keyboard's place may be gone with the change. From here the next Tab leads on.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
   useEffect(() => {
+    // Whoever goes through the proposals goes on with the next one.
+    if (editor.busyProposal !== null && blueprint.proposals.length > 0) return;
     if (isFocusFree()) root.current?.focus({ preventScroll: true });
   }, [board]);
 

@@ -5,6 +5,7 @@ import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
 import { Icon } from "../../kit/icon.js";
 import { Input, Textarea } from "../../kit/input.js";
+import { SearchableSelect } from "../../kit/searchable-select.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { withoutSize, withType } from "../model/board-edits.js";
 import { OptionButtons } from "./option-buttons.js";
@@ -40,8 +41,8 @@ export function NodeFields(props: NodeFieldsProps) {
           value={isNameless ? "" : node.name}
           onFocus={(event) => isNew && event.target.select()}
           onChange={({ target: { value } }) => {
-            setNameless(value === "");
-            if (value) set({ name: value });
+            setNameless(value.trim() === "");
+            if (value.trim()) set({ name: value });
           }}
           onBlur={() => setNameless(false)}
           onKeyDown={(event) => {
@@ -82,12 +83,14 @@ export function NodeFields(props: NodeFieldsProps) {
       />
       {others.length > 0 && (
         <Field label="Connect to…">
-          <Select value="" onChange={({ target: { value } }) => value && onConnect(value)}>
-            {optionsOf([
-              { value: "", label: "Choose a component" },
-              ...others.map(({ id, name }) => ({ value: id, label: name })),
-            ])}
-          </Select>
+          {/* An arrow key in a plain select would connect at once. */}
+          <SearchableSelect
+            value={null}
+            options={others.map(({ id, name }) => ({ value: id, label: name }))}
+            placeholder="Choose a component"
+            emptyLabel="No matches"
+            onChange={(id) => id !== null && onConnect(id)}
+          />
         </Field>
       )}
       <div className="flex flex-col items-start gap-1.5">

@@ -41,7 +41,8 @@ export function PaletteTile({ item, onAdd, onDelete }: PaletteTileProps) {
           event.preventDefault();
           if (!event.repeat) onAdd(item);
         }}
-        onClick={() => onAdd(item)}
+        // A double click is one press to whoever makes it.
+        onClick={({ detail }) => detail < 2 && onAdd(item)}
         className={classNames(
           "focus-inset flex h-8 items-center gap-2 rounded-control border border-hairline bg-surface-2 px-2 transition-colors hover:border-muted/50",
           onDelete && "pr-8",

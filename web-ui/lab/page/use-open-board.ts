@@ -17,7 +17,7 @@ export function useOpenBoard(lab: OpenBlueprint, blueprint: Blueprint | undefine
   useEffect(() => {
     if (blueprint && isThere) name.current = boardName(blueprint.boards, wanted);
     if (!isGone) return;
-    showToast(`"${name.current}" was deleted in another window.`, "info");
+    showToast(`"${name.current}" was deleted elsewhere. Undo or Redo on the board above brings it back.`);
     open(ROOT_BOARD);
   }, [blueprint, wanted, isThere, isGone]);
   return { boardKey: isGone ? ROOT_BOARD : wanted, openBoard: open };
