@@ -172,6 +172,7 @@ const listedEntrySchema = z.object({
   description: z.string(),
   minutes: z.number(),
   startedAt: z.string().optional(),
+  before: z.array(z.string()).optional(),
   mayComeUntil: z.string().optional(),
 });
 

@@ -31,6 +31,8 @@ export interface ListedEntry {
   minutes: number;
   /** In UTC to the second; missing for one that belongs to the whole day. */
   startedAt?: string | undefined;
+  /** Equal entries that the tracker had before this one left, by their ids: none of them is it. */
+  before?: string[] | undefined;
   /** Until then it may still come, as ISO time: the tracker was asked, and has not answered yet. */
   mayComeUntil?: string | undefined;
 }

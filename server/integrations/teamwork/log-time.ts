@@ -51,9 +51,11 @@ export async function postTeamworkTimelog(
   if (!ticketId && !input.projectId) {
     throw new RpcError("BAD_REQUEST", "Must provide ticketId or projectId");
   }
-  const [me, task] = await Promise.all([
+  const path = `projects/api/v3/${ticketId ? `tasks/${ticketId}` : `projects/${input.projectId}`}/time.json`;
+  const [me, task, before] = await Promise.all([
     myTeamworkPersonId(site, signal),
     ticketId ? readTask(site, ticketId, signal).catch(() => null) : null,
+    equalTimelogs(site, soughtEntry(path, input), signal).catch(() => []),
   ]);
   if (me === null) logWarning("teamwork", "logTime: could not resolve /me — author may render as Unknown");
   // The board may belong to another project by now than when the task was made.
@@ -63,9 +65,8 @@ export async function postTeamworkTimelog(
     timelog: timelogOf(input, { me, projectId }),
     ...(isCompleting && { timelogOptions: { markTaskComplete: true } }),
   };
-  const place = ticketId ? `tasks/${ticketId}` : `projects/${projectId}`;
-  const path = `projects/api/v3/${place}/time.json`;
-  const entry = await send(site, { path, json, sought: soughtEntry(path, input) }, sending);
+  const sought = { ...soughtEntry(path, input), ...(before.length > 0 && { before }) };
+  const entry = await send(site, { path, json, sought }, sending);
   const timeEntryId = parsePersonId(entry.id);
   const who = `userId=${entry.userId ?? "?"} me=${me ?? "?"}`;
   log("teamwork", `logTime ok: entryId=${timeEntryId} ${who} markComplete=${isCompleting}`);
@@ -113,18 +114,27 @@ function soughtEntry(path: string, input: TimelogInput): ListedEntry {
   };
 }
 
-/** The id of the user's entry; null when the service has none like it. */
+/** The id of the user's entry; null when the service has none like it that was not there before. */
 export async function findTimelog(
   site: TeamworkSite,
   sought: ListedEntry,
   signal?: AbortSignal,
-): Promise<number | null> {
+): Promise<string | null> {
+  const equal = await equalTimelogs(site, sought, signal);
+  return equal.find((id) => !sought.before?.includes(id)) ?? null;
+}
+
+async function equalTimelogs(
+  site: TeamworkSite,
+  sought: ListedEntry,
+  signal: AbortSignal | undefined,
+): Promise<string[]> {
   const [me, answer] = await Promise.all([
     myTeamworkPersonId(site, signal),
     askTeamwork(site, sought.path, { limitMs: LOOK_LIMIT_MS, signal }),
   ]);
   // Its task is gone, and what was logged on it.
-  if (answer.status === 404) return null;
+  if (answer.status === 404) return [];
   if (!answer.ok) throw new Error(`Teamwork API error: ${answer.status}`);
   const entries = readableAnswer(answer.text).timelogs;
   if (!Array.isArray(entries)) throw new Error("Teamwork did not list its entries");
@@ -132,16 +142,16 @@ export async function findTimelog(
     const at = Date.parse(textOf(time));
     return !sought.startedAt || Number.isNaN(at) || at === Date.parse(sought.startedAt);
   };
-  const found = entries
+  return entries
     .filter(isObject)
-    .find(
+    .filter(
       ({ description, minutes, userId, timeLogged }) =>
         textOf(description).trim() === sought.description.trim() &&
         minutes === sought.minutes &&
         (me === null || parsePersonId(userId) === me) &&
         isThen(timeLogged),
-    );
-  return found ? parsePersonId(found.id) : null;
+    )
+    .map(({ id }) => String(id));
 }
 
 async function send(

@@ -120,13 +120,15 @@ export async function logToClockify(input: {
   const { billable, description } = entry;
   const body = { start, end, billable, description, ...(projectId && { projectId }), type: "REGULAR" };
   const days = `start=${encodeURIComponent(start)}&end=${encodeURIComponent(end)}`;
-  const sought: ListedEntry = {
+  const like: ListedEntry = {
     tracker: "clockify",
     path: `${path}?${days}&page-size=200`,
     description,
     minutes: minutesOf(entry),
     startedAt: start,
   };
+  const before = await equalEntries(apiKey, like).catch(() => []);
+  const sought = { ...like, ...(before.length > 0 && { before }) };
   await onSend?.(sought);
   const id = await ask(entrySchema, apiKey, path, body).then(
     (created) => created.id,
@@ -142,18 +144,23 @@ export async function logToClockify(input: {
   return { id, start, end, workspaceId };
 }
 
-/** The id of the user's entry; null when the service has none like it. */
+/** The id of the user's entry; null when the service has none like it that was not there before. */
 export async function findClockifyEntry(apiKey: string, sought: ListedEntry): Promise<string | null> {
+  const equal = await equalEntries(apiKey, sought);
+  return equal.find((id) => !sought.before?.includes(id)) ?? null;
+}
+
+async function equalEntries(apiKey: string, sought: ListedEntry): Promise<string[]> {
   const start = Date.parse(sought.startedAt ?? "");
   const end = start + sought.minutes * 60_000;
   const entries = await ask(z.array(listedEntrySchema), apiKey, sought.path, undefined, LOOK_LIMIT_MS);
-  const found = entries.find(
+  const equal = entries.filter(
     ({ description, timeInterval }) =>
       (description ?? "").trim() === sought.description.trim() &&
       Date.parse(timeInterval.start) === start &&
       Date.parse(timeInterval.end ?? "") === end,
   );
-  return found?.id ?? null;
+  return equal.map(({ id }) => id);
 }
 
 const MORNING = 9;

@@ -76,7 +76,7 @@ async function addWorkedCard(columnId = "review", title = "Homepage"): Promise<s
   const timeLogDraft = { description: title, tagIds: [1], updatedAt: startedAt };
   await sessions.writeSessions({
     ...(await sessions.list()),
-    [id]: { ...record, state: "paused", startedAt, timeLogDraft },
+    [id]: { ...record, state: "review", startedAt, timeLogDraft },
   });
   return id;
 }

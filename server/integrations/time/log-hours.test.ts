@@ -108,6 +108,25 @@ describe.each([
     expect([teamwork.entries.length, await holder.left()]).toEqual([1, 0]);
   });
 
+  it.each([
+    ["refused", { status: 502 }, "Failed to log time: 502"],
+    ["cut off", { drop: true }, "Could not reach Teamwork"],
+    ["taken, and only its answer got lost", AT_ONCE, null],
+  ])("beside an equal one of that day, when it is %s", async (_, reply, failure) => {
+    await (await (await make()).openForm())();
+    const holder = await make();
+    teamwork.replace(ENTRIES, { ...reply, times: 1 });
+    const sent = (await holder.openForm())();
+    if (failure) {
+      await expect(sent).rejects.toThrow(failure);
+      expect([teamwork.entries.length, await holder.left()]).toEqual([1, 60]);
+      // Where Teamwork may still be taking it, the next try waits for that.
+      if ("drop" in reply) return;
+      await (await holder.openForm())();
+    } else await sent;
+    expect([teamwork.entries.length, await holder.left()]).toEqual([2, 0]);
+  });
+
   it("when the first try was refused, with the task that was made for it", async () => {
     const holder = await make();
     const newTask = { title: "Research", description: "" };
