@@ -19,7 +19,7 @@ import { assertWorkingFolder, type SessionPlace, sessionPlace } from "../session
 import { syncBrainAtCompletion } from "../session/project-cloud.js";
 import type { ApproveOptions } from "./approve-options.js";
 import { assertFinished } from "./assert-finished.js";
-import { cardWorkOf, isDesignWork, withWorktree } from "./card-work.js";
+import { isDesignWork, wholeCardWork, withWorktree } from "./card-work.js";
 import { closeCard } from "./close-card.js";
 import { findCardWork, workIsElsewhere } from "./find-work.js";
 import { returnToReview } from "./hand-back.js";
@@ -168,7 +168,7 @@ async function land(
   const { cardId, project, sessions } = place;
   // Its base is what the next run begins with, so nothing may land there, and the worktree is all there is of it.
   if (hasNothingToLand(project, card)) return {};
-  const work = await cardWorkOf(project, card, workspace);
+  const work = await wholeCardWork(project, card, workspace);
   if (!work) return {};
   if (!options.isMemorySynced) await syncBrainAtCompletion(ctx, place, work.workspace);
   const blocked = await repairWorktreeHeads(sessions, cardId, work, options.repairHeads);

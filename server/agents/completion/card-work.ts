@@ -4,10 +4,11 @@ import type { ProjectMeta } from "../../../common/records/project.js";
 import { branchForWorktree } from "../../../common/worktree-label.js";
 import { entryExists } from "../../lib/file-there.js";
 import { assertPlainName } from "../../lib/plain-name.js";
+import { mendWorktree } from "../git/mend-worktree.js";
 import { repoBranches, resolveRepoBaseRefs } from "../git/multi-repo.js";
-import { DESIGN_BASE_BRANCH } from "../git/refs.js";
+import { DESIGN_BASE_BRANCH, refExists } from "../git/refs.js";
 import { contentOf, openFilesOf } from "../git/worktree-content.js";
-import { worktreeExists } from "../git/worktrees.js";
+import { addTaskWorktree, worktreeExists } from "../git/worktrees.js";
 import { isWorktreeThere } from "../git/worktrees-folder.js";
 
 /** A repository that a card works in. */
@@ -52,6 +53,23 @@ export async function cardWorkOf(
     baseRef: bases[repo] ?? baseRef,
   }));
   return { workspace, branch, repositories };
+}
+
+/**
+ * The same for whoever changes something there, in the card's turn: first all that was cut off while it was made or removed is
+ * made whole.
+ */
+export async function wholeCardWork(...card: Parameters<typeof cardWorkOf>): Promise<CardWork | null> {
+  const work = await cardWorkOf(...card);
+  if (!work) return null;
+  const { branch, repositories } = work;
+  for (const { repoPath, worktree, baseRef } of repositories) {
+    const isCleared = (await mendWorktree(repoPath, worktree)) === "cleared";
+    // What was committed before can only land from a worktree.
+    if (isCleared && (await refExists(repoPath, `refs/heads/${branch}`)))
+      await addTaskWorktree(repoPath, { path: worktree, branch, baseRef: baseRef ?? "" });
+  }
+  return work;
 }
 
 /** Whether the card works on the branch of the designs: its pages are published from there, and never land. */

@@ -11,7 +11,7 @@ import { assertDesignCardClosable } from "../designs/design-gate.js";
 import type { SessionPlace } from "../session/card-session.js";
 import { syncBrainAtCompletion } from "../session/project-cloud.js";
 import { complete, openPlace } from "./approve-card.js";
-import { type CardWork, cardWorkOf } from "./card-work.js";
+import { type CardWork, wholeCardWork } from "./card-work.js";
 import { commitSessionWork, pushSummary, type SessionWorkResult } from "./commit-session-work.js";
 import { findCardWork, workIsElsewhere } from "./find-work.js";
 import { completeOnce } from "./once-per-card.js";
@@ -50,7 +50,7 @@ async function finish(ctx: AgentsContext, place: SessionPlace): Promise<FinishRe
   if (hasNothingToLand(project, card)) {
     return { ...(await complete(ctx, place, { card, isMemorySynced: true })), published: NOTHING };
   }
-  const work = await cardWorkOf(project, card, workspacePath);
+  const work = await wholeCardWork(project, card, workspacePath);
   if (work) await syncBrainAtCompletion(ctx, place, work.workspace);
   const blocked = work && (await repairWorktreeHeads(sessions, cardId, work));
   if (blocked) return { ...blocked, published: NOTHING };

@@ -39,6 +39,8 @@ export const LONG_GIT_MS = 1_800_000;
 /** Git takes its lock files away when it is asked to end, and leaves them for good when it is killed. */
 export const GIT_KILL_GRACE_MS = 2_000;
 export const CLONE_TIMEOUT_MS = 600_000;
+/** Git's exit code for an option that it doesn't know. */
+export const WRONG_USAGE = 129;
 /** How much of a patch is worth showing. */
 export const DIFF_MAX_BYTES = 1024 * 1024;
 export const GLOBAL_ARGS = [
@@ -77,7 +79,7 @@ export class GitCommandError extends Error {
   get reason(): string {
     if (this.timedOut) return "it did not answer in time";
     if (saysDiskFull(this.stderr)) return "the disk is full";
-    return this.stderr.trim().replace(/^(?:Preparing worktree .*\n)?fatal: /, "") || "it failed";
+    return this.stderr.trim().replace(/^(?:Preparing worktree .*(?:\n|$))?(?:fatal: )?/, "") || "it failed";
   }
 }
 

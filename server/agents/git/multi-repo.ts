@@ -7,6 +7,7 @@ import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { removeEmptyCardFolder } from "./card-folder.js";
+import { GitCommandError } from "./git-call.js";
 import { findUnlandedWork, type MergeBackOptions, mergeSteps, type UnlandedWork } from "./merge-back.js";
 import type { MergeBackResult } from "./results.js";
 import { fetchBaseRef } from "./sync-base.js";
@@ -45,7 +46,7 @@ export async function createMultiRepoWorktree(
   baseRef: string,
   place: MultiRepoPlace = {},
 ): Promise<MultiRepoCreation> {
-  const { worktreesDir = getDefaultWorktreeDir(), linkedTask, onPartialStart } = place;
+  const { worktreesDir = getDefaultWorktreeDir(), linkedTask, isUnfinished, onPartialStart } = place;
   const { repoBaseRefs = {}, fetchBase = fetchBaseRef } = place;
   const label = worktreeLabel(assertPlainName(taskId, "card id"), linkedTask);
   const root = join(worktreesDir, label);
@@ -67,13 +68,15 @@ export async function createMultiRepoWorktree(
         path,
         branch,
         baseRef: bases[index] ?? "",
+        isUnfinished,
         onPartialStart: (reason: string) => onPartialStart?.(`${repo}: ${reason}`),
       };
       await addTaskWorktree(join(projectFolder, repo), tree);
       result.created.push({ repo, path, branch });
     } catch (error) {
       if (error instanceof FolderNotTrustedError) throw error;
-      result.failed.push({ repo, error: errorMessage(error).trim().slice(0, MAX_ERROR_CHARACTERS) });
+      const reason = error instanceof GitCommandError ? error.reason : errorMessage(error);
+      result.failed.push({ repo, error: reason.trim().slice(0, MAX_ERROR_CHARACTERS) });
     }
   }
   return result;

@@ -14,6 +14,7 @@ import { forgetPlaced } from "../memory/placed-files.js";
 import { isAgentIn } from "../terminal/agent-folders.js";
 import { keepFiles } from "./keep-files.js";
 import { findLooseWork } from "./loose-work.js";
+import { endCutOff, refillWorktree, whileRemoving } from "./mend-worktree.js";
 import { nestedReposWithWork } from "./nested-repos.js";
 import { listChildRepos, repoShape } from "./repo-shape.js";
 import { GitCommandError, gitRun, withRepoLock } from "./run-git.js";
@@ -70,6 +71,8 @@ export function removeWorktree(request: WorktreeToRemove): Promise<WorktreeRemov
   return withRepoLock(repo, async () => {
     let kept: string[] = [];
     try {
+      // Only so far: a worktree that is being made may belong to a start under way.
+      await refillWorktree(repo, path);
       const { hold, content } = await judge(request);
       if (hold) return { isRemoved: false, kept, ...hold };
       const target = conflictsDir(cardId);
@@ -79,7 +82,7 @@ export function removeWorktree(request: WorktreeToRemove): Promise<WorktreeRemov
       kept = [...kept, ...results.map((file) => join(part, file))];
       if (kept.length > 0) log("worktree", `kept ${kept.join(", ")} of ${path} in ${target}`);
       await clearOurs(repo, path, content);
-      await removeByGit(repo, path);
+      await whileRemoving(repo, path, () => removeByGit(repo, path));
       await forgetPlaced(path);
       return { isRemoved: true, kept, hadNotes: content.ours.length + content.notes.length > 0 };
     } catch (error) {
@@ -212,6 +215,8 @@ function dropWorktree(repo: string, path: string, branch: string): Promise<boole
     const targetExists = await entryExists(path);
     let isRemoved = false;
     try {
+      // Git takes neither one that it was still making nor one that has lost its link.
+      await endCutOff(repo, path);
       await gitRun(repo, ["worktree", "remove", "--force", path], { check: true });
       isRemoved = targetExists;
       await forgetPlaced(path);

@@ -18,6 +18,7 @@ import {
   GLOBAL_ARGS,
   LONG_GIT_MS,
   type NewGitOptions,
+  WRONG_USAGE,
 } from "./git-call.js";
 import { gitEnvironment } from "./git-env.js";
 import { assertGitLinkIntact } from "./git-link.js";
@@ -133,7 +134,6 @@ async function runIn(
 
 /** Makes `add` go beyond a sparse checkout. Git before 2.34 does so anyway, and refuses the option. */
 const SPARSE = "--sparse";
-const WRONG_USAGE = 129;
 
 async function safeguardsFor(folder: string, env: NodeJS.ProcessEnv): Promise<Record<string, string>> {
   const scan = await scanFolder(folder);

@@ -16,6 +16,8 @@ const MARK = ".plenara-worktrees.json";
 
 interface Mark {
   id: string;
+  /** Somebody has begun again here while another folder was away, which may still come back. */
+  isStandIn?: boolean;
 }
 
 /** The ids of the folders in which worktrees were made, by their paths. */
@@ -64,22 +66,45 @@ export async function beginWorktreesAgain(path = getDefaultWorktreeDir()): Promi
   if (await isLinkToNowhere(folder)) {
     throw new RpcError("PRECONDITION_FAILED", `${folder} is a link to a missing folder. Remove it first.`);
   }
-  await adopt(folder);
+  await adopt(folder, { isStandIn: true });
+}
+
+/** The id of the folder in which a worktree is made, if that stands in for another one; null for all others. */
+export async function standInAbove(path: string): Promise<string | null> {
+  const { folder } = await folderAbove(path);
+  const mark = folder === undefined ? null : await readJsonFile<Mark>(join(folder, MARK));
+  return mark?.isStandIn ? mark.id : null;
+}
+
+/** Refuses a worktree that was made in a stand-in while the folder that was away is back in its place. */
+export async function assertNotBeneath(path: string, standIn: string): Promise<void> {
+  const { folder } = await folderAbove(path);
+  const mark = folder === undefined ? null : await readJsonFile<Mark>(join(folder, MARK));
+  if (!mark || mark.id === standIn) return;
+  // The older folder has nothing of a card that was made meanwhile.
+  const [begun, work] = (await entryExists(path)) ? ["begun again", "the newer work"] : ["begun", "its work"];
+  const [what, wayOn] =
+    folder === getFocusWorktreesDir()
+      ? ["session", "Disconnect it to go on"]
+      : ["card", "Disconnect it, complete the card, then connect it again"];
+  throw new RpcError(
+    "PRECONDITION_FAILED",
+    `This ${what} was ${begun} while its disk was away, and ${work} lies beneath the disk. ${wayOn}.`,
+  );
 }
 
 /** From now on the folder is the right one, as it is. */
-async function adopt(folder: string): Promise<void> {
+async function adopt(folder: string, { isStandIn = false } = {}): Promise<void> {
   await mkdir(folder, { recursive: true });
-  const change = (mark: Partial<Mark> | null) => (mark?.id ? UNCHANGED : { id: randomUUID() });
+  const change = (mark: Partial<Mark> | null) =>
+    mark?.id && !isStandIn ? UNCHANGED : { id: mark?.id ?? randomUUID(), ...(isStandIn && { isStandIn }) };
   const { value } = await updateJsonFile<Partial<Mark>>(join(folder, MARK), change, { createFolder: false });
   const id = value?.id ?? "";
   await updateJsonFile<KnownFolders>(getWorktreesFoldersPath(), (known) => ({ ...known, [folder]: id }));
 }
 
 async function findAway(path: string, repo?: string): Promise<string | null> {
-  const known: KnownFolders = (await readStateFile<KnownFolders>(getWorktreesFoldersPath())).value ?? {};
-  const folders = [getDefaultWorktreeDir(), getFocusWorktreesDir(), ...Object.keys(known)];
-  const folder = folders.find((folder) => isInside(path, folder));
+  const { folder, known } = await folderAbove(path);
   if (folder === undefined) return null;
   const isKnown = Object.hasOwn(known, folder);
   const mark = await readJsonFile<Mark>(join(folder, MARK));
@@ -92,6 +117,13 @@ async function findAway(path: string, repo?: string): Promise<string | null> {
   }
   await adopt(folder);
   return null;
+}
+
+/** The folder of worktrees that a path lies in, and all that are known. */
+async function folderAbove(path: string): Promise<{ folder: string | undefined; known: KnownFolders }> {
+  const known: KnownFolders = (await readStateFile<KnownFolders>(getWorktreesFoldersPath())).value ?? {};
+  const folders = [getDefaultWorktreeDir(), getFocusWorktreesDir(), ...Object.keys(known)];
+  return { folder: folders.find((folder) => isInside(path, folder)), known };
 }
 
 /** So looks a folder that was linked to a disk. */

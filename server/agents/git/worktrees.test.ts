@@ -179,13 +179,13 @@ describe("planWorktreeAdd", () => {
   };
   it.each([
     ["reuses", { pathRegistered: true, branchExists: true }, { action: "reuse" }],
-    ["checks out", { branchExists: true }, { action: "add", args: ["worktree", "add", "/w", "b"] }],
+    ["checks out", { branchExists: true }, { action: "add", args: ["/w", "b"] }],
     [
       "branches off",
       {},
       {
         action: "add",
-        args: ["worktree", "add", "--no-track", "-b", "b", "--end-of-options", "/w", "main"],
+        args: ["--no-track", "-b", "b", "--end-of-options", "/w", "main"],
       },
     ],
   ])("%s", (_, change, expected) => {

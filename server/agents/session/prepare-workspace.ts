@@ -8,6 +8,7 @@ import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
 import { GitCommandError } from "../git/git-call.js";
+import { finishWorktree, mendWorktree } from "../git/mend-worktree.js";
 import {
   createMultiRepoWorktree,
   isolationBlocker,
@@ -16,6 +17,7 @@ import {
   resolveRepoBaseRefs,
 } from "../git/multi-repo.js";
 import { refExists } from "../git/refs.js";
+import { removeWorktree } from "../git/remove-worktree.js";
 import { copyBundledSkillsToWorktree } from "../git/skills.js";
 import { fetchBaseRef, syncLocalBase } from "../git/sync-base.js";
 import { createWorktree, worktreeExists } from "../git/worktrees.js";
@@ -64,7 +66,28 @@ export async function bringWorktreeBack(ctx: AgentsContext, session: CardSession
   if (card.isolation !== "worktree" || !project.repoPath) return null;
   const branch = `refs/heads/${branchForWorktree(worktreeLabel(card.id, card.linkedTask))}`;
   const hasWork = goesOnFromPages(session) || (await refExists(project.repoPath, branch));
-  return hasWork ? withCard(card.id, () => makeWorkspace(ctx, session, fetchBaseRef)) : null;
+  if (!hasWork) return null;
+  return withCard(card.id, async () => {
+    await clearCutOff(session);
+    return makeWorkspace(ctx, session, fetchBaseRef);
+  });
+}
+
+/**
+ * Takes away what was cut off while it was made or removed, so that the card's agent gets it anew with all that belongs there.
+ * What somebody has written there since stays, among files that are complete.
+ */
+export async function clearCutOff(session: CardSession, earlier?: string): Promise<void> {
+  const { card, project } = session;
+  const own = card.isolation === "worktree" ? worktreeFolder(session) : undefined;
+  for (const folder of new Set([earlier, own])) {
+    if (!project.repoPath || !folder || folder === project.repoPath) continue;
+    for (const part of card.repos?.length ? card.repos : [""]) {
+      const [repo, path] = [join(project.repoPath, part), join(folder, part)];
+      if ((await mendWorktree(repo, path)) === "refilled")
+        await removeWorktree({ repo, path, cardId: card.id, part });
+    }
+  }
 }
 
 async function makeWorkspace(
@@ -119,6 +142,7 @@ async function prepareRepositories(
     linkedTask,
     repoBaseRefs: bases,
     fetchBase,
+    isUnfinished: true,
     onPartialStart: (reason) => noteOnCard(session, reason),
   });
   const failures = failed.map(({ repo, error }) => `${repo} (${error})`).join("; ");
@@ -128,10 +152,14 @@ async function prepareRepositories(
       `None of this card's repositories could be prepared: ${failures}`,
     );
   }
-  if (failures) logWarning("session.start", `${card.id}: ${failures}`);
+  if (failures) {
+    logWarning("session.start", `${card.id}: ${failures}`);
+    noteOnCard(session, `This card's agent works without ${failures}.`);
+  }
   await copyBundledSkillsToWorktree(root, card.skills ?? [], ctx.designs);
   if (wasThere) await bringMissingReviewFiles(ctx, root, card);
   else await injectSessionFiles(ctx, { ...session, workspace: root });
+  for (const { path } of created) await finishWorktree(path);
   await keepBases(session, Object.fromEntries(created.map(({ repo }) => [repo, bases[repo] ?? baseRef])));
   return root;
 }
@@ -160,6 +188,7 @@ async function prepareWorktree(
   await syncLocalBase(repoPath, card.baseRef, { fetched: true });
   const worktree = await createWorktree(repoPath, card.id, card.baseRef, {
     linkedTask: card.linkedTask,
+    isUnfinished: true,
     onPartialStart: (reason) => noteOnCard(session, reason),
   });
   await copyBundledSkillsToWorktree(worktree, card.skills ?? [], ctx.designs);
@@ -169,6 +198,7 @@ async function prepareWorktree(
     await bringDesign(ctx, session, worktree);
     await injectSessionFiles(ctx, { ...session, workspace: worktree });
   }
+  await finishWorktree(worktree);
   return worktree;
 }
 

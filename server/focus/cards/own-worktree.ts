@@ -1,6 +1,7 @@
 import { basename, dirname, resolve } from "node:path";
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { GitCommandError } from "../../agents/git/git-call.js";
+import { mendWorktree } from "../../agents/git/mend-worktree.js";
 import { refExists } from "../../agents/git/refs.js";
 import { worktreeExists } from "../../agents/git/worktree-place.js";
 import { addTaskWorktree, type TaskWorktree } from "../../agents/git/worktrees.js";
@@ -53,6 +54,7 @@ export async function keepWorktree(session: FocusSession): Promise<void> {
   const { path, repo, branch } = worktree;
   // A repository that was moved is still the same one.
   const isRepoThere = await isFolder(repo);
+  if (isRepoThere) await mendWorktree(repo, path);
   if (await worktreeExists(path)) {
     const owner = isRepoThere ? await repositoryOf(path) : null;
     if (owner === null || owner === repo) return;
@@ -67,6 +69,7 @@ export async function keepWorktree(session: FocusSession): Promise<void> {
 /** What git refuses, it refuses in its own words. */
 export async function addWorktree(repo: string, worktree: TaskWorktree): Promise<void> {
   try {
+    await mendWorktree(repo, worktree.path);
     await addTaskWorktree(repo, worktree);
   } catch (error) {
     if (!(error instanceof GitCommandError)) throw error;
