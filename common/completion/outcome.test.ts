@@ -3,6 +3,7 @@ import { completionReport, isMerged } from "./outcome.js";
 import type { Completed } from "./results.js";
 
 const main = [{ branch: "main" }];
+const drift = { theirs: "origin/main", commits: 3, folder: "/shop", isCheckedOut: true };
 
 /** The texts themselves are those of the page, which has a table of them. */
 it.each<[string, Omit<Completed, "ok">, boolean, string]>([
@@ -27,7 +28,13 @@ it.each<[string, Omit<Completed, "ok">, boolean, string]>([
       leftBehind: { path: "/kept", files: ["a.pdf"] },
     },
     true,
-    "The card is complete and its work is on 'main' here, but 'main' is protected, so it could not be sent up. It will need a pull request. a.pdf was not included and stays in /kept.",
+    "The card is complete and its work is on 'main' here, but 'main' is protected, so it could not be sent up. It will need a pull request. The card's branch is still there for one. a.pdf was not included and stays in /kept.",
+  ],
+  [
+    "work that a pull request brought, without a command for its user's own folder",
+    { merged: [{ branch: "main", unmoved: "known", request: "https://host/7", drift }] },
+    true,
+    "Nothing to merge: https://host/7 is merged.",
   ],
   [
     "work that stays on its branch",

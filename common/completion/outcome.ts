@@ -1,6 +1,6 @@
 import { describeEditsCopies } from "../edits-copy.js";
 import { fileListText } from "../file-list-text.js";
-import { describeGoneBases, describeMerge } from "../merged-work.js";
+import { describeDrift, describeGoneBases, describeMerge } from "../merged-work.js";
 import type { ApproveResult, Blocked, Completed, LeftBehind, Published, PushResult } from "./results.js";
 
 /** What a completion leaves to be said. */
@@ -17,7 +17,10 @@ export function outcomeText(result: ApproveResult & { published?: Published }): 
     const parts = ["The card was not completed.", result.message, blockedAdvice(result.blocked), warning];
     return { text: joined(parts), tone: "error" };
   }
-  const detail = joined([detailOf(result), warning]);
+  const { merged = [] } = result;
+  const drift = describeDrift(merged);
+  // Only a person can tell whether that is right, so no agent reads it.
+  const detail = joined([drift && describeMerge(merged), drift, detailOf(result), warning]);
   const refused = refusedPushText(result.push);
   if (refused) return { text: joined([refused, detail]), tone: "error" };
   return detail ? { text: `The card is complete. ${detail}`, tone: "warn" } : null;
@@ -57,7 +60,7 @@ function refusedPushText(push: PushResult | undefined): string | undefined {
     case "rejected":
       return `${done} '${branch}' could not be sent up because someone else pushed to it first.`;
     case "denied":
-      return `${done} '${branch}' is protected, so it could not be sent up. It will need a pull request.`;
+      return `${done} '${branch}' is protected, so it could not be sent up. It will need a pull request. The card's branch is still there for one.`;
     case "failed":
       return `${done} sending '${branch}' up failed: ${error || "unknown error"}`;
     case "noRemote":

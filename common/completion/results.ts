@@ -41,6 +41,8 @@ export type Blocked = { ok: false; message: string } & (
       workspace: string;
       /** Whoever is asked makes designs, and knows nothing of git. */
       isDesign?: true;
+      /** The card's work was merged elsewhere, and some of them have only changed since. */
+      isSinceMerge?: true;
     }
   | {
       blocked: "branchMoved";
@@ -48,6 +50,8 @@ export type Blocked = { ok: false; message: string } & (
       heads: Record<string, string>;
     }
   | { blocked: "branchDiverged" | "baseDiverged" }
+  /** The card's work waits in a request to merge it, and nothing here would send it up. */
+  | { blocked: "requestOpen"; base: string }
   | {
       blocked: "checkoutDirty";
       base: string;

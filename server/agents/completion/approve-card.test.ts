@@ -312,3 +312,19 @@ it("waits for a project's folder that is away, also where the card is only dropp
   const { unmerged } = await changeColumn(ctx, { slug, cardId: id, toColumnId: "done" });
   expect(unmerged).toEqual({ isMergeUnknown: true });
 });
+
+it("keeps the branch of a card for a pull request where the base is protected", async () => {
+  const { ctx, slug, folder, leave } = await openCardPlace();
+  const { id, workspace } = await leave();
+  await appendFile(join(workspace, "a.txt"), "mine\n");
+  const hook = join(await git(folder, "remote", "get-url", "origin"), "hooks/pre-receive");
+  await writeFile(hook, "#!/bin/sh\necho 'GH006: Protected branch update failed.' >&2\nexit 1\n");
+  await chmod(hook, 0o755);
+  expect(await approveCard(ctx, slug, id)).toEqual({
+    ok: true,
+    merged: [{ branch: "main" }],
+    push: { state: "denied", branch: "main", error: "GH006: Protected branch update failed." },
+  });
+  expect(await git(folder, "show", `plenara/${id}:a.txt`)).toBe("one\nmine");
+  expect(await isThere(workspace)).toBe(false);
+});

@@ -36,6 +36,7 @@ import {
   setCompletionStep,
 } from "./progress.js";
 import { repairWorktreeHeads } from "./repair-heads.js";
+import { lookAtSentWork } from "./sent-work.js";
 
 /**
  * Completes a card: brings its work onto the base, closes the session and moves the card to Done. A blocked result
@@ -176,12 +177,15 @@ async function land(
   // Who makes designs knows of pages and of nothing that has to be committed.
   if (card && isDesignWork(work) && (await withWorktree(work)).length > 0)
     await ctx.designs.savePages(card, work.workspace);
-  const left = await settleNewFiles(place, work, options.untracked);
-  if ("blocked" in left) return left;
+  const looked = options.fates ?? (await lookAtSentWork(place, work, options));
+  if ("blocked" in looked) return looked;
+  const settled = await settleNewFiles(place, work, options.untracked, looked);
+  if ("blocked" in settled) return settled;
+  const { left, fates } = settled;
 
   const push = project.pushOnComplete === true;
   const syncBase = push && !options.skipBaseSync;
-  const merge: Merge = { ctx, place, card, work, options, syncBase, push };
+  const merge: Merge = { ctx, place, card, work, options, fates, syncBase, push };
   const [repository] = work.repositories;
   const landing = await (repository?.repo === null
     ? mergeRepository(merge, repository)

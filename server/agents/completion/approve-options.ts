@@ -1,4 +1,5 @@
 import type { Card } from "../../../common/records/board.js";
+import type { SentWorkFates } from "./sent-work.js";
 
 /** What a person decided after an earlier try was blocked. */
 export interface ApproveOptions {
@@ -16,6 +17,8 @@ export interface ApproveOptions {
   isByAgent?: boolean;
   /** For a caller who has read the card already. */
   card?: Readonly<Card> | null;
+  /** For a caller who has asked what became of the work that was sent up. */
+  fates?: SentWorkFates;
   /** For a caller who has handed on what the card's agent learnt. */
   isMemorySynced?: boolean;
 }

@@ -1,4 +1,4 @@
-import type { ApproveResult, Published, PushResult } from "../../../common/completion/results.js";
+import type { ApproveResult, Blocked, Published, PushResult } from "../../../common/completion/results.js";
 import type { Card } from "../../../common/records/board.js";
 import { errorMessage } from "../../lib/log.js";
 import { assertPlainName } from "../../lib/plain-name.js";
@@ -17,6 +17,7 @@ import { findCardWork, workIsElsewhere } from "./find-work.js";
 import { completeOnce } from "./once-per-card.js";
 import { beginCompletion } from "./progress.js";
 import { repairWorktreeHeads } from "./repair-heads.js";
+import { lookAtSentWork, type SentWorkFates } from "./sent-work.js";
 
 export type FinishResult = ApproveResult & { published: Published };
 
@@ -55,24 +56,37 @@ async function finish(ctx: AgentsContext, place: SessionPlace): Promise<FinishRe
   const blocked = work && (await repairWorktreeHeads(sessions, cardId, work));
   if (blocked) return { ...blocked, published: NOTHING };
 
-  const { worktrees, pushes } = await commitWork(ctx, place, card, { workspacePath, work });
+  // Before anything is committed or sent up: what was merged elsewhere would come back there.
+  const fates: Blocked | SentWorkFates = work ? await lookAtSentWork(place, work, {}) : new Map();
+  if ("blocked" in fates) return { ...fates, published: NOTHING };
+  const isMerged = (repo: string | null) => fates.get(repo)?.landed !== undefined;
+  const { worktrees, pushes } = isMerged(null)
+    ? { worktrees: [], pushes: [] }
+    : await commitWork(ctx, place, card, { workspacePath, work, isMerged });
   for (const push of pushes) recordPush(slug, cardId, card, push);
   const published = { worktrees: worktrees.length, warning: pushSummary(pushes) };
-  return { ...(await complete(ctx, place, { card, isMemorySynced: true })), published };
+  return { ...(await complete(ctx, place, { card, isMemorySynced: true, fates })), published };
+}
+
+interface SessionWork {
+  workspacePath: string;
+  work: CardWork | null;
+  /** Whether the card's work in a repository was merged elsewhere. */
+  isMerged(repo: string): boolean;
 }
 
 async function commitWork(
   ctx: AgentsContext,
   { project, cardId }: SessionPlace,
   card: Readonly<Card> | null,
-  { workspacePath, work }: { workspacePath: string; work: CardWork | null },
+  { workspacePath, work, isMerged }: SessionWork,
 ): Promise<SessionWorkResult> {
   const bases = work?.repositories.map(({ repo, baseRef }) => [repo ?? "", baseRef ?? ""] as const);
   try {
     return await commitSessionWork({
       workspacePath,
       projectRepoPath: project.repoPath,
-      repos: card?.repos,
+      repos: card?.repos?.filter((repo) => !isMerged(repo)),
       message: `chore: session work for ${cardId}, captured on finish`,
       push: project.pushOnComplete === true,
       baseRef: card?.baseRef,

@@ -9,6 +9,7 @@ import type { LandedWork } from "../git/results.js";
 import type { SessionPlace } from "../session/card-session.js";
 import type { ApproveOptions } from "./approve-options.js";
 import type { CardRepository, CardWork } from "./card-work.js";
+import type { SentWorkFates } from "./sent-work.js";
 
 /** A card's work on its way to the base. */
 export interface Merge {
@@ -17,6 +18,8 @@ export interface Merge {
   card: Readonly<Card> | null;
   work: CardWork;
   options: ApproveOptions;
+  /** What became of the work elsewhere. */
+  fates: SentWorkFates;
   /** Whether what others pushed is taken in first. */
   syncBase: boolean;
   push: boolean;
@@ -47,9 +50,8 @@ export function recordMerge(
 }
 
 export function mergedWorkOf({ repo }: CardRepository, result: LandedWork): MergedWork[] {
-  const { landedOn, unmoved, goneBase } = result;
+  const { landedOn, unmoved, request, drift, goneBase } = result;
   if (!landedOn) return [];
-  return [
-    { branch: landedOn, ...(unmoved && { unmoved }), ...(goneBase && { goneBase }), ...(repo && { repo }) },
-  ];
+  const more = { ...(unmoved && { unmoved }), ...(request && { request }), ...(drift && { drift }) };
+  return [{ branch: landedOn, ...more, ...(goneBase && { goneBase }), ...(repo && { repo }) }];
 }

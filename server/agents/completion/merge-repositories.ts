@@ -4,7 +4,8 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { findUnlandedWork } from "../git/merge-back.js";
 import { describeMultiMerge, type MultiMergeResult, mergeMultiRepoWorktree } from "../git/multi-repo.js";
 import type { LandedWork } from "../git/results.js";
-import { type CardRepository, shownPath } from "./card-work.js";
+import { contentOf, openFilesOf } from "../git/worktree-content.js";
+import { type CardRepository, type CardWork, shownPath, withWorktree } from "./card-work.js";
 import { handBackToSession, returnToReview } from "./hand-back.js";
 import { type Landing, type Merge, mergedWorkOf, recordMerge } from "./landing.js";
 import { setCompletionStep } from "./progress.js";
@@ -13,9 +14,10 @@ import { firstLine, mergeFailureText, requestToAgent } from "./sentences.js";
 
 /** Brings the work of a card in several repositories onto their bases. */
 export async function mergeRepositories(merge: Merge): Promise<Landing> {
-  const { ctx, place, card, work, syncBase, push } = merge;
+  const { ctx, place, card, work, options, fates, syncBase, push } = merge;
   const { cardId, project, sessions } = place;
   const { repositories } = work;
+  if (options.dirtyBase === "skip") return leaveOnBranch(work);
   setCompletionStep(cardId, `Merging ${repositories.length} repositories…`);
   const byName = new Map(repositories.map((repository) => [repository.repo ?? "", repository]));
   const merged = await mergeMultiRepoWorktree(
@@ -24,7 +26,7 @@ export async function mergeRepositories(merge: Merge): Promise<Landing> {
     cardId,
     [...byName.keys()],
     card?.baseRef ?? null,
-    { syncedKeys: ctx.brain, skipBaseSync: !syncBase, push },
+    { syncedKeys: ctx.brain, skipBaseSync: !syncBase, push, fates },
     Object.fromEntries(repositories.map(({ repo, baseRef }) => [repo, baseRef ?? ""])),
   );
   const results = merged.results.flatMap(({ repo, result }) => {
@@ -51,6 +53,20 @@ export async function mergeRepositories(merge: Merge): Promise<Landing> {
     kept: results.flatMap(({ result }) => result.keptFiles ?? []),
     unlanded: await unlandedOf(merge, merged, results),
   };
+}
+
+/** For a person who wants the card closed as it is. */
+async function leaveOnBranch(work: CardWork): Promise<Landing> {
+  const places: string[] = [];
+  const files: string[] = [];
+  for (const repository of await withWorktree(work)) {
+    const { repo, repoPath, worktree, baseRef } = repository;
+    const open = openFilesOf(await contentOf(worktree));
+    files.push(...open.map((file) => shownPath(repository, file)));
+    if (await findUnlandedWork(repoPath, work.branch, baseRef)) places.push(`${baseRef} in ${repo}`);
+  }
+  const unlanded = places.length > 0 ? { branch: work.branch, base: places.join(", ") } : undefined;
+  return { unlanded, files };
 }
 
 /** Hands what kept the work from landing to whoever can help, and says the same of each repository as of an only one. */

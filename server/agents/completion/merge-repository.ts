@@ -20,7 +20,7 @@ import { mergeFailureText, requestToAgent } from "./sentences.js";
 
 /** Brings the work of a card in a project's only repository onto its base. */
 export async function mergeRepository(merge: Merge, repository: CardRepository): Promise<Blocked | Landing> {
-  const { ctx, place, work, options, syncBase, push } = merge;
+  const { ctx, place, work, options, fates, syncBase, push } = merge;
   const { cardId, project } = place;
   const { repoPath, worktree, baseRef } = repository;
   const { branch } = work;
@@ -42,6 +42,7 @@ export async function mergeRepository(merge: Merge, repository: CardRepository):
     syncedKeys: ctx.brain,
     skipBaseSync: !syncBase,
     push,
+    fate: fates.get(null),
     ...(options.dirtyBase === "carry" && { carry }),
   });
   if (result.kind === "stop")

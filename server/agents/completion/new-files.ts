@@ -6,44 +6,60 @@ import { includeUntrackedWork } from "../git/untracked-work.js";
 import { contentOf } from "../git/worktree-content.js";
 import type { SessionPlace } from "../session/card-session.js";
 import type { ApproveOptions } from "./approve-options.js";
-import { type CardRepository, type CardWork, isDesignWork, shownPath, withWorktree } from "./card-work.js";
+import { type CardWork, isDesignWork, shownPath, withWorktree } from "./card-work.js";
 import { returnToReview } from "./hand-back.js";
-import { firstLine, newFilesText, unsavedDesignText } from "./sentences.js";
+import type { SentWorkFates } from "./sent-work.js";
+import { changedSinceText, firstLine, newFilesText, unsavedDesignText } from "./sentences.js";
+
+export interface SettledFiles {
+  /** Those that stay behind. */
+  left: string[];
+  fates: SentWorkFates;
+}
 
 /**
- * New files that nobody committed may be work or litter: that is for a person to say. Gives the files that stay
- * behind.
+ * New files that nobody committed may be work or litter: that is for a person to say. Where the card's work was merged
+ * elsewhere, so is what becomes of all that has changed since.
  */
 export async function settleNewFiles(
   { sessions, cardId }: SessionPlace,
   work: CardWork,
   choice: ApproveOptions["untracked"],
-): Promise<Blocked | string[]> {
+  fates: SentWorkFates = new Map(),
+): Promise<Blocked | SettledFiles> {
   const found = await Promise.all(
-    (await withWorktree(work)).map(async (repository) => ({
-      repository,
-      files: (await contentOf(repository.worktree, { isQuick: true })).newFiles,
-    })),
+    (await withWorktree(work)).map(async (repository) => {
+      const { edits, newFiles } = await contentOf(repository.worktree, { isQuick: true });
+      const isMerged = fates.get(repository.repo)?.landed !== undefined;
+      return { repository, newFiles, isMerged, open: isMerged ? [...edits, ...newFiles] : newFiles };
+    }),
   );
-  const files = found.flatMap(({ repository, files }) => files.map((file) => shownPath(repository, file)));
-  if (files.length === 0 || choice === "leave") return files;
+  const namesOf = (list: typeof found) =>
+    list.flatMap(({ repository, open }) => open.map((file) => shownPath(repository, file)));
+  const files = namesOf(found);
+  if (files.length === 0 || choice === "leave") return { left: files, fates };
   if (choice === "include") {
     try {
-      await include(found);
+      for (const { repository, newFiles } of found) await includeUntrackedWork(repository.worktree, newFiles);
     } catch (error) {
       if (error instanceof FolderNotTrustedError) throw error;
       await returnToReview(sessions, cardId, "The new files could not be added.");
       throw new RpcError("CONFLICT", `Could not add the new files: ${firstLine(errorMessage(error))}`);
     }
-    return [];
+    // To bring it to the base, the rest of the branch has to come along.
+    const isIncluded = (repo: string | null) =>
+      found.some(({ repository, open }) => repository.repo === repo && open.length > 0);
+    return { left: [], fates: new Map([...fates].filter(([repo]) => !isIncluded(repo))) };
   }
   await returnToReview(sessions, cardId, "New files were never committed.");
   const { workspace } = work;
   const question = { ok: false, blocked: "untrackedFiles", files, workspace } as const;
   if (isDesignWork(work)) return { ...question, isDesign: true, message: unsavedDesignText(files) };
-  return { ...question, message: newFilesText(files, workspace) };
-}
-
-async function include(found: readonly { repository: CardRepository; files: string[] }[]): Promise<void> {
-  for (const { repository, files } of found) await includeUntrackedWork(repository.worktree, files);
+  const since = namesOf(found.filter(({ isMerged }) => isMerged));
+  const others = namesOf(found.filter(({ isMerged }) => !isMerged));
+  const texts = [
+    ...(since.length > 0 ? [changedSinceText(since)] : []),
+    ...(others.length > 0 ? [newFilesText(others, workspace)] : []),
+  ];
+  return { ...question, ...(since.length > 0 && { isSinceMerge: true }), message: texts.join(" ") };
 }

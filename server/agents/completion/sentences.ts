@@ -85,6 +85,12 @@ export function newFilesText(files: readonly string[], workspace: string): strin
     : `${neverCommitted(files)} Include them in the card's work, or complete without them and they stay in ${workspace}.`;
 }
 
+/** For work that was merged elsewhere, such as by a pull request. */
+export function changedSinceText(files: readonly string[]): string {
+  const have = files.length === 1 ? "has" : "have";
+  return `${fileListText(files)} ${have} changed since this card's work was merged.`;
+}
+
 /** The same for a design, whose makers have never heard of a worktree. */
 export function unsavedDesignText(files: readonly string[]): string {
   const [are, they] = files.length === 1 ? ["is", "It is"] : ["are", "They are"];

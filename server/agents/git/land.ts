@@ -224,10 +224,15 @@ export async function syncBaseWithRemote(
 }
 
 /** Whether a branch could be fetched. Stays outside the repository's queue: the network takes its time. */
-export async function fetchBranch(repo: string, remote: string, branch: string): Promise<boolean> {
+export async function fetchBranch(
+  repo: string,
+  remote: string,
+  branch: string,
+  timeoutMs = FETCH_MS,
+): Promise<boolean> {
   if (!isBranchName(branch)) return false;
   const args = ["fetch", "--quiet", "--end-of-options", remote, `refs/heads/${branch}`];
-  return (await runDetachedGit(repo, args, { timeoutMs: FETCH_MS })).ok;
+  return (await runDetachedGit(repo, args, { timeoutMs })).ok;
 }
 
 function describeBlockedUpdate(

@@ -2,11 +2,10 @@ import { tmpdir } from "node:os";
 import type { IssueRemote } from "../../../common/parse-remote-url.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { findBase } from "./find-base.js";
-import { holdsWorkOf } from "./landed-work.js";
+import { hasCommitOfItsOwn, holdsWorkOf } from "./landed-work.js";
 import { findLooseWork } from "./loose-work.js";
 import { readRefs } from "./read-refs.js";
 import { shortNameOf } from "./refs.js";
-import { gitRead } from "./run-git.js";
 import { contentOf, openFilesOf } from "./worktree-content.js";
 import { worktreeExists } from "./worktree-place.js";
 
@@ -72,22 +71,6 @@ async function detect(question: UpstreamQuestion): Promise<LandedUpstream> {
 async function holdsOpenWork(worktree: string | undefined): Promise<boolean> {
   if (!worktree || !(await worktreeExists(worktree))) return false;
   return openFilesOf(await contentOf(worktree)).length > 0 || (await findLooseWork(worktree)) !== null;
-}
-
-/**
- * A card that has committed nothing is no further than its base, and has not landed. What was merged can't be told from
- * that by the commits any more, but git remembers how the branch came to where it is.
- */
-export async function hasCommitOfItsOwn(
-  repo: string,
-  side: string,
-  bases: readonly string[],
-): Promise<boolean> {
-  const open = ["rev-list", "--no-merges", "--max-count=1", side, "--not", ...bases];
-  const { stdout: commit } = await gitRead(repo, open, { ...LIMITS, check: true });
-  if (commit) return true;
-  const moves = await gitRead(repo, ["reflog", "show", "--format=%gs", side, "--"], LIMITS);
-  return /^(?:commit(?: \((?:amend|initial)\))?|cherry-pick|revert|am):/m.test(moves.stdout);
 }
 
 async function firstRef(repo: string, names: readonly string[]): Promise<string | null> {

@@ -23,6 +23,22 @@ export async function mergedTree(repo: string, base: string, branch: string): Pr
   return code === 0 ? (stdout.split("\n", 1)[0] ?? null) : null;
 }
 
+/**
+ * A card that has committed nothing is no further than its base, and has not landed. What was merged can't be told from
+ * that by the commits any more, but git remembers how the branch came to where it is.
+ */
+export async function hasCommitOfItsOwn(
+  repo: string,
+  side: string,
+  bases: readonly string[],
+): Promise<boolean> {
+  const open = ["rev-list", "--no-merges", "--max-count=1", side, "--not", ...bases];
+  const { stdout: commit } = await gitRead(repo, open, { check: true });
+  if (commit) return true;
+  const moves = await gitRead(repo, ["reflog", "show", "--format=%gs", side, "--"]);
+  return /^(?:commit(?: \((?:amend|initial)\))?|cherry-pick|revert|am):/m.test(moves.stdout);
+}
+
 export interface UnlandedWork {
   branch: string;
   /** The base ref of the card; empty when it has none. */

@@ -15,6 +15,9 @@ export interface LandedWork extends LeftOver {
   landedOn?: string;
   /** Set when that branch stayed where it was. */
   unmoved?: MergedWork["unmoved"];
+  /** Set when the team had the work already. */
+  request?: MergedWork["request"];
+  drift?: MergedWork["drift"];
   /** The card's base, when nobody has it any more and the work went to what the repository has checked out. */
   goneBase?: string;
   push?: PushResult;

@@ -119,9 +119,13 @@ async function whatIsLeft(ctx: ServerContext, slug: string, card: Readonly<Card>
 function whyBlocked(blocked: Blocked): string {
   switch (blocked.blocked) {
     case "untrackedFiles":
-      return newFilesTextForAgent(blocked.files, blocked.workspace);
+      return blocked.isSinceMerge
+        ? `${blocked.message} Ask the user whether that belongs to the card.`
+        : newFilesTextForAgent(blocked.files, blocked.workspace);
     case "branchMoved":
       return `${blocked.message} Ask the user to complete the card if that is right.`;
+    case "requestOpen":
+      return `${blocked.message} Complete the card once that is merged, or ask the user.`;
     case "branchDiverged":
     case "baseDiverged":
     case "checkoutDirty":

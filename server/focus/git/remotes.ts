@@ -1,3 +1,4 @@
+import { shellWord } from "../../../common/shell-word.js";
 import { FAST_FORWARD } from "../../agents/git/carry.js";
 import { LONG_GIT_MS } from "../../agents/git/git-call.js";
 import { gitRemotes, localBranchName } from "../../agents/git/refs.js";
@@ -76,10 +77,6 @@ async function tellDiverged(folder: string, remoteBranch?: string): Promise<Meet
   const command = `git pull --no-rebase --no-edit${from}`;
   const output = `You and others have both committed to ${stdout.trim()}. Type \`${command}\` in the Shell to join them.`;
   return { ok: false, timedOut: false, output, diverged: true };
-}
-
-function shellWord(text: string): string {
-  return /^[\w./@+-]+$/.test(text) ? text : `'${text.replaceAll("'", "'\\''")}'`;
 }
 
 /**

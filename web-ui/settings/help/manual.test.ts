@@ -14,7 +14,7 @@ const contents = new Map(
     "start-a-project": ["before", "add", "first-task", "finish", "teammates", "problems"],
     "live-site-review": ["before", "link", "customer", "answer", "fix", "close"],
     "design-review": ["make", "publish", "share", "feedback", "new-version", "email"],
-    board: ["start-task", "watch", "review", "status", "more", "problems"],
+    board: ["start-task", "watch", "review", "pull-requests", "status", "more", "problems"],
     cowork: ["recent", "actions", "chat", "resources"],
     emails: ["about", "email", "send"],
     focus: ["sessions", "folder", "header", "spawn", "console", "changes", "rail", "keys"],

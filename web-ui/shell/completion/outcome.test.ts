@@ -90,6 +90,28 @@ describe("completionOutcome", () => {
       ["Complete using the local branch"],
     ],
     [
+      "a pull request that is still open",
+      { ok: false, blocked: "requestOpen", message: "It is still open: https://host/7.", base: "dev" },
+      "error",
+      "The card was not completed. It is still open: https://host/7.",
+      ["Complete without landing", "Merge into 'dev' here"],
+    ],
+    [
+      "a merged pull request, and a branch here that has gone another way",
+      {
+        ok: true,
+        merged: [
+          {
+            ...{ branch: "main", unmoved: "known", request: "https://host/7" },
+            drift: { theirs: "origin/main", commits: 3, folder: "/shop", isCheckedOut: false },
+          },
+        ],
+      },
+      "warn",
+      "The card is complete. Nothing to merge: https://host/7 is merged. 'main' here has 3 commits that 'origin/main' lacks. If they have all landed by pull requests, take the team's: run `git branch main-before main && git branch --force main origin/main` in /shop.",
+      [],
+    ],
+    [
       "a rejected push with files left behind",
       { ok: true, push: push("rejected"), leftBehind: { path: "/w", files: files(7) } },
       "error",
@@ -100,7 +122,7 @@ describe("completionOutcome", () => {
       "a protected branch",
       { ok: true, push: push("denied") },
       "error",
-      "The card is complete and its work is on 'main' here, but 'main' is protected, so it could not be sent up. It will need a pull request.",
+      "The card is complete and its work is on 'main' here, but 'main' is protected, so it could not be sent up. It will need a pull request. The card's branch is still there for one.",
       [],
     ],
     [

@@ -50,6 +50,11 @@ function followUpsOf(result: ApproveResult): FollowUp[] {
       return [again("Repair and complete", { repairHeads: result.heads })];
     case "branchDiverged":
       return [];
+    case "requestOpen":
+      return [
+        again("Complete without landing", { dirtyBase: "skip" }),
+        again(`Merge into '${result.base}' here`, { skipBaseSync: true }),
+      ];
     case "baseDiverged":
       return [again("Complete using the local branch", { skipBaseSync: true })];
   }

@@ -1,0 +1,254 @@
+import { exec } from "node:child_process";
+import { appendFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { beforeEach, expect, it } from "vitest";
+import { outcomeText } from "../../../common/completion/outcome.js";
+import { answerTool, git, serveOverSsh, toolCalls } from "../../../test/bench/index.js";
+import {
+  type CardPlace,
+  colleagueOf,
+  isThere,
+  openCardPlace,
+} from "../../../test/flows/card-work.fixture.js";
+import { approveCard } from "./approve-card.js";
+import { finishCard } from "./finish-card.js";
+
+const ADDRESS = "https://github.com/acme/shop/pull/7";
+
+let site: CardPlace;
+let team: string;
+let card: { id: string; workspace: string };
+
+beforeEach(async () => {
+  site = await openCardPlace();
+  const { place, ctx, slug, folder } = site;
+  await ctx.registry.updateMeta(slug, { pushOnComplete: false });
+  team = await colleagueOf(place, folder);
+  serveOverSsh(place, "github.com", "acme/shop.git", await git(folder, "remote", "get-url", "origin"));
+  await git(folder, "remote", "set-url", "origin", "git@github.com:acme/shop.git");
+  card = await site.leave();
+});
+
+async function commit(folder: string, texts: Record<string, string>): Promise<string> {
+  for (const [file, text] of Object.entries(texts)) await writeFile(join(folder, file), text);
+  await git(folder, "add", ".");
+  await git(folder, "commit", "--quiet", "-m", "Login");
+  return git(folder, "rev-parse", "HEAD");
+}
+
+/** What the host says of the request that the card's agent has opened. */
+function answer(state: "OPEN" | "MERGED", headRefOid: string, branch = `plenara/${card.id}`): void {
+  const request = { url: ADDRESS, state, number: 7, baseRefName: "main", headRefOid };
+  answerTool(site.place, { tool: "gh", stdout: "[]" });
+  answerTool(site.place, { tool: "gh", words: ["acme/shop", branch], stdout: JSON.stringify([request]) });
+}
+
+/** The team merges what was sent up, as one commit. */
+async function squash(branch: string, changes: Record<string, string> = {}): Promise<void> {
+  await git(team, "fetch", "--quiet");
+  await git(team, "merge", "--quiet", "--squash", `origin/${branch}`);
+  await commit(team, { ...changes, "b.txt": "theirs\n" });
+  await git(team, "push", "--quiet", "origin", "main");
+}
+
+const complete = (options = {}) => approveCard(site.ctx, site.slug, card.id, options);
+const refs = (...names: string[]) => git(site.folder, "rev-parse", ...names);
+
+it.each<[string, string | null, (branch: string, head: string) => Promise<string>]>([
+  [
+    "as it was",
+    null,
+    async (branch, head) => {
+      await squash(branch);
+      return head;
+    },
+  ],
+  [
+    "commit by commit, which somebody here has fetched since",
+    null,
+    async (branch, head) => {
+      await git(team, "fetch", "--quiet");
+      await commit(team, { "b.txt": "theirs\n" });
+      await git(team, "merge", "--quiet", "--no-edit", `origin/${branch}`);
+      await git(team, "push", "--quiet", "origin", "main");
+      await git(site.folder, "fetch", "--quiet");
+      return head;
+    },
+  ],
+  [
+    "with a line that the reviewer changed",
+    null,
+    async (branch, head) => {
+      await squash(branch, { "a.txt": "reviewed\n" });
+      return head;
+    },
+  ],
+  [
+    "with a commit of the reviewer's",
+    null,
+    async (branch) => {
+      await git(team, "fetch", "--quiet");
+      await git(team, "checkout", "--quiet", branch);
+      const head = await commit(team, { "a.txt": "reviewed\n" });
+      await git(team, "push", "--quiet", "origin", "HEAD", "HEAD:refs/pull/7/head");
+      await git(team, "checkout", "--quiet", "main");
+      await squash(branch);
+      await git(team, "push", "--quiet", "origin", "--delete", branch);
+      return head;
+    },
+  ],
+  [
+    "under a name of the agent's own",
+    "feature/login",
+    async (branch, head) => {
+      await squash(branch, { "a.txt": "reviewed\n" });
+      return head;
+    },
+  ],
+])("takes work that the team has merged %s from the team", async (_, name, merge) => {
+  const { folder, slug, ctx } = site;
+  const own = `plenara/${card.id}`;
+  const head = await commit(card.workspace, { "a.txt": "mine\n" });
+  await git(card.workspace, "push", "--quiet", "origin", `HEAD:refs/heads/${name ?? own}`);
+  answer("MERGED", await merge(name ?? own, head), name ?? own);
+
+  expect(await complete()).toEqual({
+    ok: true,
+    merged: [{ branch: "main", unmoved: "known", request: ADDRESS }],
+  });
+  expect(await refs("main")).toBe(await git(team, "rev-parse", "main"));
+  expect(await isThere(card.workspace)).toBe(false);
+  expect(await git(folder, "branch", "--list", "plenara/*")).toBe("");
+  const next = await site.leave();
+  expect(await git(next.workspace, "rev-parse", "HEAD")).toBe(await refs("origin/main"));
+  expect((await (await ctx.getBoardManager(slug)).getCard(card.id))?.columnId).toBe("done");
+});
+
+it("asks while the pull request is open, unless a push brings the work to the team", async () => {
+  const { ctx, slug, folder } = site;
+  const main = await refs("main");
+  const head = await commit(card.workspace, { "a.txt": "mine\n" });
+  await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
+  answer("OPEN", head);
+  // The agent has gone on since.
+  await commit(card.workspace, { "a.txt": "more\n" });
+  const question = {
+    ok: false,
+    blocked: "requestOpen",
+    base: "main",
+    message: `The pull request of this card is still open: ${ADDRESS}.`,
+  };
+  expect(await complete()).toEqual(question);
+  expect(await finishCard(ctx, slug, card.id)).toMatchObject(question);
+  expect(await refs("main")).toBe(main);
+
+  expect(await complete({ dirtyBase: "skip" })).toMatchObject({ ok: true, unlanded: { base: "main" } });
+  expect(await refs("main")).toBe(main);
+  expect(await complete({ skipBaseSync: true })).toEqual({ ok: true, merged: [{ branch: "main" }] });
+  expect(await git(folder, "show", "main:a.txt")).toBe("more");
+
+  await ctx.registry.updateMeta(slug, { pushOnComplete: true });
+  card = await site.leave();
+  const next = await commit(card.workspace, { "b.txt": "mine\n" });
+  await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
+  answer("OPEN", next);
+  expect(await complete()).toMatchObject({ merged: [{ branch: "main" }], push: { state: "pushed" } });
+});
+
+it("sends nothing up once more when a merged card is finished", async () => {
+  const { ctx, slug, folder } = site;
+  await ctx.registry.updateMeta(slug, { pushOnComplete: true });
+  const branch = `plenara/${card.id}`;
+  answer("MERGED", await commit(card.workspace, { "a.txt": "mine\n" }));
+  await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
+  await squash(branch, { "a.txt": "reviewed\n" });
+  await git(team, "push", "--quiet", "origin", "--delete", branch);
+  expect(await finishCard(ctx, slug, card.id)).toEqual({
+    ok: true,
+    merged: [{ branch: "main", unmoved: "known", request: ADDRESS }],
+    published: { worktrees: 0, warning: null },
+  });
+  expect(await git(folder, "ls-remote", "--heads", "origin", branch)).toBe("");
+});
+
+it("takes no colleague's merged request for that of a card that has committed nothing", async () => {
+  const { folder } = site;
+  await git(team, "push", "--quiet", "origin", "main:refs/heads/theirs");
+  await git(folder, "fetch", "--quiet");
+  answer("MERGED", await refs("main"), "theirs");
+  await appendFile(join(card.workspace, "a.txt"), "mine\n");
+  expect(await complete()).toEqual({ ok: true, merged: [{ branch: "main" }] });
+  expect(await git(folder, "show", "main:a.txt")).toBe("one\nmine");
+
+  // The same for a card that began with the team's code, which the base here lacks.
+  const theirs = await commit(team, { "b.txt": "theirs\n" });
+  await git(team, "push", "--quiet", "origin", "main", "main:refs/heads/theirs");
+  await git(folder, "fetch", "--quiet");
+  answer("MERGED", theirs, "theirs");
+  card = await site.leave();
+  await appendFile(join(card.workspace, "a.txt"), "more\n");
+  expect(await complete()).toEqual({ ok: true, merged: [{ branch: "main" }] });
+  expect(toolCalls(site.place, "gh")).toEqual([]);
+});
+
+it("asks about what has changed since the merge, and goes on from a drifted base", async () => {
+  const { folder } = site;
+  const branch = `plenara/${card.id}`;
+  const head = await commit(card.workspace, { "a.txt": "mine\n" });
+  await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
+  await squash(branch, { "a.txt": "reviewed\n" });
+  answer("MERGED", head);
+  await commit(folder, { "a.txt": "drifted\n" });
+  await writeFile(join(card.workspace, "b.txt"), "since\n");
+  expect(await complete()).toMatchObject({
+    blocked: "untrackedFiles",
+    files: ["b.txt"],
+    message: "b.txt has changed since this card's work was merged.",
+  });
+  const drift = { theirs: "origin/main", commits: 1, folder, isCheckedOut: true };
+  const result = await complete({ untracked: "leave" });
+  expect(result).toEqual({
+    ok: true,
+    merged: [{ branch: "main", unmoved: "known", request: ADDRESS, drift }],
+    leftBehind: { path: card.workspace, files: ["b.txt"] },
+  });
+  expect(await git(folder, "show", "main:a.txt")).toBe("drifted");
+
+  const [, command = ""] = /`(.*)`/.exec(outcomeText(result)?.text ?? "") ?? [];
+  await promisify(exec)(command, { cwd: folder });
+  expect(await git(folder, "show", "main:a.txt", "main-before:a.txt")).toBe("reviewed\ndrifted");
+  expect(await git(folder, "status", "--porcelain")).toBe("");
+});
+
+it("treats each of a card's repositories by what became of its part", async () => {
+  site = await openCardPlace(["api", "web"]);
+  const { place, ctx, slug, folder } = site;
+  await ctx.registry.updateMeta(slug, { pushOnComplete: false });
+  const api = join(folder, "api");
+  team = await colleagueOf(place, api);
+  serveOverSsh(place, "github.com", "acme/shop.git", await git(api, "remote", "get-url", "origin"));
+  await git(api, "remote", "set-url", "origin", "git@github.com:acme/shop.git");
+  const sendUp = async () => {
+    card = await site.leave();
+    const head = await commit(join(card.workspace, "api"), { "a.txt": `${card.id}\n` });
+    await git(join(card.workspace, "api"), "push", "--quiet", "-u", "origin", "HEAD");
+    await appendFile(join(card.workspace, "web", "a.txt"), `${card.id}\n`);
+    return head;
+  };
+  answer("OPEN", await sendUp());
+  expect(await complete()).toMatchObject({ blocked: "requestOpen" });
+  expect(await complete({ dirtyBase: "skip" })).toEqual({
+    ok: true,
+    unlanded: { branch: `plenara/${card.id}`, base: "main in api" },
+    leftBehind: { path: card.workspace, files: ["web/a.txt"] },
+  });
+
+  answer("MERGED", await sendUp());
+  await squash(`plenara/${card.id}`, { "a.txt": "reviewed\n" });
+  const request = { branch: "main", repo: "api", unmoved: "known", request: ADDRESS };
+  expect(await complete()).toEqual({ ok: true, merged: [request, { branch: "main", repo: "web" }] });
+  expect(await git(api, "show", "main:a.txt")).toBe("reviewed");
+  expect(await git(join(folder, "web"), "show", "main:a.txt")).toBe(`one\n${card.id}`);
+  expect(await isThere(card.workspace)).toBe(false);
+});

@@ -1,0 +1,85 @@
+import { tmpdir } from "node:os";
+import type { IssueRemote } from "../../../common/parse-remote-url.js";
+import { runProcess } from "../../lib/process/run-process.js";
+
+/** A request to merge a branch, as its host tells of it. */
+export interface MergeRequest {
+  address: string;
+  number: number;
+  state: "open" | "merged" | "closed";
+  /** The branch that it is to go to. */
+  base: string;
+  /** The commit that it would bring, or did. */
+  head: string;
+}
+
+const MAX_BYTES = 4 * 1024 * 1024;
+const STATES = new Map<unknown, MergeRequest["state"]>([
+  ["OPEN", "open"],
+  ["MERGED", "merged"],
+  ["opened", "open"],
+  ["merged", "merged"],
+]);
+
+interface Host {
+  command(repo: string, branch: string): string[];
+  fields: Readonly<Record<keyof MergeRequest, string>>;
+  /** Where git finds the commits of a request, also when its branch is gone. */
+  ref(number: number): string;
+}
+
+const HOSTS: Readonly<Record<IssueRemote["provider"], Host>> = {
+  github: {
+    command: (repo, branch) => [
+      ...["gh", "pr", "list", "--repo", repo, "--head", branch, "--state", "all"],
+      ...["--json", "url,state,number,baseRefName,headRefOid"],
+    ],
+    fields: { address: "url", number: "number", state: "state", base: "baseRefName", head: "headRefOid" },
+    ref: (number) => `refs/pull/${number}/head`,
+  },
+  gitlab: {
+    command: (repo, branch) => [
+      ...["glab", "mr", "list", "-R", repo, "--source-branch", branch, "--all", "-F", "json"],
+    ],
+    fields: { address: "web_url", number: "iid", state: "state", base: "target_branch", head: "sha" },
+    ref: (number) => `refs/merge-requests/${number}/head`,
+  },
+};
+
+export function refOfRequest({ provider }: IssueRemote, { number }: MergeRequest): string {
+  return HOSTS[provider].ref(number);
+}
+
+/** The requests of a branch, newest first. None also where the host can't be asked. */
+export async function mergeRequestsOf(
+  { provider, repo }: IssueRemote,
+  branch: string,
+  timeoutMs: number,
+): Promise<MergeRequest[]> {
+  const { command, fields } = HOSTS[provider];
+  const [tool = "", ...args] = command(repo, branch);
+  try {
+    // Named by its words alone, the repository needs no folder, whose settings the tool would read.
+    const { code, stdout } = await runProcess(tool, args, { timeoutMs, maxBytes: MAX_BYTES, cwd: tmpdir() });
+    const answer: unknown = code === 0 ? JSON.parse(stdout) : null;
+    return Array.isArray(answer) ? answer.flatMap((row) => toRequest(row, fields)) : [];
+  } catch {
+    return [];
+  }
+}
+
+function toRequest(answer: unknown, fields: Host["fields"]): MergeRequest[] {
+  const row = new Map<string, unknown>(Object.entries(Object(answer)));
+  const [address, number, base, head] = [fields.address, fields.number, fields.base, fields.head].map(
+    (name) => row.get(name),
+  );
+  const isWhole =
+    typeof address === "string" &&
+    typeof base === "string" &&
+    typeof number === "number" &&
+    Number.isSafeInteger(number) &&
+    typeof head === "string" &&
+    /^[0-9a-f]{40,64}$/.test(head);
+  if (!isWhole) return [];
+  return [{ address, number, base, head, state: STATES.get(row.get(fields.state)) ?? "closed" }];
+}

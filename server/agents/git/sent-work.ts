@@ -1,0 +1,145 @@
+import { parseRemoteUrl } from "../../../common/parse-remote-url.js";
+import { type FoundBase, findBase } from "./find-base.js";
+import { fetchBranch } from "./land.js";
+import { hasCommitOfItsOwn, holdsWorkOf, mergedTree } from "./landed-work.js";
+import { type MergeRequest, mergeRequestsOf, refOfRequest } from "./merge-requests.js";
+import { DESIGN_BASE_BRANCH, isAncestor, refExists } from "./refs.js";
+import { gitFind, gitRead, runDetachedGit } from "./run-git.js";
+
+/** A card's work that its agent has sent up, as far as this repository knows. */
+export interface SentWork {
+  repo: string;
+  /** The card's branch, and the commit that it is at. */
+  branch: string;
+  tip: string;
+  base: FoundBase & { remote: string };
+  /** What the branch is called there: agents push under names of their own. */
+  names: string[];
+}
+
+/** What became of it there. */
+export interface SentWorkFate {
+  /** Whether the base's remote has answered. */
+  isFetched: boolean;
+  /** Set when the team's base has the work, by way of a request or without one that is known. */
+  landed?: { tip: string; request: string | null };
+  /** The address of the request that still waits. */
+  openRequest?: string;
+}
+
+/** A commit can be on many branches, and each name is a question to the host. */
+const MAX_NAMES = 4;
+
+/**
+ * Whether a card's work was sent up, from what git knows here: who never sends anything up waits for nobody. Null when it
+ * was not.
+ */
+export async function findSentWork(
+  repo: string,
+  branch: string,
+  baseRef: string | null,
+): Promise<SentWork | null> {
+  const base = baseRef === DESIGN_BASE_BRANCH ? null : await findBase(repo, baseRef);
+  if (!base || base.remote === null || base.refs.length === 0) return null;
+  const { remote, name } = base;
+  const ref = `refs/heads/${branch}`;
+  // Without a commit of its own the card stands on one of the base, which each colleague's branch has as well.
+  const own = ["rev-list", "--no-merges", "--max-count=1", ref, "--not", ...base.refs];
+  const commit = (await gitFind(repo, own))?.trim();
+  if (!commit && !(await isMergedThere(repo, ref, base))) return null;
+  const format = ["%(refname)", "%(objectname)", "%(upstream:remotename)", "%(upstream:remoteref)"];
+  const copies = `refs/remotes/${remote}/`;
+  const args = ["for-each-ref", `--contains=${commit || ref}`, `--format=${format.join("%00")}`, ref, copies];
+  const lines = (await gitRead(repo, args, { check: true })).stdout
+    .split("\n")
+    .map((line) => line.split("\0"));
+  const [, tip = "", upstream, sentAs = ""] = lines.find(([found]) => found === ref) ?? [];
+  const names = lines
+    // What was merged there is on each newer branch as well.
+    .filter(([found = "", at]) => found.startsWith(copies) && (commit || at === tip))
+    .map(([found = ""]) => found.slice(copies.length))
+    .sort((a, b) => Number(b === branch) - Number(a === branch));
+  // A branch can also follow another one of the same repository.
+  if (upstream !== ".") names.unshift(sentAs.replace(/^refs\/heads\//, ""));
+  const others = [...new Set(names)].filter((sent) => sent && sent !== name && sent !== "HEAD");
+  if (!tip || (commit && others.length === 0)) return null;
+  return { repo, branch, tip, base: { ...base, remote }, names: others.slice(0, MAX_NAMES) };
+}
+
+/** Whether a card's commits are on the base's copy already, and the base here lacks them. */
+async function isMergedThere(
+  repo: string,
+  ref: string,
+  { name, refs, isInStep }: FoundBase,
+): Promise<boolean> {
+  if (isInStep || (await isAncestor(repo, ref, `refs/heads/${name}`))) return false;
+  return hasCommitOfItsOwn(repo, ref, refs);
+}
+
+/**
+ * Asks the base's remote and the host what became of it, both at the same time. What they don't tell is unknown, and
+ * never an error.
+ */
+export async function askWhatBecameOf(work: SentWork, timeoutMs: number): Promise<SentWorkFate> {
+  const { repo, tip, base } = work;
+  const { remote, name } = base;
+  const until = Date.now() + timeoutMs;
+  const [isFetched, requests] = await Promise.all([
+    fetchBranch(repo, remote, name, timeoutMs),
+    requestsOf(work, timeoutMs),
+  ]);
+  const fetchMissing = async (ref: string) => {
+    const args = ["fetch", "--quiet", "--end-of-options", remote, ref];
+    await runDetachedGit(repo, args, { timeoutMs: Math.max(1, until - Date.now()) });
+  };
+  const fate = await judgeRequests(work, requests, fetchMissing);
+  if (fate.landed) return { isFetched, ...fate };
+  const copy = `refs/remotes/${remote}/${name}`;
+  const isThere = (await refExists(repo, copy)) && (await holdsWorkOf(repo, copy, tip));
+  return isThere ? { isFetched, landed: { tip, request: null } } : { isFetched, ...fate };
+}
+
+interface FoundRequest extends MergeRequest {
+  /** Where its commits are, on the base's remote. */
+  ref: string;
+}
+
+async function requestsOf({ repo, base, names }: SentWork, timeoutMs: number): Promise<FoundRequest[]> {
+  const url = await gitFind(repo, ["remote", "get-url", base.remote]).catch(() => null);
+  const host = url && parseRemoteUrl(url);
+  if (!host) return [];
+  const found = await Promise.all(names.map((branch) => mergeRequestsOf(host, branch, timeoutMs)));
+  return found
+    .flat()
+    .filter((request) => request.base === base.name)
+    .map((request) => ({ ...request, ref: refOfRequest(host, request) }));
+}
+
+async function judgeRequests(
+  { repo, tip, base }: SentWork,
+  requests: readonly FoundRequest[],
+  fetchMissing: (ref: string) => Promise<void>,
+): Promise<Omit<SentWorkFate, "isFetched">> {
+  const waiting = requests.filter(({ state }) => state !== "closed");
+  if (waiting.length === 0) return {};
+  const last = await lastWorkOf(repo, tip, base.refs);
+  let openRequest: string | undefined;
+  for (const { state, address, head, ref } of waiting) {
+    // The reviewer may have gone on with it.
+    if (!(await refExists(repo, `${head}^{commit}`))) await fetchMissing(ref);
+    const hasAll = head === last || (await isAncestor(repo, last, head));
+    if (state === "merged" && hasAll) return { landed: { tip, request: address } };
+    // The agent may have gone on without sending that up.
+    if (state === "open" && (hasAll || (await isAncestor(repo, head, last)))) openRequest ??= address;
+  }
+  return openRequest === undefined ? {} : { openRequest };
+}
+
+/** Below merges of the base that hold nothing of their own: a completion that was stopped later leaves such a one. */
+async function lastWorkOf(repo: string, tip: string, bases: readonly string[]): Promise<string> {
+  const { stdout } = await gitRead(repo, ["log", "--max-count=1", "--format=%T %P", tip], { check: true });
+  const [tree, first, second, ...others] = stdout.trim().split(" ");
+  if (!first || !second || others.length > 0 || (await mergedTree(repo, first, second)) !== tree) return tip;
+  const areOfBase = await Promise.all(bases.map((base) => isAncestor(repo, second, base)));
+  return areOfBase.includes(true) ? lastWorkOf(repo, first, bases) : tip;
+}
