@@ -83,8 +83,13 @@ describe("a card is started", () => {
     await eventually(async () => (await site.record(id))?.awaitingFirstTurn).toBeUndefined();
     await api.session.stop.mutate({ slug: "site", taskId: id });
     await expect(api.session.resume.mutate({ slug: "site", taskId: id })).rejects.toMatchObject({
-      message: expect.stringMatching(/^Cursor keeps its conversation in the terminal/),
+      message: expect.stringMatching(/^Cursor's conversation has ended and can't be reopened\./),
       data: { cause: { type: "NO_LOCAL_TRANSCRIPT" } },
+    });
+    await api.session.start.mutate({ slug: "site", cardId: id, afresh: true });
+    const reminded = /^This task was begun before.*\n\nOne\ntwo$/s;
+    await agentEvent(agentDir, "prompt", ({ text }) => reminded.test(String(text)), {
+      program: "cursor-agent",
     });
   });
 

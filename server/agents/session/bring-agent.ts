@@ -152,8 +152,8 @@ async function askForFreshStart(
   const question = "Start a fresh session here (primed with synced context)?";
   if (!transcript) {
     throw new Refusal(
-      `${label} keeps its conversation in the terminal, so there is no chat to reopen here. Start a fresh session ` +
-        "(primed with synced context)?",
+      `${label}'s conversation has ended and can't be reopened. Start a new one? It gets the card's prompt again, and ` +
+        "the files stay as they are.",
       { cause },
     );
   }
@@ -214,7 +214,7 @@ async function launch(
   await launchAgent(ctx, session, {
     workspace,
     command,
-    prompts: textsFor(wish, earlier, course, site ? remindedOf(site, earlier, course, prompts) : prompts),
+    prompts: textsFor(wish, earlier, course, remindedOf(wish, earlier, course, { site, prompts })),
     isNew: course.isNew,
     hasPrompt: course.says === "prompt",
     takenAs: taking.names,

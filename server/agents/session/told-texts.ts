@@ -22,14 +22,26 @@ export function composeFor(
   });
 }
 
-/** The card's own prompt still speaks of a first deploy. */
+const BEGUN_BEFORE =
+  "This task was begun before, and that conversation is gone. Look first at what is there already (git status, git log), " +
+  "and go on from there. Ask before you repeat anything that reaches other people.";
+
+/**
+ * The card's own prompt still speaks of a task that nobody has begun, or of a first deploy. Whoever starts a completed
+ * card once more wants it done again, and clients' wishes are new ones.
+ */
 export function remindedOf(
-  { reminder }: SiteHold,
-  { record }: EarlierWork,
+  wish: Wish,
+  { record, owed, known }: EarlierWork,
   { isNew }: Course,
-  prompts: readonly string[],
+  { site, prompts }: { site: SiteHold | null; prompts: readonly string[] },
 ): readonly string[] {
-  const hasWorked = isNew && record?.turn !== undefined;
+  const isLost = known.conversation === "gone" && !known.isCompleted && !wish.revision;
+  const reminder = site?.reminder ?? (isLost ? BEGUN_BEFORE : null);
+  if (!isNew || !reminder) return prompts;
+  // The last agent may have been cut off before it could read that itself.
+  const hasWorked =
+    record?.turn !== undefined || known.isTurnOpen || owed.some((text) => text.startsWith(reminder));
   return hasWorked
     ? prompts.map((text, at) => (at === prompts.length - 1 ? `${reminder}\n\n${text}` : text))
     : prompts;

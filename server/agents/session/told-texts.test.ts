@@ -1,0 +1,52 @@
+import { expect, it } from "vitest";
+import type { EarlierWork } from "./earlier-work.js";
+import { remindedOf } from "./told-texts.js";
+import type { Wish } from "./wish.js";
+
+const REMINDER =
+  "This task was begun before, and that conversation is gone. Look first at what is there already (git status, git log), " +
+  "and go on from there. Ask before you repeat anything that reaches other people.";
+
+it.each<[string, Partial<EarlierWork["known"]>, Partial<EarlierWork>, Partial<Wish>, boolean]>([
+  ["worked on it, and keeps no conversation", { isTurnOpen: true }, {}, {}, true],
+  ["was cut off before it could read this itself", {}, { owed: [`${REMINDER}\n\nDo it.`] }, {}, true],
+  ["never worked on it", {}, {}, {}, false],
+  ["completed it", { isTurnOpen: true, isCompleted: true }, {}, {}, false],
+  [
+    "left a conversation that somebody wants to leave",
+    { isTurnOpen: true, conversation: "here" },
+    {},
+    {},
+    false,
+  ],
+  [
+    "made a design that a client has commented on",
+    { isTurnOpen: true },
+    {},
+    { revision: { threadIds: [] } },
+    false,
+  ],
+])("a new agent knows of what is there already, where the last one %s", (_, known, earlier, wish, isTold) => {
+  const before: EarlierWork = {
+    record: null,
+    folder: "/card",
+    conversation: null,
+    owed: [],
+    ...earlier,
+    known: {
+      conversation: "gone",
+      hasMoved: false,
+      isCompleted: false,
+      isPromptChanged: false,
+      isPromptOwed: false,
+      isOwed: false,
+      isTurnOpen: false,
+      ...known,
+    },
+  };
+  const wanted: Wish = { slug: "shop", cardId: "a1b2c", kind: "start", ...wish };
+  const course = { isNew: true, says: "prompt" } as const;
+  const [command, prompt] = remindedOf(wanted, before, course, { site: null, prompts: ["/plan", "Do it."] });
+  expect(command).toBe("/plan");
+  expect(prompt).toBe(isTold ? `${REMINDER}\n\nDo it.` : "Do it.");
+});
