@@ -6,7 +6,7 @@ import { createServerContext } from "../../boot/create-server-context.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { installAgentHooks, settingsLocalPath } from "../agent/agent-hooks.js";
 import { sessionPlace } from "./card-session.js";
-import { deliverPrompts } from "./owed-prompt.js";
+import { deliverPrompts, tellAgent } from "./owed-prompt.js";
 
 vi.mock("./prompt-delivery.js", async (original) => ({
   ...(await original<typeof import("./prompt-delivery.js")>()),
@@ -38,4 +38,20 @@ it.each([
 
   await deliverPrompts(ctx, { cardId, board, sessions });
   expect((await sessions.get(cardId))?.awaitingFirstTurn).toBe(expected);
+});
+
+it.each([
+  ["an agent without hooks works from then on", null, "running"],
+  ["Claude's hooks say so themselves", "c0ffee", "review"],
+])("what is said to a living agent begins a turn: %s", async (_, conversation, state) => {
+  const { home } = openPlace({ apply: true });
+  const { terminalManager, getSessionManager, registry } = createServerContext(defaultConfig());
+  await registry.add("", "Site");
+  const sessions = await getSessionManager("site");
+  await sessions.create("a1b2c", home);
+  if (conversation) await sessions.setClaudeSession("a1b2c", conversation);
+  await sessions.endTurn("a1b2c", "review");
+  vi.spyOn(terminalManager, "isAlive").mockReturnValue(true);
+  expect(await tellAgent({ terminalManager }, { cardId: "a1b2c", sessions }, "Resolve it.")).toBe(true);
+  await expect.poll(async () => (await sessions.get("a1b2c"))?.state).toBe(state);
 });

@@ -1,3 +1,4 @@
+import { inBackground } from "../../lib/in-background.js";
 import { log, logWarning } from "../../lib/log.js";
 import { hasAgentHooks } from "../agent/agent-hooks.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
@@ -26,8 +27,18 @@ export async function tellAgent(
   if (!(await sessions.addPendingPrompt(cardId, text))) {
     return writeToLiveTerminal(terminalManager, cardId, text);
   }
-  void deliverPendingPrompt(terminalManager, sessions, cardId);
+  inBackground("session", `a text for ${cardId}`, deliverAndFollow(terminalManager, sessions, cardId));
   return true;
+}
+
+/** The hooks of the others say themselves that a turn has begun. Without that, nobody would ever end it. */
+async function deliverAndFollow(
+  terminals: AgentsContext["terminalManager"],
+  sessions: SessionPlace["sessions"],
+  cardId: string,
+): Promise<void> {
+  if (!(await deliverPendingPrompt(terminals, sessions, cardId))) return;
+  if ((await sessions.get(cardId))?.claudeSessionId === null) await sessions.beginTurn(cardId);
 }
 
 /** Gives an agent what an earlier server could not, or what an earlier try did not bring. Never fails. */
