@@ -5,17 +5,27 @@ import { runAgent } from "../agent/agent-run.js";
 export type AgentReadiness = "ready" | "not-installed" | "not-authenticated";
 
 const KEPT_MS = 60_000;
+/** Whoever reads that it isn't ready puts that right, and tries again. */
+const UNREADY_KEPT_MS = 5_000;
 const ASK_LIMIT_MS = 15_000;
 
-const known = new Map<string, { askedAt: number; readiness: Promise<AgentReadiness> }>();
+interface Known {
+  at: number;
+  keptMs: number;
+  readiness: Promise<AgentReadiness>;
+}
+
+const answers = new Map<string, Known>();
 
 /** Whether a card can run on an agent here. Claude counts as ready: the app does not run without it. */
 export async function agentReadiness(agent: Pick<AgentDescriptor, "id" | "bin">): Promise<AgentReadiness> {
   if (agent.id === "claude") return "ready";
-  const last = known.get(agent.id);
-  if (last && isFresh(last.askedAt, KEPT_MS)) return last.readiness;
-  const readiness = ask(agent);
-  known.set(agent.id, { askedAt: Date.now(), readiness });
+  const last = answers.get(agent.id);
+  if (last && isFresh(last.at, last.keptMs)) return last.readiness;
+  const asked: Known = { at: Date.now(), keptMs: KEPT_MS, readiness: ask(agent) };
+  answers.set(agent.id, asked);
+  const readiness = await asked.readiness;
+  if (readiness !== "ready") Object.assign(asked, { at: Date.now(), keptMs: UNREADY_KEPT_MS });
   return readiness;
 }
 

@@ -41,7 +41,7 @@ it.each([
   expect(await contextWarning(record, false)).toBeNull();
 });
 
-it("asks another agent whether it can run, and believes the answer for a minute", async () => {
+it("asks another agent whether it can run, and believes a yes for a minute, and a no for some seconds", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
   const ask = () => agentReadiness({ id: "cursor", bin: "cursor-agent" });
@@ -49,9 +49,11 @@ it("asks another agent whether it can run, and believes the answer for a minute"
   expect(await ask()).toBe("not-authenticated");
   steerAgent(place.agentDir, { signedIn: true }, "cursor-agent");
   expect(await ask()).toBe("not-authenticated");
-  vi.setSystemTime(Date.now() + 60_000);
+  vi.setSystemTime(Date.now() + 5_000);
   expect(await ask()).toBe("ready");
   rmSync(join(place.binDir, "cursor-agent"));
+  vi.setSystemTime(Date.now() + 5_000);
+  expect(await ask()).toBe("ready");
   vi.setSystemTime(Date.now() + 60_000);
   expect(await ask()).toBe("not-installed");
   expect(await agentReadiness({ id: "claude", bin: "none" })).toBe("ready");
