@@ -4,11 +4,12 @@ import { Switch } from "../../kit/switch.js";
 import type { RunOptions } from "./form-state.js";
 
 interface BehaviorSwitchesProps {
+  agent: string;
   value: RunOptions;
   onChange: (change: Partial<RunOptions>) => void;
 }
 
-export function BehaviorSwitches({ value, onChange }: BehaviorSwitchesProps) {
+export function BehaviorSwitches({ agent, value, onChange }: BehaviorSwitchesProps) {
   const id = useId();
   return (
     // biome-ignore lint/a11y/useSemanticElements: a legend can't stand in a grid.
@@ -34,16 +35,18 @@ export function BehaviorSwitches({ value, onChange }: BehaviorSwitchesProps) {
         help='Prepends "Plan first before implementing" to your prompt so Claude thinks through the approach before touching code.'
         onChange={(planMode) => onChange({ planMode })}
       />
-      <Switch
-        checked={value.skipPermissions}
-        label={
-          <span className="flex items-center gap-1.5">
-            Skip permission prompts <Badge tone="warn">YOLO</Badge>
-          </span>
-        }
-        help="Spawns Claude with --dangerously-skip-permissions. Claude won't ask before running commands or editing files. Use only on disposable worktrees."
-        onChange={(skipPermissions) => onChange({ skipPermissions })}
-      />
+      {agent === "claude" && (
+        <Switch
+          checked={value.skipPermissions}
+          label={
+            <span className="flex items-center gap-1.5">
+              Skip permission prompts <Badge tone="warn">YOLO</Badge>
+            </span>
+          }
+          help="Spawns Claude with --dangerously-skip-permissions. Claude won't ask before running commands or editing files. Use only on disposable worktrees."
+          onChange={(skipPermissions) => onChange({ skipPermissions })}
+        />
+      )}
     </div>
   );
 }

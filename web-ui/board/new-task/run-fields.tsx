@@ -26,13 +26,14 @@ interface RunFieldsProps {
 export function RunFields({ draft, slug, data, resolved, isMultiRepo, firstRepo }: RunFieldsProps) {
   const { form } = useDraftState(draft);
   const { agent, options, baseBranch } = resolved;
+  const isClaude = agent === "claude";
   const setOptions = (change: Partial<RunOptions>) =>
     draft.change({ options: { ...form.options, ...change } });
   return (
     <div
       className={classNames(
         "grid gap-4 sm:grid-cols-2 md:grid-cols-3",
-        !isMultiRepo && "lg:grid-cols-[1fr_1fr_1fr_1.1fr_1.25fr]",
+        !isMultiRepo && (isClaude ? "lg:grid-cols-[1fr_1fr_1fr_1.1fr_1.25fr]" : "lg:grid-cols-4"),
       )}
     >
       <AgentField
@@ -40,7 +41,7 @@ export function RunFields({ draft, slug, data, resolved, isMultiRepo, firstRepo 
         value={agent}
         onChange={(agent) => draft.change({ agent, options: { ...form.options, model: "" } })}
       />
-      {agent === "claude" ? (
+      {isClaude ? (
         <Field label="Model" help={MODEL_HELP}>
           <ClaudeModelSelect value={options.model} onChange={(model) => setOptions({ model })} />
         </Field>
@@ -51,14 +52,16 @@ export function RunFields({ draft, slug, data, resolved, isMultiRepo, firstRepo 
           onChange={(model) => setOptions({ model })}
         />
       )}
-      <Field
-        label="Effort Level"
-        help="Passed to Claude when the session starts. Auto uses Claude's default effort. Higher = more thinking/longer responses. Default: High."
-      >
-        <Select value={options.effort} onChange={(event) => setOptions({ effort: event.target.value })}>
-          {optionsOf(effortChoices)}
-        </Select>
-      </Field>
+      {isClaude && (
+        <Field
+          label="Effort Level"
+          help="Passed to Claude when the session starts. Auto uses Claude's default effort. Higher = more thinking/longer responses. Default: High."
+        >
+          <Select value={options.effort} onChange={(event) => setOptions({ effort: event.target.value })}>
+            {optionsOf(effortChoices)}
+          </Select>
+        </Field>
+      )}
       <RepoPicker
         slug={slug}
         value={form.repos}

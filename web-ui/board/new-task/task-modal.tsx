@@ -121,6 +121,7 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
           firstRepo={firstRepo}
         />
         <BehaviorSwitches
+          agent={resolved.agent}
           value={resolved.options}
           onChange={(change) => draft.change({ options: { ...form.options, ...change } })}
         />

@@ -1,4 +1,5 @@
 import { useId } from "react";
+import { runsOnClaude } from "../../../common/agent-ids.js";
 import { TickBox } from "../../kit/tick-box.js";
 import type { CardFieldsProps } from "./card-fields.js";
 
@@ -16,12 +17,14 @@ export function BehaviorFields({ open: { edits }, card }: CardFieldsProps) {
         isOn={card.autoCommit ?? false}
         onChange={(autoCommit) => edits.choose({ autoCommit })}
       />
-      <Check
-        isRisky
-        label="Skip permission prompts (YOLO — --allow-dangerously-skip-permissions)"
-        isOn={card.dangerouslySkipPermissions ?? false}
-        onChange={(dangerouslySkipPermissions) => edits.choose({ dangerouslySkipPermissions })}
-      />
+      {runsOnClaude(card) && (
+        <Check
+          isRisky
+          label="Skip permission prompts (YOLO — --allow-dangerously-skip-permissions)"
+          isOn={card.dangerouslySkipPermissions ?? false}
+          onChange={(dangerouslySkipPermissions) => edits.choose({ dangerouslySkipPermissions })}
+        />
+      )}
     </fieldset>
   );
 }
