@@ -29,7 +29,7 @@ export async function handBackToSession(
     await returnToReview(sessions, taskId, "The session could not be asked for help.");
     throw new RpcError(
       "CONFLICT",
-      "The card's agent has to make its work fit to land first. Send or clear what stands in Claude's input, then " +
+      "The card's agent has to make its work fit to land first. Send or clear what stands in its input, then " +
         "complete again.",
     );
   }

@@ -156,7 +156,7 @@ describe("a prompt", () => {
     agent.terminals.type(CARD, typed);
     await vi.waitUntil(() => agent.terminals.screenText(CARD).includes(typed.replace("!", "! ").trim()));
     await expect(assertNothingUnsent(agent.terminals, CARD)).rejects.toThrow(
-      "There is unsent text in Claude's input. Send or clear it first.",
+      "There is unsent text in the agent's input. Send or clear it first.",
     );
     const delivered = agent.deliver("run the tests");
     await sleep(1_000);

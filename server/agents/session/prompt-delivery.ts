@@ -104,7 +104,7 @@ export async function assertNothingUnsent(terminals: PromptTerminals, terminalId
   if (!(await hasUnsentText(terminals, terminalId))) return;
   throw new RpcError(
     "PRECONDITION_FAILED",
-    "There is unsent text in Claude's input. Send or clear it first.",
+    "There is unsent text in the agent's input. Send or clear it first.",
   );
 }
 

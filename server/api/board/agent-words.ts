@@ -31,7 +31,7 @@ const FOR_THE_USER: readonly [RegExp, string][] = [
     "Ask the user to reconcile them, or to complete the card.",
   ],
   [
-    /Send or clear what stands in Claude's input, then complete again\./,
+    /Send or clear what stands in its input, then complete again\./,
     "Somebody is writing to it: try again later.",
   ],
   [/Take over before \w+\./, "Ask the user to take it over."],

@@ -59,7 +59,7 @@ it.each<[string, string, Partial<CardSession>, Standing, ReturnType<typeof leadi
     "asks something",
     "in-progress",
     { needsInput: true },
-    ["Needs input", "blocked", "Needs input: Claude waits for your answer", "blocked"],
+    ["Needs input", "blocked", "Needs input: the agent waits for your answer", "blocked"],
     null,
   ],
   [
@@ -73,14 +73,14 @@ it.each<[string, string, Partial<CardSession>, Standing, ReturnType<typeof leadi
     "asks something in Review",
     "review",
     { state: "review", needsInput: true },
-    ["Needs input", "blocked", "Needs input: Claude waits for your answer", "blocked"],
+    ["Needs input", "blocked", "Needs input: the agent waits for your answer", "blocked"],
     null,
   ],
   [
     "has failed",
     "review",
     { state: "failed", alive: false },
-    ["Failed", "blocked", "Failed — claude exited with an error.", "blocked"],
+    ["Failed", "blocked", "Failed — the agent exited with an error.", "blocked"],
     "resume",
   ],
   [

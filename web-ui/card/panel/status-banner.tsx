@@ -11,7 +11,7 @@ interface Banner {
 /** What the panel says above the terminal of a card whose agent doesn't run. */
 export const panelStatusBanners: Readonly<Record<string, Banner>> = {
   paused: {
-    text: "Paused — claude process ended. Resume to pick up the conversation.",
+    text: "Paused. Resume to go on.",
     canResume: true,
   },
   review: {
@@ -19,7 +19,7 @@ export const panelStatusBanners: Readonly<Record<string, Banner>> = {
     canComplete: true,
     canResume: true,
   },
-  failed: { text: "Failed — claude exited with an error. Resume to try again.", canResume: true },
+  failed: { text: "Failed — the agent exited with an error. Resume to try again.", canResume: true },
   completed: { text: "Completed." },
   idle: { text: "Idle." },
 };

@@ -10,7 +10,7 @@ export function cardSession(part: Partial<CardSession> = {}): CardSession {
     lastOutputAt: "",
     pid: null,
     exitCode: null,
-    claudeSessionId: null,
+    claudeSessionId: "c1",
     claudeSessionCapturedAt: null,
     alive: true,
     needsInput: false,
