@@ -162,7 +162,7 @@ it("registers a design's site, and has two requests for it worked on at the same
   await first.getByText("Published, but something is missing.").waitFor();
   await api.board.publishPreview.mutate({ slug: "vediza-dav", cardId, clientSlug: "joes" });
   const second = await publishFromCard(url, String(other.cardId));
-  await second.getByText("output/joes-2/index.html changed both in this card").waitFor();
+  await second.getByText("The card's agent has been asked to bring both together").waitFor();
   expect(await git(origin, "show", `main:${host.sites[0]?.repoPath}/output/index.html`)).toBe("New team");
 });
 

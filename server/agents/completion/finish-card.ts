@@ -7,11 +7,12 @@ import { recordAudit } from "../../store/cloud/audit.js";
 import { hasNothingToLand } from "../../store/cowork/cowork-cards.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
-import { assertDesignCardClosable } from "../designs/design-gate.js";
+import { assertDesignCardClosable, VERSIONS_APART } from "../designs/design-gate.js";
+import { unfinishedIn } from "../git/unfinished.js";
 import type { SessionPlace } from "../session/card-session.js";
 import { syncBrainAtCompletion } from "../session/project-cloud.js";
 import { complete, openPlace } from "./approve-card.js";
-import { type CardWork, wholeCardWork } from "./card-work.js";
+import { type CardWork, isDesignWork, wholeCardWork } from "./card-work.js";
 import { commitSessionWork, pushSummary, type SessionWorkResult } from "./commit-session-work.js";
 import { findCardWork, workIsElsewhere } from "./find-work.js";
 import { completeOnce } from "./once-per-card.js";
@@ -52,6 +53,11 @@ async function finish(ctx: AgentsContext, place: SessionPlace): Promise<FinishRe
     return { ...(await complete(ctx, place, { card, isMemorySynced: true })), published: NOTHING };
   }
   const work = await wholeCardWork(project, card, workspacePath);
+  // Who makes designs knows of pages, and nothing of git.
+  if (work && isDesignWork(work) && (await unfinishedIn(work.workspace))) {
+    const wayOn = "Ask it in its chat to go on, then finish again.";
+    throw new RpcError("PRECONDITION_FAILED", `${VERSIONS_APART} ${wayOn}`);
+  }
   if (work) await syncBrainAtCompletion(ctx, place, work.workspace);
   const blocked = work && (await repairWorktreeHeads(sessions, cardId, work));
   if (blocked) return { ...blocked, published: NOTHING };

@@ -4,6 +4,9 @@ import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { StoreContext } from "../../store/context.js";
 
+/** Of a design in whose worktree git waits for the end of a merge. */
+export const VERSIONS_APART = "The card's agent has not finished bringing two versions together.";
+
 /** Refuses to close a card whose published design would exist nowhere but on its preview page. */
 export async function assertDesignCardClosable(
   ctx: Pick<StoreContext, "registry" | "getBoardManager">,

@@ -13,6 +13,7 @@ import { requireProjectWithSlug } from "../../store/projects/require-project.js"
 import { type PushedDesign, pushDesignToDnaRepo } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
 import { takeBackCutOffUploads, uploadPushed } from "../repo/uploads-under-way.js";
+import { askAgent, NeedsAgent } from "../updates/needs-agent.js";
 import { assertSiteUnchanged, beginSitePublish, bringSite } from "../updates/site-publish.js";
 import { findUntold, forgetUntold, noteUntold } from "../updates/untold-version.js";
 import { afterPublish, type PublishedVersion } from "./after-publish.js";
@@ -54,7 +55,20 @@ export interface PublishedPreview extends ShowcaseOutcome {
 
 /** Publishes a card's design: into the shared repository first, then under its address, then wherever it is listed. */
 export async function publishPreview(ctx: AgentsContext, request: PreviewRequest): Promise<PublishedPreview> {
-  const { slug, project } = await requireProjectWithSlug(ctx, request.slug);
+  const place = await requireProjectWithSlug(ctx, request.slug);
+  try {
+    return await publish(ctx, request, place);
+  } catch (error) {
+    if (!(error instanceof NeedsAgent)) throw error;
+    throw await askAgent(ctx, { slug: place.slug, cardId: request.cardId }, error);
+  }
+}
+
+async function publish(
+  ctx: AgentsContext,
+  request: PreviewRequest,
+  { slug, project }: Awaited<ReturnType<typeof requireProjectWithSlug>>,
+): Promise<PublishedPreview> {
   const board = await ctx.getBoardManager(slug);
   const card = await board.getCard(request.cardId);
   if (!card) throw new RpcError("NOT_FOUND", `Card "${request.cardId}" not found`);

@@ -1,15 +1,16 @@
 import { join } from "node:path";
 import { isLeftOutOfRepo } from "../../../common/designs/file-rules.js";
+import { VERSIONS_APART } from "../../agents/designs/design-gate.js";
 import { DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { tryMerge } from "../../agents/git/try-merge.js";
 import { unfinishedIn } from "../../agents/git/unfinished.js";
 import { targetExists } from "../../lib/file-there.js";
-import { RpcError } from "../../lib/rpc-error.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { listDesignRepoFiles } from "../publish/design-files.js";
 import { cloneGit, cloneGitLine, IDENTITY, WITHOUT_USERS_RULES } from "../repo/clone-git.js";
 import { changesBetween } from "../repo/tree-changes.js";
+import { NeedsAgent } from "./needs-agent.js";
 import { commitAt, commitSite, keepBytes, LINK } from "./site-commits.js";
 
 /** Where a card has its pages: a checkout, and the folder in it. */
@@ -49,7 +50,7 @@ export async function saveCardPages(pages: CardPages): Promise<void> {
 
 /**
  * Brings what others have made of a published folder into a card's branch. Whatever both changed is for the agent: nothing
- * is published before it has merged the commit that the refusal names.
+ * is published before it has merged the commit that its order names.
  */
 export async function mergePublished(pages: CardPages, { tree, notes }: PublishedFolder): Promise<void> {
   const { checkout, folder } = pages;
@@ -64,10 +65,11 @@ export async function mergePublished(pages: CardPages, { tree, notes }: Publishe
   if (!failed) return;
   const files = await unmergedFiles(checkout);
   await failed.abort();
-  const what = files ? `${files} changed both in this card and on the site` : failed.output;
-  throw refusal(
-    `What was published for this site meanwhile could not be merged: ${what}. Nothing was published. Have the card's agent run \`git merge ${now}\` and settle it, then publish again.`,
-  );
+  const what = files || failed.output;
+  throw new NeedsAgent("Somebody else has changed the same place on this site.", {
+    wish: "bring both together",
+    text: `Somebody else has published a change to this site where you have changed it as well (${what}). Run \`git merge ${now}\`, keep what each of you has changed, and commit. The user publishes it then.`,
+  });
 }
 
 /**
@@ -103,9 +105,11 @@ async function refuseUnfinished(checkout: string): Promise<void> {
   const commit = await commitAt(checkout, "MERGE_HEAD");
   const files = await unmergedFiles(checkout);
   const what = `${commit ? ` of ${commit}` : ""}${files ? ` (${files})` : ""}`;
-  throw refusal(
-    `A git ${command}${what} is not finished in this card's worktree, so nothing was published. Have its agent settle and commit it, then publish again.`,
-  );
+  throw new NeedsAgent(VERSIONS_APART, {
+    wish: "go on with it",
+    text: `A git ${command}${what} is not finished in your worktree. Settle it so that nothing is lost of either version, and commit. The user publishes it then.`,
+    isBegun: true,
+  });
 }
 
 /** The first of them, in words; empty where all is merged. */
@@ -115,8 +119,6 @@ export async function unmergedFiles(checkout: string): Promise<string> {
   const more = files.length > SHOWN_FILES ? ` and ${files.length - SHOWN_FILES} more` : "";
   return files.slice(0, SHOWN_FILES).join(", ") + more;
 }
-
-const refusal = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentence);
 
 /** What publishing takes, and what the agent has staged by itself. Dependencies and notes may lie beside it. */
 async function commitPages(pages: CardPages, message = "Pages as they are published"): Promise<void> {
@@ -149,9 +151,10 @@ export async function trackedPages({ checkout, folder }: CardPages): Promise<Set
   const paths = stdout.split("\0").filter(Boolean);
   const unreadable = paths.find((path) => path.includes("\uFFFD"));
   if (unreadable === undefined) return new Set(paths);
-  throw refusal(
-    `The file name ${unreadable} is not in UTF-8, so nothing was published. Have the card's agent rename it with \`git mv\`, and the links to it, then publish again.`,
-  );
+  throw new NeedsAgent(`The name of the file ${unreadable} can't stand in an address.`, {
+    wish: "rename it",
+    text: `The file name ${unreadable} is not in UTF-8. Rename the file with \`git mv\`, and the links to it. The user publishes it then.`,
+  });
 }
 
 /**

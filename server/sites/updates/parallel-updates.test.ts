@@ -1,7 +1,8 @@
 import { rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { createWorktree } from "../../agents/git/worktrees.js";
+import { createAppCaller } from "../../api/app-router.js";
 import { publishPreview } from "../publish/publish-preview.js";
 import { writeText } from "../repo/design-repo.fixture.js";
 import { openLiveSite } from "./updates.fixture.js";
@@ -24,7 +25,7 @@ it("brings two updates of one site together, and asks where they disagree", asyn
   const latin1 = Buffer.from(`${two.pages}/caf\xe9.html`, "latin1");
   await writeFile(latin1, "");
   await two.git("add", "-A");
-  await expect(publish(two)).rejects.toThrow("is not in UTF-8, so nothing was published");
+  await expect(publish(two)).rejects.toThrow("can't stand in an address. Nothing was published.");
   await rename(latin1, `${two.pages}/cafe.html`);
   await two.git("add", "-A");
   expect(await publish(two)).toMatchObject({ siteAlert: null });
@@ -35,12 +36,31 @@ it("brings two updates of one site together, and asks where they disagree", asyn
   await one.write("index.html", "Best team\n\n\nPhone\n");
   await publish(one);
   await two.write("index.html", "Worst team\n\n\nNew phone\n");
-  const refused = await publish(two).catch((error: Error) => error.message);
-  expect(refused).toMatch(/^What was published .*: output\/acme-2\/index.html changed both in this card/);
+  const refused = "Somebody else has changed the same place on this site. Nothing was published.";
+  await expect(publish(two)).rejects.toThrow(`${refused} Resume the card's chat, then publish again.`);
   expect(await published("index.html")).toBe("Best team\n\n\nNew phone");
-  const commit = /git merge (\w+)/.exec(String(refused))?.[1] ?? "";
+
+  // With an agent that listens.
+  const sessions = await ctx.getSessionManager(slug);
+  await sessions.create(two.card.id, two.worktreePath);
+  await sessions.setState(two.card.id, "review");
+  const isAlive = vi.spyOn(ctx.terminalManager, "isAlive").mockReturnValue(true);
+  vi.spyOn(ctx.terminalManager, "endScrolling").mockResolvedValue(undefined);
+  const lastOrder = async () => (await sessions.get(two.card.id))?.pendingPrompt?.at(-1);
+  await expect(publish(two)).rejects.toThrow(
+    `${refused} The card's agent has been asked to bring both together; publish again once it has.`,
+  );
+  const [, files, commit = ""] = /\((.*)\)\. Run `git merge (\w+)`/.exec((await lastOrder()) ?? "") ?? [];
+  expect(files).toBe("output/acme-2/index.html");
   await two.git("merge", commit).catch(() => undefined);
-  await expect(publish(two)).rejects.toThrow(`A git merge of ${commit} (output/acme-2/index.html) is not`);
+  await expect(publish(two)).rejects.toThrow(
+    "has not finished bringing two versions together. Nothing was published. The card's agent has been asked to go on",
+  );
+  expect(await lastOrder()).toContain(`A git merge of ${commit} (output/acme-2/index.html) is not finished`);
+  await expect(createAppCaller(ctx).session.finish({ slug, taskId: two.card.id })).rejects.toThrow(
+    "The card's agent has not finished bringing two versions together. Ask it in its chat to go on",
+  );
+  isAlive.mockRestore();
   await two.write("index.html", "Good team\n\n\nNew phone\n");
   await two.git("commit", "-qam", "Settled");
   expect(await publish(two)).toMatchObject({ siteAlert: null });

@@ -9,6 +9,7 @@ import { errorMessage } from "../../lib/log.js";
 import { publishPreview } from "../publish/publish-preview.js";
 import { writeText } from "../repo/design-repo.fixture.js";
 import { commitOpenEdits, withDesignRepo } from "../repo/design-repo.js";
+import { NeedsAgent } from "./needs-agent.js";
 import { openLiveSite } from "./updates.fixture.js";
 
 const STEPS = 16;
@@ -101,10 +102,11 @@ it("loses no word that was published or kept, whatever fails or goes between", a
     await git(dir, "commit", "--quiet", "--allow-empty", "-m", "Settled");
   }
 
+  const orderOf = (error: unknown) => (error instanceof NeedsAgent ? error.order.text : errorMessage(error));
   let conflicts = 0;
   async function publish(agent: Agent): Promise<void> {
     const request = { slug, cardId: agent.id, clientSlug: "bolt" };
-    const refusal = await publishPreview(ctx, request).then(({ siteAlert }) => siteAlert, errorMessage);
+    const refusal = await publishPreview(ctx, request).then(({ siteAlert }) => siteAlert, orderOf);
     const commit = /git merge (\w+)/.exec(refusal ?? "")?.[1];
     if (commit) {
       conflicts += 1;
@@ -127,7 +129,7 @@ it("loses no word that was published or kept, whatever fails or goes between", a
   async function disturb(agent: Agent): Promise<void> {
     isFull = true;
     const request = { slug, cardId: agent.id, clientSlug: "bolt" };
-    const refusal = await publishPreview(ctx, request).then(() => "published", errorMessage);
+    const refusal = await publishPreview(ctx, request).then(() => "published", orderOf);
     const commit = /git merge (\w+)/.exec(refusal)?.[1];
     if (commit) await settle(agent, commit);
     else expect(refusal).toContain("failed: index.html");
