@@ -1,8 +1,10 @@
-import { csvText, readCells } from "../../../../common/csv.js";
+import { csvText, detectDelimiter, readCells } from "../../../../common/csv.js";
 import { type JsonNode, jsonObject, jsonString, parseJsonText, plainText, prettyJson } from "./json-text.js";
 
 export function csvToJson(text: string): string {
-  const [header, ...rows] = readCells(text.trim());
+  // A tab at the beginning stands behind an empty cell.
+  const table = text.replace(/^[ \r\n]+/, "").trimEnd();
+  const [header, ...rows] = readCells(table, detectDelimiter(table));
   if (!header) throw new Error("No CSV header row");
   const items = rows.map((row) =>
     jsonObject(header.map((name, index) => [name, jsonString(row[index] ?? "")])),

@@ -155,9 +155,20 @@ function countOf(text: string): string {
 }
 
 function sumOf(text: string): string {
-  const numbers = text.match(/-?\d+(\.\d+)?/g) ?? [];
-  const sum = numbers.reduce((total, number) => total + Number(number), 0);
+  const groups = text.match(/-?\d+(?:[.,]\d+)*/g) ?? [];
+  const hasDecimalComma = groups.some((group) => /^[^,]+,\d{1,2}$/.test(group));
+  const sum = groups
+    .flatMap((group) => numbersIn(group, hasDecimalComma))
+    .reduce((total, number) => total + number, 0);
   return String(Number(sum.toPrecision(15)));
+}
+
+/** Digits with dots and commas between them are one number as people write it, or a list such as "10,20,30". */
+function numbersIn(group: string, hasDecimalComma: boolean): number[] {
+  if (hasDecimalComma && /^-?(?:\d+|[1-9]\d{0,2}(?:\.\d{3})+)(?:,\d+)?$/.test(group))
+    return [Number(group.replaceAll(".", "").replace(",", "."))];
+  if (/^-?\d{1,3}(?:,\d{3})+\.\d+$/.test(group)) return [Number(group.replaceAll(",", ""))];
+  return (group.match(/-?\d+(\.\d+)?/g) ?? []).map(Number);
 }
 
 function dateOfTimestamp(line: string): string {

@@ -17,6 +17,8 @@ it.each([
     '[\n  {\n    "a": "x,\\"y\\"",\n    "__proto__": "1"\n  }\n]',
   ],
   ["csv-to-json", "a,b", "[]"],
+  ["csv-to-json", "Artikel;Preis\nTee;3,50", '[\n  {\n    "Artikel": "Tee",\n    "Preis": "3,50"\n  }\n]'],
+  ["csv-to-json", "\tMai\nTee\t3", '[\n  {\n    "": "Tee",\n    "Mai": "3"\n  }\n]'],
   ["json-to-csv", '[{"a":"x,y"},{"b":12345678901234567890,"a":null}]', 'a,b\n"x,y",\n,12345678901234567890'],
   ["query-to-json", "http://x/?a=1&a=2&b=", '{\n  "a": [\n    "1",\n    "2"\n  ],\n  "b": ""\n}'],
   ["json-to-query", '{"a":[1,2],"b":"x y"}', "a=1&a=2&b=x+y"],
@@ -44,6 +46,11 @@ it.each([
   ["count", "", "Characters: 0\nWords: 0\nLines: 0"],
   ["count", "😀 a\n", "Characters: 4\nWords: 2\nLines: 2"],
   ["sum-numbers", "0.1 and 0.2", "0.3"],
+  ["sum-numbers", "1.250,00 €\n89,90 €\n1.000 and 2.5", "2342.4"],
+  ["sum-numbers", "$1,250.00 and $89.90", "1339.9"],
+  ["sum-numbers", "10,20,30", "60"],
+  ["sum-numbers", "100,200,300", "600"],
+  ["sum-numbers", "-2,5", "-2.5"],
   ["unix-to-date", "0\n1700000000000", "1970-01-01T00:00:00.000Z\n2023-11-14T22:13:20.000Z"],
 ])("%s of %j", async (id, text, expected) => {
   expect(await runTransform(id, text)).toBe(expected);
