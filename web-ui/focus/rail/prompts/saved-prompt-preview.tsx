@@ -1,6 +1,7 @@
 import type { FocusInjection, FocusSession } from "../../../../common/records/focus-session.js";
 import { Button } from "../../../kit/button.js";
 import { useIsShown } from "../../../kit/use-is-shown.js";
+import { childLabel } from "../../console/chats/child-tab.js";
 import { HoverCard, WrittenText } from "../hover-card.js";
 import { type InjectionTarget, injectPrompt, useIsInjecting } from "./inject-prompt.js";
 import { PromptImage } from "./prompt-images.js";
@@ -21,6 +22,8 @@ export function SavedPromptPreview(props: SavedPromptPreviewProps) {
   const { id, name, description, body, images } = injection;
   const isBusy = useIsInjecting(id);
   const isShown = useIsShown();
+  const at = session.children.findIndex((child) => child.id === target.childId);
+  const child = session.children[at];
   const obstacle = running ? null : "Session is not running";
   const inject = async (isSpent: boolean) => {
     if (await injectPrompt({ sessionId: session.id, injectionId: id, target, isSpent })) {
@@ -45,7 +48,7 @@ export function SavedPromptPreview(props: SavedPromptPreviewProps) {
             disabled={isBusy}
             onClick={() => void inject(false)}
           >
-            {isBusy ? "Injecting…" : "Inject + Save"}
+            {isBusy ? "Injecting…" : child ? `Inject into ${childLabel(child, at)}` : "Inject + Save"}
           </Button>
           <Button
             type="button"
