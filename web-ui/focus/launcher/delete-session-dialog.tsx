@@ -19,6 +19,13 @@ const WITHOUT_LOG = "Deleting abandons the card in its current column. Complete 
 const TIME_GOES =
   " The unlogged time is deleted either way, since Teamwork isn't connected (Settings → Connections → Integrations).";
 
+/** Tiles cut long names, and copies differ at their end. */
+function questionFor(row: SessionRow | undefined): string {
+  if (!row) return "Delete session?";
+  const name = `"${row.name || "Untitled session"}"`;
+  return row.isTemplate ? `Delete the template ${name}?` : `Delete ${name}?`;
+}
+
 interface DeleteSessionDialogProps {
   sessionId: string;
   /** Undefined once the session is gone. */
@@ -40,10 +47,10 @@ export function DeleteSessionDialog({ sessionId, row, onClose }: DeleteSessionDi
   if (!row?.cardLink) {
     return (
       <ConfirmDialog
-        title="Delete session?"
+        title={questionFor(row)}
         message={
-          "This deletes the session's setup and every prompt in its Saved Prompts" +
-          `${unlogged ? `, with ${unlogged} of unlogged time` : ""}. It cannot be undone.`
+          "This deletes it with everything in its tools: saved prompts, notes, clips and side chats" +
+          `${unlogged ? `, and ${unlogged} of unlogged time` : ""}. It cannot be undone.`
         }
         confirmLabel="Delete"
         onCancel={onClose}
