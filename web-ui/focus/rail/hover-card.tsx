@@ -1,11 +1,22 @@
 import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
+import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { useLayer } from "../../kit/layer.js";
 
 const MARGIN_PX = 8;
 const CLOSE_DELAY_MS = 160;
+
+/** Of a card, and of what is left free beside it. */
+const LEAST_ROOM_REM = 16 + 2;
+
+/** In a narrow window a card could not be read beside the panel, and lies over it. */
+function hasRoomBeside(): boolean {
+  const rem = Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
+  const panel = document.querySelector("[data-rail-panel]");
+  return !panel || panel.getBoundingClientRect().left >= LEAST_ROOM_REM * rem;
+}
 
 /** Beside the row that it belongs to, and always inside the window. */
 export function cardTop(rowTop: number, cardHeight: number, windowHeight: number): number {
@@ -38,13 +49,15 @@ export function useHoverCard() {
       "data-card-row": id,
       onMouseEnter: () => {
         keep();
+        // It would cover the rows that the pointer passes.
+        if (!hasRoomBeside()) return;
         setOpen((card) => (card?.isHeld ? card : { id, isHeld: false }));
       },
       onMouseLeave: leave,
       onClick: (event: { detail: number }) => {
         keep();
         // A press of a key counts no clicks.
-        setOpen({ id, isHeld: event.detail === 0 });
+        setOpen({ id, isHeld: event.detail === 0 || !hasRoomBeside() });
       },
     }),
   };
@@ -64,11 +77,11 @@ interface HoverCardProps {
   children: ReactNode;
 }
 
-/** Shows the whole of what a row of the rail stands for, left of it. */
+/** Shows the whole of what a row of the rail stands for, left of it where there is room. */
 export function HoverCard(props: HoverCardProps) {
   const { rowId, isHeld, title, subtitle, onClose, footer, children } = props;
   const card = useRef<HTMLDivElement>(null);
-  const top = useTopBeside(rowId, card);
+  const { top, isBeside } = usePlace(rowId, card);
   useLayer({ isOpen: isHeld, element: card, onEscape: onClose });
   useLayoutEffect(() => {
     if (isHeld) card.current?.focus({ preventScroll: true });
@@ -79,10 +92,13 @@ export function HoverCard(props: HoverCardProps) {
       role="dialog"
       aria-label="Preview"
       tabIndex={-1}
-      style={{ top, right: "var(--focus-rail-width, 27rem)" }}
+      style={{ top, right: isBeside ? "var(--focus-rail-width, 27rem)" : "1rem" }}
       onMouseEnter={props.onMouseEnter}
       onMouseLeave={props.onMouseLeave}
-      className="fixed z-float flex max-h-[80vh] w-104 max-w-[calc(100vw-var(--focus-rail-width,27rem)-2rem)] animate-appear flex-col rounded-card border border-hairline-strong bg-elev text-ink shadow-float outline-none"
+      className={classNames(
+        "fixed z-float flex max-h-[80vh] w-104 animate-appear flex-col rounded-card border border-hairline-strong bg-elev text-ink shadow-float outline-none",
+        isBeside ? "max-w-[calc(100vw-var(--focus-rail-width,27rem)-2rem)]" : "max-w-[calc(100vw-2rem)]",
+      )}
     >
       <header className="flex shrink-0 items-start gap-2 py-2 pr-2 pl-3">
         <div className="min-w-0 flex-1 pt-1">
@@ -105,13 +121,15 @@ export function HoverCard(props: HoverCardProps) {
 }
 
 /** Lists change under an open card, and its text can grow. */
-function useTopBeside(rowId: string, card: RefObject<HTMLElement | null>): number {
+function usePlace(rowId: string, card: RefObject<HTMLElement | null>): { top: number; isBeside: boolean } {
   const [top, setTop] = useState(0);
+  const [isBeside, setBeside] = useState(hasRoomBeside);
   useLayoutEffect(() => {
     const place = () => {
       const row = document.querySelector(`[data-card-row="${CSS.escape(rowId)}"]`);
       const height = card.current?.offsetHeight ?? 0;
       const rowTop = row?.getBoundingClientRect().top ?? (window.innerHeight - height) / 2;
+      setBeside(hasRoomBeside());
       setTop(cardTop(rowTop, height, window.innerHeight));
     };
     place();
@@ -128,7 +146,7 @@ function useTopBeside(rowId: string, card: RefObject<HTMLElement | null>): numbe
       window.removeEventListener("scroll", place, true);
     };
   }, [rowId, card]);
-  return top;
+  return { top, isBeside };
 }
 
 /** A text as it was written. */
