@@ -97,7 +97,7 @@ describe("a worktree of its own", () => {
     await git(path, "commit", "-q", "--allow-empty", "-m", "Half a fix");
     const head = await git(path, "rev-parse", "HEAD");
     await git(repo, "worktree", "remove", "--force", path);
-    expect(await app.focus.lostWorktree({ sessionId })).toBe(branch);
+    expect(await app.focus.lostWorktree({ sessionId })).toMatchObject({ branch, state: "free" });
 
     const shop = repo;
     repo = await makeRepo({ place });
@@ -121,6 +121,22 @@ describe("a worktree of its own", () => {
     await expect(app.focus.bringBackWorktree({ sessionId })).rejects.toThrow(
       `its branch ${branch} is gone as well`,
     );
+  });
+
+  it("is known by the branch that its agent made there, as long as that is free", async () => {
+    await open();
+    const { path } = await create("fix");
+    await git(path, "branch", "-q", "-m", "feature/pay");
+    const lost = () => app.focus.lostWorktree({ sessionId });
+    expect(await lost()).toBeNull();
+    await git(repo, "worktree", "remove", path);
+    expect(await lost()).toMatchObject({ branch: "feature/pay", state: "free" });
+    await git(repo, "checkout", "-q", "feature/pay");
+    const home = { path: repo, name: basename(repo) };
+    expect(await lost()).toMatchObject({ state: "taken", takenBy: home.name, home });
+    await git(repo, "checkout", "-q", "main");
+    await git(repo, "branch", "-q", "-D", "feature/pay");
+    expect(await lost()).toMatchObject({ branch: "feature/pay", state: "gone", home });
   });
 
   it("is left alone by a session that was started while it was being made", async () => {

@@ -26,10 +26,14 @@ export const cardProcedures = {
       }),
     )
     .mutation(({ ctx, input }) => moveToWorktree(ctx, input)),
-  /** The branch of a worktree that was removed; null while it is there. */
+  /** Null while the session's worktree is there. Each open page asks. */
   lostWorktree: onSession.query(async ({ ctx, input }) => {
-    const session = await (await ctx.getFocusStore()).get(input.sessionId);
-    return session && lostWorktree(session);
+    const store = await ctx.getFocusStore();
+    const session = await store.get(input.sessionId);
+    const lost = session && (await lostWorktree(session, () => ctx.registry.list()));
+    // Its agent may have made another branch, or renamed its own.
+    if (session && !lost) await noteWorktree(store, session).catch(() => undefined);
+    return lost;
   }),
   bringBackWorktree: onSession.mutation(async ({ ctx, input }) => {
     const session = await focusSession(ctx, input.sessionId);

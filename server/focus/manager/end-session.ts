@@ -3,6 +3,7 @@ import { timeEntryDurationMs } from "../../../common/time/entries.js";
 import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
 import { postUsageEvent } from "../../agents/usage/usage-capture.js";
 import { wait } from "../../lib/wait.js";
+import { noteWorktree } from "../cards/own-worktree.js";
 import { closeShell } from "../running/shells.js";
 import { followConversation, forgetUnspoken } from "./conversations.js";
 import type { ManagerParts } from "./needs.js";
@@ -28,6 +29,8 @@ export async function endSession(parts: ManagerParts, sessionId: string): Promis
   if (session.runtime === "local") await store.setSpawnedAt(sessionId, null);
   // A short turn may have been over before anybody looked where it was written.
   else {
+    // The agent may have changed the branch, and the worktree can be removed at any time from now on.
+    await noteWorktree(store, session).catch(() => undefined);
     await followConversation(store, sessionId, { orCleared: false }).catch(() => null);
     await forgetUnspoken(store, sessionId, session.claudeSessionId);
   }

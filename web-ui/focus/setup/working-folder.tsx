@@ -7,12 +7,9 @@ import { useSavedText } from "../../kit/forms/saved-field.js";
 import { TakenBack } from "../../kit/forms/saved-text.js";
 import { rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
-import { pageCache } from "../../shell/page-cache.js";
 import { SavedDirPicker } from "../../shell/pickers/dir-picker.js";
-import { discardUnsavedFiles } from "../../shell/unsaved-files.js";
 import type { BoardProject } from "../model/session-list.js";
-import { changeSetup } from "../session/setup-changes.js";
-import { confirmFolderChange } from "./confirm-folder-change.js";
+import { changeFolder } from "./change-folder.js";
 import { savedTextOf } from "./typed-texts.js";
 import { WorktreeDialog } from "./worktree-dialog.js";
 
@@ -25,7 +22,7 @@ interface WorkingFolderProps {
 
 export function WorkingFolder({ session, projects, project }: WorkingFolderProps) {
   const { stored, text } = savedTextOf(session, "workingProjectDir");
-  const folder = useSavedText(stored, (path) => changeFolder(session.id, path), text);
+  const folder = useSavedText(stored, (path) => saveFolder(session.id, path), text);
   return (
     <>
       {projects.length > 0 && (
@@ -64,13 +61,9 @@ export function WorkingFolder({ session, projects, project }: WorkingFolderProps
   );
 }
 
-async function changeFolder(sessionId: string, path: string): Promise<void> {
-  if (!(await confirmFolderChange())) {
+async function saveFolder(sessionId: string, path: string): Promise<void> {
+  if (!(await changeFolder(sessionId, path)))
     throw new TakenBack("The working project directory was not changed.");
-  }
-  await changeSetup(sessionId, { workingProjectDir: path });
-  discardUnsavedFiles();
-  void pageCache.focus.git.status.invalidate({ sessionId });
 }
 
 /** Only for a folder in a repository. */

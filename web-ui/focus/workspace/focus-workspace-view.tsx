@@ -55,7 +55,7 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
   const [isPicking, setPicking] = useState(false);
   const [comparison, setComparison] = useState<DiskComparison | null>(null);
   const { reviewFor, dialog } = useReviews(sessionId, folder, workspace, live.paths);
-  const lostBranch = useLostWorktree(sessionId, folder);
+  const lost = useLostWorktree(sessionId, folder);
   useLiveFolder(sessionId, folder);
   useFolderRefresh(sessionId);
   useImperativeHandle(slot, () => workspace, [workspace]);
@@ -83,9 +83,9 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
       <FolderTrustNotice folder={folder} />
-      {lostBranch !== null && <LostWorktreeNotice sessionId={sessionId} branch={lostBranch} />}
+      {lost && <LostWorktreeNotice sessionId={sessionId} lost={lost} claudeRunning={props.claudeRunning} />}
       <div className="flex min-h-0 min-w-0 flex-1">
-        {folder !== "" && lostBranch === null && (
+        {folder !== "" && lost === null && (
           <div className="contents" onPointerDown={workspace.noteMove} onWheel={workspace.noteMove}>
             <ExplorerSidebar
               key={folder}

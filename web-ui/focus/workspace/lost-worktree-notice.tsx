@@ -1,17 +1,20 @@
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { longCall, rpc, server } from "../../kit/rpc.js";
+import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { StackedNotice } from "../../shell/cards/notice-stack.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { changeFolder } from "../setup/change-folder.js";
 
 const POLL_MS = 10_000;
 /** A shell or a side chat brings it back as well. */
 const LOST_POLL_MS = 2_000;
 
-/** The branch of a session's worktree that somebody has removed; null while it is there. */
-export function useLostWorktree(sessionId: string, folder: string): string | null {
+export type LostWorktree = NonNullable<RpcOutputs["focus"]["lostWorktree"]>;
+
+/** A session's worktree that somebody has removed; null while it is there. */
+export function useLostWorktree(sessionId: string, folder: string): LostWorktree | null {
   const { data } = rpc.focus.lostWorktree.useQuery(
     { sessionId },
     {
@@ -25,25 +28,56 @@ export function useLostWorktree(sessionId: string, folder: string): string | nul
 
 const workOf = (sessionId: string) => `bring back ${sessionId}`;
 
-export function LostWorktreeNotice({ sessionId, branch }: { sessionId: string; branch: string }) {
+interface LostWorktreeNoticeProps {
+  sessionId: string;
+  lost: LostWorktree;
+  /** A running agent keeps the folder that it began in. */
+  claudeRunning: boolean;
+}
+
+export function LostWorktreeNotice({ sessionId, lost, claudeRunning }: LostWorktreeNoticeProps) {
   const isBusy = useIsUnderWay(workOf(sessionId));
+  const { state, home } = lost;
+  const button = (label: string, work: () => Promise<unknown>, obstacle: string | null = null) => (
+    <Button
+      type="button"
+      size="sm"
+      disabled={isBusy}
+      obstacle={obstacle}
+      onClick={() => void settle(sessionId, work)}
+    >
+      {label}
+    </Button>
+  );
   return (
     <StackedNotice
       actions={
-        <Button type="button" size="sm" disabled={isBusy} onClick={() => void bringBack(sessionId)}>
-          Bring it back
-        </Button>
+        state === "free" || state === "unknown"
+          ? button("Bring it back", () => server.focus.bringBackWorktree.mutate({ sessionId }, longCall))
+          : home &&
+            button(
+              `Go on in ${home.name}`,
+              () => changeFolder(sessionId, home.path),
+              claudeRunning ? "End the session first." : null,
+            )
       }
     >
-      This session's worktree was removed. Its work is on {branch}.
+      {lostText(lost)}
     </StackedNotice>
   );
 }
 
-async function bringBack(sessionId: string): Promise<void> {
+function lostText({ state, branch, takenBy }: LostWorktree): string {
+  if (state === "gone") return `This session's worktree was removed, and its branch ${branch} is gone, too.`;
+  const removed = "This session's worktree was removed.";
+  if (state === "taken") return `${removed} Its branch ${branch} is checked out in ${takenBy}.`;
+  return state === "free" ? `${removed} Its work is on ${branch}.` : removed;
+}
+
+async function settle(sessionId: string, work: () => Promise<unknown>): Promise<void> {
   await onceAtATime(workOf(sessionId), async () => {
     try {
-      await server.focus.bringBackWorktree.mutate({ sessionId }, longCall);
+      await work();
       await pageCache.focus.invalidate();
     } catch (error) {
       showToast(errorSentence(error), "error");
