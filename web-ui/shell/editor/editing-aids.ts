@@ -15,6 +15,22 @@ import {
   lineNumbers,
   rectangularSelection,
 } from "@codemirror/view";
+import { lastPress } from "../terminal/last-press.js";
+
+/** The editor ends this itself with the next other key. */
+const UNTIL_TYPED_MS = 2 ** 40;
+
+/** Tab indents. But who came with Tab is on the way to what lies behind, until they type or press something here. */
+const tabLeadsOn = [
+  EditorView.contentAttributes.of({ "aria-description": "Escape, then Tab leads out." }),
+  EditorView.domEventHandlers({
+    focus: ({ relatedTarget }, view) => {
+      // Without one, the whole window got the focus back.
+      if (relatedTarget && lastPress() === "tab") view.setTabFocusMode(UNTIL_TYPED_MS);
+    },
+    pointerdown: (_, view) => view.setTabFocusMode(0),
+  }),
+];
 
 /** What an editor can do besides taking letters. `save` is what its save key does. */
 export function editingAids(save: () => void): Extension {
@@ -35,6 +51,7 @@ export function editingAids(save: () => void): Extension {
     highlightActiveLine(),
     highlightSelectionMatches(),
     search({ top: true }),
+    tabLeadsOn,
     keymap.of([
       {
         key: "Mod-s",
