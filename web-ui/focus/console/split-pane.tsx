@@ -22,6 +22,8 @@ interface SplitPaneProps {
   first: ReactNode;
   second: ReactNode;
   minimized: "none" | "first" | "second";
+  /** Below the first pane, the second keeps room for an agent's question in a low window, as a card's terminal does. */
+  isAgentBelow?: boolean;
   /** For the strip that stands for a minimized pane. */
   restore?: { label: string; onRestore: () => void };
 }
@@ -88,7 +90,13 @@ export function SplitPane(props: SplitPaneProps) {
           )}
         />
       )}
-      <div className={paneClass(minimized === "second")} style={paneStyle(1 - share)}>
+      <div
+        className={classNames(
+          paneClass(minimized === "second"),
+          props.isAgentBelow && isStacked && "[@media(height<45rem)]:min-h-62",
+        )}
+        style={paneStyle(1 - share)}
+      >
         {second}
       </div>
       {minimized === "second" && strip}

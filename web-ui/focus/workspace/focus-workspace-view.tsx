@@ -133,6 +133,7 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
             )
           }
           second={props.console}
+          isAgentBelow
           minimized={minimizedPanes[minimized]}
           restore={{
             label: minimized === "editor" ? "Editor" : "Console",
