@@ -42,6 +42,17 @@ export async function followGitEntry(entry: string): Promise<GitFolders | null> 
   }
 }
 
+/** The first folder that is missing on the way to the repository of a linked worktree; null where all are there. */
+export async function missingOnWay(workTree: string): Promise<string | null> {
+  const gitDir = await readGitLink(join(workTree, ".git"), workTree).catch(() => null);
+  let missing: string | null = null;
+  for (const folder of gitDir ? foldersUpwards(gitDir) : []) {
+    if (await entryExists(folder)) break;
+    missing = folder;
+  }
+  return missing;
+}
+
 async function readGitLink(file: string, workTree: string): Promise<string | null> {
   const line = await readFirstLine(file);
   return line.startsWith("gitdir: ") ? resolve(workTree, line.slice("gitdir: ".length)) : null;

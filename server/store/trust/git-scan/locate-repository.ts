@@ -9,6 +9,7 @@ import {
   findIrregularFile,
   findRepository,
   type GitFolders,
+  missingOnWay,
   resolveGitEntry,
 } from "./git-folders.js";
 import { runScanGit, type ScanGitResult } from "./run-scan-git.js";
@@ -43,6 +44,12 @@ export async function locateRepository(folder: string, deadline: number): Promis
   const fail = async (reason: string, silence?: string) => ({
     unreadable: { ...(await unreadableRepository(top, folders, reason)), ...(silence && { silence }) },
   });
+  const missing = folders ? null : await missingOnWay(top);
+  if (missing) {
+    // Its disk may be away. It says nothing about the worktree, and counts for only as long as it lasts.
+    const { unreadable } = await fail(`${missing} is missing`, `${missing} is missing`);
+    return { unreadable: { ...unreadable, watched: [...unreadable.watched, await watchPresence(missing)] } };
+  }
   const irregular = folders && (await findIrregularFile(folders, deadline));
   if (irregular) return fail(`${relative(top, irregular)} is not a regular file, so git was not run`);
 
