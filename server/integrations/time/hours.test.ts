@@ -283,6 +283,45 @@ describe("an entry whose answer got lost", () => {
   });
 });
 
+describe("an entry that Marrowby has, though its answer got lost", () => {
+  async function loseAnswer(): Promise<string> {
+    await open(["marrowby"], { isOn: true });
+    const cardId = await addWorkedCard();
+    marrowby.replace(ROUTES.marrowby, { drop: true, isDone: true, times: 1 });
+    await toColumn(cardId, "done");
+    expect(await hours()).toMatchObject({ marrowby: [10], notices: [expect.any(String)] });
+    return cardId;
+  }
+
+  it("is there once, also when the card has moved to another project", async () => {
+    const cardId = await loseAnswer();
+    await ctx.registry.add("", "Shelf");
+    const { moved } = await app.board.moveCards({
+      sourceSlug: slug,
+      destSlug: "shelf",
+      cardIds: [cardId],
+    });
+    const id = moved[0]?.newId ?? "";
+    await ctx.timeAutoLog.idle();
+    const { entryId, startedAt, minutes } = await app.time.openTime({ slug: "shelf", cardId: id });
+    const span = { startedAt, endedAt: new Date().toISOString(), durationSeconds: minutes * 60 };
+    const entry = { issueKey: "SHOP-7", ...span, description: "Built it", tagIds: [1], entryId };
+    await app.marrowby.logTimeEntry({ ...entry, slug: "shelf", cardId: id });
+    expect((await hours()).marrowby).toEqual([10]);
+  });
+
+  it("doesn't pass for what was worked after it", async () => {
+    const cardId = await loseAnswer();
+    await toColumn(cardId, "review");
+    await board.updateCard(cardId, { totalTimeMs: 20 * MINUTE });
+    await toColumn(cardId, "done");
+    expect(await hours()).toMatchObject({
+      marrowby: [10],
+      notices: ["Marrowby has 10 min of this card's time. Log the other 10 min with Log time."],
+    });
+  });
+});
+
 describe("hours that a person has dealt with", () => {
   const toldAll = told("Clockify", 20);
   it.each<[string, (cardId: string) => Promise<unknown>, number, string[]]>([

@@ -46,13 +46,16 @@ export class NotLoggedError extends Error {
   }
 }
 
-/** Logs a span on the card's ticket. Each failure is a `NotLoggedError`. */
+/**
+ * Logs a span on the card's ticket, and gives how many seconds of it the service has: an entry that it had already stays as
+ * it was. Each failure is a `NotLoggedError`.
+ */
 export async function logToMarrowby(
   needs: TimeAutoLogNeeds,
   { slug, card }: DoneCard,
   span: WorkSpan,
   signal: AbortSignal,
-): Promise<void> {
+): Promise<number> {
   const { marrowbyIssueKey: key, id: cardId, title } = card;
   if (!key) {
     throw new NotLoggedError(
@@ -83,10 +86,12 @@ export async function logToMarrowby(
     cardId,
     agent: span.agent ?? (await needs.agent(slug, cardId)),
   };
-  await client.logTimeEntry(entry).catch((error: unknown) => {
+  const { entry: stored, replayed } = await client.logTimeEntry(entry).catch((error: unknown) => {
     const { message, fieldErrors = {} } = classifyMarrowbyError(error);
     throw fail(firstFieldError(fieldErrors) ?? message);
   });
+  // It may have rounded a new one.
+  return replayed ? stored.time_spent.seconds : span.seconds;
 }
 
 /** Logs a span on the card's task, else on the board's project. */

@@ -77,6 +77,25 @@ export async function tellRest(slug: string, cardId: string, { seconds, beyondMs
   await tellTime(slug, cardId, message);
 }
 
+/**
+ * For a service that has had the entry since an earlier try, whose answer got lost, and keeps it as it was: without what was
+ * worked after that.
+ */
+export async function tellMissing(
+  slug: string,
+  cardId: string,
+  { seconds, beyondMs }: WorkSpan,
+  loggedSeconds: number,
+): Promise<void> {
+  const left = seconds + beyondMs / 1000 - loggedSeconds;
+  const [has, lacks] = [loggedSeconds, left].map((part) => formatMinutes(Math.round(part / 60)));
+  await tellTime(
+    slug,
+    cardId,
+    `Marrowby has ${has} of this card's time. Log the other ${lacks} with Log time.`,
+  );
+}
+
 /** For a failure on this machine, such as a full disk, before or after an entry was made. */
 export async function tellUnknown(slug: string, cardId: string, error: unknown): Promise<void> {
   const reason = errorMessage(error).replace(/\.$/, "");

@@ -1,5 +1,4 @@
 import { DONE_COLUMN } from "../../../common/records/columns.js";
-import { timeLogEntryId } from "../../../common/time/time-log.js";
 import type { TimeDestination } from "../../../common/time/trackers.js";
 import type { EntryByHand, OpenCardTime, TimeLogger } from "../../agents/context.js";
 import type { HoursRecord, HoursToSend } from "../../agents/hours-record.js";
@@ -29,6 +28,7 @@ import {
   noteGivenUp,
   noteTold,
   tellLostAnswer,
+  tellMissing,
   tellOpenTime,
   tellRest,
   tellUnknown,
@@ -37,7 +37,7 @@ import {
 import { commentWasRead, tellWaitingComment } from "./ticket-comment.js";
 import { chooseTimeDestination, type TimeDestinationFacts } from "./time-settings.js";
 import { WorkClock } from "./work-clock.js";
-import { type KnownWork, spanBeganMs, type TimedCard, type WorkSpan } from "./work-span.js";
+import { type KnownWork, LEAST_FURTHER_MS, spanBeganMs, type TimedCard, type WorkSpan } from "./work-span.js";
 
 interface CardOfProject {
   slug: string;
@@ -195,7 +195,7 @@ export class TimeAutoLog implements TimeLogger {
   async cardMoved(from: CardOfProject, to: CardOfProject): Promise<void> {
     const { times, run } = await knownWork(this.needs, from.slug, from.cardId);
     const span = await spanOfCard(this.needs, from.slug, from.cardId);
-    const { loggedBefore: logged, cardMs, clockMs, since } = span;
+    const { loggedBefore: logged, cardMs, clockMs, since, entryId } = span;
     const { lost, task, comment } = times;
     if (span.from === "agent run" && run) await takeAgentRun(to.slug, to.cardId, run);
     const isOpen = span.from === "session" && span.seconds > 0 && since !== null;
@@ -203,7 +203,8 @@ export class TimeAutoLog implements TimeLogger {
     if (throughMs === undefined && !lost && !run && !comment) return;
     // Whoever has dismissed the notice is not asked on the other board.
     const isDealtWith = wasTold(span, times) && !(await hasNotice(from.slug, from.cardId, "time"));
-    const told = since !== null && isDealtWith && { entryId: timeLogEntryId(to.cardId, since), clockMs };
+    const told = since !== null && isDealtWith && { entryId, clockMs };
+    const named = since !== null && { entryId, since };
     await changeCardTimes(to.slug, to.cardId, () => ({
       throughMs,
       task,
@@ -212,6 +213,7 @@ export class TimeAutoLog implements TimeLogger {
       ...(logged && { logged }),
       ...(lost && { lost }),
       ...(told && { told }),
+      ...(named && { named }),
     }));
     const board = await this.needs.board(to.slug);
     if ((await board.getCard(to.cardId))?.columnId === DONE_COLUMN) this.cardDone(to.slug, board, to.cardId);
@@ -292,8 +294,10 @@ export class TimeAutoLog implements TimeLogger {
       this.needs.facts(slug, this.work.signal),
     ]);
     const destination = chooseTimeDestination(facts, { hasTicket: Boolean(card.marrowbyIssueKey) });
+    let logged: { loggedSeconds: number } | null = null;
     try {
-      if (!isOn || span.loggedBefore || !(await this.log(done, span, destination, facts))) {
+      if (isOn && !span.loggedBefore) logged = await this.log(done, span, destination, facts);
+      if (!logged) {
         await tellOpenTime(done, span, { destination, facts, times: known.times });
         return;
       }
@@ -305,27 +309,31 @@ export class TimeAutoLog implements TimeLogger {
       return;
     }
     await removeNotice(slug, card.id, ["time"]);
-    if (span.beyondMs > 0) await tellRest(slug, card.id, span);
+    const { loggedSeconds } = logged;
+    if ((span.seconds - loggedSeconds) * 1000 >= LEAST_FURTHER_MS) {
+      await tellMissing(slug, card.id, span, loggedSeconds);
+    } else if (span.beyondMs > 0) await tellRest(slug, card.id, span);
   }
 
-  /** False for a tracker whose time is logged by hand. */
+  /** Null for a tracker whose time is logged by hand. */
   private async log(
     done: DoneCard,
     span: WorkSpan,
     destination: TimeDestination | null,
     { marrowbyUnknown }: TimeDestinationFacts,
-  ): Promise<boolean> {
+  ): Promise<{ loggedSeconds: number } | null> {
     // The time may belong to the ticket service, and must not go elsewhere for want of an answer.
     if (marrowbyUnknown && destination !== "marrowby") {
       throw new NotLoggedError(`Time was not logged: ${marrowbyUnknown}.`);
     }
     const { signal } = this.work;
     const record = cardHours(this.needs, { slug: done.slug, cardId: done.card.id, span });
-    if (destination === "marrowby") await logToMarrowby(this.needs, done, span, signal);
+    let loggedSeconds = span.seconds;
+    if (destination === "marrowby") loggedSeconds = await logToMarrowby(this.needs, done, span, signal);
     else if (destination === "teamwork") await logToTeamwork(this.needs, done, span, { record, signal });
-    else return false;
+    else return null;
     await record.markLogged(destination);
-    return true;
+    return { loggedSeconds };
   }
 }
 

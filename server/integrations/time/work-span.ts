@@ -67,7 +67,7 @@ export function workSpanOf(card: TimedCard, { session, run, times }: KnownWork, 
   const isKnown = !logged || times.throughMs !== undefined;
   return {
     from: start ? "session" : "card",
-    entryId: since ? timeLogEntryId(card.id, since) : (times.triedAs ?? timeLogEntryId(card.id, startedAt)),
+    entryId: since ? nameOf(card.id, since, times) : (times.triedAs ?? timeLogEntryId(card.id, startedAt)),
     draft: session?.timeLogDraft,
     clockMs,
     cardMs,
@@ -109,10 +109,14 @@ function agentRunSpan(
   const startedAt = timeLogSpanStart(start, end.getTime());
   const clockMs = agentRunWorkedMs(run, end);
   const loggedBefore = entryOf(cardId, start, run.timeLogged, times) ?? null;
-  const entryId = timeLogEntryId(cardId, loggedBefore?.at ?? start);
+  const entryId = nameOf(cardId, loggedBefore?.at ?? start, times);
   const span = { from: "agent run", entryId, draft, agent, clockMs, loggedBefore, since: start } as const;
   return { ...span, ...spanUntil(end, startedAt, loggedBefore ? 0 : clockMs) };
 }
+
+/** An entry may have left under the name that the time had on another board. What is worked later gets one of its own. */
+const nameOf = (cardId: string, since: string, { named }: CardTimes) =>
+  named?.since === since ? named.entryId : timeLogEntryId(cardId, since);
 
 /** The entry that was made for the time since then, if there is one. */
 function entryOf(

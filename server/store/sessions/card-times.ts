@@ -32,6 +32,11 @@ export interface CardTimes {
   task?: { id: number; projectId: number } | undefined;
   /** The same for a service that takes an entry once by its name: the next try has this one. */
   triedAs?: string;
+  /**
+   * What the time since then is called by a service that takes an entry once by its name. It came with the card from another
+   * board, where the card's id was another one.
+   */
+  named?: { entryId: string; since: string };
   /** When a comment was last posted on its ticket from here, and the draft that somebody was told of, or has read. */
   comment?: { postedAt?: string; readAs?: string };
   /** What somebody was told of, or has given up, and how long it was by then. */
