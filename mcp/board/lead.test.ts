@@ -71,6 +71,20 @@ it.each<[string, (cardId: string) => Promise<unknown>, string]>([
   ["has crashed", (id) => sessions.beginTurn(id).then(() => sessions.setState(id, "failed")), stopped],
   ["was paused at work", (id) => sessions.beginTurn(id).then(() => sessions.setState(id, "paused")), stopped],
   ["was stopped by Escape", (id) => breakOff(id).then(live), still],
+  [
+    "has reached a limit",
+    (id) => sessions.beginTurn(id).then(() => sessions.endTurn(id, "review", "Limit reached")),
+    'ended with "Limit reached". Ask the user to have it go on, or to complete the card.',
+  ],
+  [
+    "has reached one, and has gone on since",
+    async (id) => {
+      await sessions.endTurn(id, "review", "Limit reached");
+      await sessions.beginTurn(id);
+      await sessions.endTurn(id, "review");
+    },
+    "",
+  ],
   ["was stopped by Escape and has ended since", breakOff, stopped],
   ["was slow to say that it is through", (id) => breakOff(id).then(() => sessions.endTurn(id, "review")), ""],
   [

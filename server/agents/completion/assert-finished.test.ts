@@ -1,8 +1,9 @@
 import { describe, expect, it } from "vitest";
 import type { SessionRecord } from "../../../common/records/session.js";
+import { TURN_NOTICE } from "../../../common/turn-notice.js";
 import { SessionManager } from "../../store/sessions/session-manager.js";
 import { TerminalManager } from "../terminal/terminal-manager.js";
-import { whatAgentDoes } from "./assert-finished.js";
+import { type AgentDoing, whatAgentDoes } from "./assert-finished.js";
 
 /** What the agent's terminal says; "busy": there is new output, without a sign that we know. */
 type Screen = "gone" | "waiting" | "working" | "busy" | "still";
@@ -45,7 +46,12 @@ describe("what a completion would cut short", () => {
     },
   });
 
-  it.each<[string, Screen, Partial<SessionRecord>, "asks" | "works" | null]>([
+  const limited: Partial<SessionRecord> = {
+    ...{ state: "review", turn: "over" },
+    latestActivity: { text: "Limit reached", toolName: TURN_NOTICE, timestamp: "" },
+  };
+
+  it.each<[string, Screen, Partial<SessionRecord>, AgentDoing]>([
     ["an agent that is gone", "gone", { pendingPrompt: ["Go on"], turn: "open" }, null],
     ["a question", "waiting", { pendingPrompt: ["Go on"] }, "asks"],
     ["a busy screen", "working", {}, "works"],
@@ -53,11 +59,14 @@ describe("what a completion would cut short", () => {
     ["a helper in the background", "still", { state: "review", ...left(false) }, "works"],
     ["a server that was left running", "still", { state: "review", ...left(true) }, null],
     ["an agent that its user has stopped", "still", { turn: "open" }, null],
+    ["an agent that has reached a limit", "still", limited, { endedWith: "Limit reached" }],
+    ["one that is gone by now", "gone", limited, { endedWith: "Limit reached" }],
+    ["one that works again", "working", limited, "works"],
     ["output after an answer", "busy", { state: "review", turn: "over" }, null],
     ["output of an agent without hooks", "busy", { claudeSessionId: null }, "works"],
     ["an agent without hooks that stands still", "still", { claudeSessionId: null }, null],
   ])("%s", async (_, screen, session, doing) => {
     const { terminalManager, place } = look(screen, session);
-    expect(await whatAgentDoes({ terminalManager }, place)).toBe(doing);
+    expect(await whatAgentDoes({ terminalManager }, place)).toEqual(doing);
   });
 });

@@ -1,5 +1,6 @@
 import { isTurnOpen } from "../../../common/open-turn.js";
 import type { SessionRecord } from "../../../common/records/session.js";
+import { turnNotice } from "../../../common/turn-notice.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { AgentsContext } from "../context.js";
 import type { SessionPlace } from "../session/card-session.js";
@@ -35,6 +36,10 @@ export async function whyUnfinished(
   const hasMore = session && hasMoreToDo(session);
   if (isAtWork || (isThere && hasMore))
     return `${agent} ${atWork}. Wait until board_card_status says review.`;
+  const notice = session && turnNotice(session);
+  if (notice) {
+    return `${agent} ended with "${notice}". Ask the user to have it go on, or to complete the card.`;
+  }
   if (isThere && session?.isBrokenOff) {
     return `${agent} stands still, and has not said that it is done. Ask the user to have it go on, or to complete the card.`;
   }
@@ -45,8 +50,11 @@ export async function whyUnfinished(
   return isWrittenTo ? `Somebody is writing to the agent of card ${cardId}. Try again later.` : null;
 }
 
-/** What a completion would cut short; null when the card's agent is at rest, or gone. */
-export type AgentDoing = "asks" | "works" | null;
+/**
+ * Why a card may not be ready to be completed: what its agent does, or with what it has ended in place of an answer. Null
+ * when it is at rest, or gone.
+ */
+export type AgentDoing = "asks" | "works" | { endedWith: string } | null;
 
 /** No agent says when it has finished where no hooks tell it. Its screen stands still for so long then. */
 const AT_REST_MS = 3_000;
@@ -59,18 +67,20 @@ export async function whatAgentDoes(
   { terminalManager }: Terminals,
   { cardId, sessions }: Place,
 ): Promise<AgentDoing> {
-  if (!terminalManager.isAlive(cardId)) return null;
   if (terminalManager.needsInput(cardId)) return "asks";
   if (terminalManager.isWorking(cardId)) return "works";
   const session = await sessions.get(cardId);
   if (!session) return null;
+  const endedWith = turnNotice(session);
+  const rest = endedWith === null ? null : { endedWith };
+  if (!terminalManager.isAlive(cardId)) return rest;
   const { pendingPrompt, backgroundWork, claudeSessionId, state } = session;
   if (pendingPrompt?.length) return "works";
   // Shells alone are mostly a server that it has left running.
   if (!backgroundWork?.shellOnly && isBackgroundWorkLive(backgroundWork, Date.now())) return "works";
   // How the screens of other agents look is not known, so each new output counts.
   const isUnknown = !claudeSessionId && state === "running";
-  return isUnknown && !(await terminalManager.isIdle(cardId, AT_REST_MS)) ? "works" : null;
+  return isUnknown && !(await terminalManager.isIdle(cardId, AT_REST_MS)) ? "works" : rest;
 }
 
 /** Whether the agent was told something that it is not through with, or is still to be told. */

@@ -298,6 +298,23 @@ describe("ingestHookEvent", () => {
     expect(after.state).toBe(state);
   });
 
+  it.each([
+    ["Claude's program wrote in the model's place", "<synthetic>", ["Limit reached", "review", "review"]],
+    ["the model gave", "opus", [undefined, "running", "in-progress"]],
+  ])("goes by the last answer, which %s, before a card completes itself", async (_, model, expected) => {
+    const folder = await agentProjectDir(workspace);
+    mkdirSync(folder, { recursive: true });
+    const message = { model, usage: {}, content: [{ type: "text", text: "Limit reached" }] };
+    const said = { type: "assistant", message };
+    writeFileSync(join(folder, "c1.jsonl"), `${JSON.stringify(said)}\n`);
+    const { text, state, columnId } = await ingest({
+      card: { autoComplete: true },
+      session: { claudeSessionId: "c1" },
+      event: { event: "Stop", sessionId: "c1" },
+    });
+    expect([text, state, columnId]).toEqual(expected);
+  });
+
   it("writes nothing that is known, and fails for a session that is not there", async () => {
     const update = vi.spyOn(SessionManager.prototype, "withLock");
     await ingest({ event: { event: "SessionStart" } });

@@ -173,7 +173,7 @@ async function finishTurn(
   sessions: Sessions,
   board: HookedBoard,
   session: Readonly<SessionRecord> | null,
-  { taskId, backgroundTasks }: HookEvent,
+  { taskId, backgroundTasks, sessionId }: HookEvent,
   onAutoComplete: IngestOptions["onAutoComplete"],
 ): Promise<void> {
   const now = new Date();
@@ -186,16 +186,19 @@ async function finishTurn(
     if (session) await sessions.setBackgroundWork(taskId, work);
     return;
   }
+  const { lastNotice } = await import("../conversation/last-notice.js");
+  const notice =
+    session && (await lastNotice({ ...session, claudeSessionId: sessionId ?? session.claudeSessionId }));
   let rest: Rest | null;
   try {
-    rest = await findRest(sessions, board, session, taskId);
+    rest = await findRest(sessions, board, session, { taskId, hasAnswered: notice === null });
     if (rest?.columnId) await board.moveCard(taskId, rest.columnId);
   } catch (error) {
     // The upkeep moves the card once its board can be reached, but by then the agent may be gone.
-    if (session) await sessions.endTurn(taskId);
+    if (session) await sessions.endTurn(taskId, undefined, notice);
     throw error;
   }
-  if (session) await sessions.endTurn(taskId, rest?.state);
+  if (session) await sessions.endTurn(taskId, rest?.state, notice);
   if (rest?.isComplete) await onAutoComplete?.(taskId);
   if (rest) void reportUsage(sessions, board, taskId);
 }
@@ -212,21 +215,21 @@ async function findRest(
   sessions: Sessions,
   board: HookedBoard,
   session: Readonly<SessionRecord> | null,
-  taskId: string,
+  { taskId, hasAnswered }: { taskId: string; hasAnswered: boolean },
 ): Promise<Rest | null> {
   const card = await board.getCard(taskId);
   if (!card) return null;
   const isInProgress = card.columnId === IN_PROGRESS_COLUMN;
   if (!isInProgress && session?.state !== "running") return null;
   // By that the upkeep knows it, and tries the completion again.
-  if (card.columnId === REVIEW_COLUMN && card.autoComplete) return null;
+  if (hasAnswered && card.columnId === REVIEW_COLUMN && card.autoComplete) return null;
   // That was a command before the card's prompt: its work is still to come.
   if (session && isOwedText(session)) return null;
   // A person has paused the card since this hook began, which can take seconds.
   if (session?.state === "running" && (await sessions.get(taskId))?.state === "paused") return null;
   // Whoever has gone on with the card moves it, and completes it.
   if (takenOverBy(card, session?.takenAs)) return { state: restingState(card) };
-  if (isInProgress && stopOutcome(card) === "approve") return { isComplete: true };
+  if (hasAnswered && isInProgress && stopOutcome(card) === "approve") return { isComplete: true };
   const state = restingState(card);
   return { state, ...(isInProgress && state === "review" && { columnId: REVIEW_COLUMN }) };
 }

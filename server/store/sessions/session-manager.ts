@@ -12,6 +12,7 @@ import type {
 } from "../../../common/records/session.js";
 import { isCommentWaiting } from "../../../common/tickets.js";
 import { sessionTimeStart } from "../../../common/time/time-log.js";
+import { TURN_NOTICE, turnNotice } from "../../../common/turn-notice.js";
 import type { LockTimes } from "../../lib/file-lock.js";
 import { logWarning } from "../../lib/log.js";
 import { UNCHANGED } from "../json-file.js";
@@ -228,7 +229,7 @@ export class SessionManager {
   /** Right before Enter: a quick agent may be through with its turn before anything could be noted after it. */
   async markPromptEntered(taskId: string): Promise<void> {
     await this.edit(taskId, (record) =>
-      record.pendingPrompt ? { promptEntered: true, turn: "open", isBrokenOff: undefined } : null,
+      record.pendingPrompt ? { ...openTurn(record), promptEntered: true } : null,
     );
   }
 
@@ -244,27 +245,37 @@ export class SessionManager {
   async beginTurn(taskId: string): Promise<void> {
     await this.edit(taskId, (record) => ({
       state: record.exitCode === null ? "running" : record.state,
-      turn: "open",
-      isBrokenOff: undefined,
+      ...openTurn(record),
       awaitingFirstTurn: undefined,
       backgroundWork: undefined,
       ...(record.promptEntered && withoutFirst(record)),
     }));
   }
 
-  /** The agent is through, and nothing works on in the background. Without a state the session keeps its own. */
-  async endTurn(taskId: string, state?: SessionState): Promise<void> {
-    await this.editExisting(taskId, (record) => {
+  /**
+   * The agent is through, and nothing works on in the background. Without a state the session keeps its own. The notice is
+   * what stands there in place of an answer.
+   */
+  async endTurn(taskId: string, state?: SessionState, notice: string | null = null): Promise<void> {
+    await this.editExisting(taskId, (record, now) => {
       const isKnown = record.turn === "over" && !record.isBrokenOff && !record.backgroundWork;
-      if (isKnown && (state ?? record.state) === record.state) return null;
-      return { turn: "over", isBrokenOff: undefined, backgroundWork: undefined, ...(state && { state }) };
+      if (isKnown && (state ?? record.state) === record.state && notice === null) return null;
+      return {
+        turn: "over",
+        isBrokenOff: undefined,
+        backgroundWork: undefined,
+        ...(state && { state }),
+        ...noted(notice, now),
+      };
     });
   }
 
   /** The agent stands still, and has not said that it is through. It may do so at this very moment, which then counts. */
-  async breakTurnOff(taskId: string, state: SessionState): Promise<void> {
-    await this.editExisting(taskId, (record) =>
-      isTurnOpen(record) ? { turn: "over", isBrokenOff: true, backgroundWork: undefined, state } : null,
+  async breakTurnOff(taskId: string, state: SessionState, notice: string | null = null): Promise<void> {
+    await this.editExisting(taskId, (record, now) =>
+      isTurnOpen(record)
+        ? { turn: "over", isBrokenOff: true, backgroundWork: undefined, state, ...noted(notice, now) }
+        : null,
     );
   }
 
@@ -350,6 +361,19 @@ export class SessionManager {
   private async update(change: (stored: SessionMap | null) => SessionMap | typeof UNCHANGED): Promise<void> {
     this.cache.keep(await updateProjectFile(this.slug, getProjectSessionsPath(this.slug), change));
   }
+}
+
+/** How the last one has ended doesn't matter any more. */
+function openTurn(record: SessionRecord): Partial<SessionRecord> {
+  return {
+    turn: "open",
+    isBrokenOff: undefined,
+    ...(turnNotice(record) !== null && { latestActivity: null }),
+  };
+}
+
+function noted(notice: string | null, timestamp: string): Partial<SessionRecord> {
+  return notice === null ? {} : { latestActivity: { text: notice, toolName: TURN_NOTICE, timestamp } };
 }
 
 function withoutFirst({ pendingPrompt = [] }: SessionRecord): Partial<SessionRecord> {

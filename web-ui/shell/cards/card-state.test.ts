@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { planModePrefix } from "../../../common/card-defaults.js";
+import { TURN_NOTICE } from "../../../common/turn-notice.js";
 import { cardSession as session } from "./card-session.fixture.js";
 import { type CardSituation, cardState, promptPreview, shortPath, statusLine } from "./card-state.js";
 
@@ -74,6 +75,17 @@ describe("statusLine", () => {
       "blocked",
     ],
     ["a finished agent", { session: session({ state: "review" }) }, "Awaiting review", "neutral"],
+    [
+      "an agent that has reached a limit",
+      {
+        session: session({
+          state: "review",
+          latestActivity: { text: "Limit reached", toolName: TURN_NOTICE, timestamp: "" },
+        }),
+      },
+      "Limit reached",
+      "warn",
+    ],
     [
       "an agent that never says that it is through",
       { session: session({ state: "review", claudeSessionId: null }) },

@@ -1,4 +1,5 @@
 import { withoutPlanMode } from "../../../common/card-defaults.js";
+import { turnNotice } from "../../../common/turn-notice.js";
 import { escapeInvisibleChars } from "../../../common/visible-text.js";
 import type { IconName } from "../../kit/icon.js";
 import type { Tone } from "../../kit/tone.js";
@@ -106,6 +107,8 @@ function reviewLine({ alive, claudeSessionId, latestActivity }: CardSession): St
   if (latestActivity?.toolName === "folder-trust") {
     return { text: escapeInvisibleChars(latestActivity.text), tone: "warn" };
   }
+  const notice = turnNotice({ latestActivity });
+  if (notice !== null) return { text: notice, tone: "warn" };
   // Only Claude says when it is through. Of any other agent nobody knows why its screen stands still.
   if (alive && !claudeSessionId) return { text: "Stands still: done, or it has a question", tone: "neutral" };
   return { text: "Awaiting review", tone: "neutral" };

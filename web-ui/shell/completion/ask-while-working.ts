@@ -3,10 +3,13 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { server } from "../../kit/rpc.js";
 import { onceAtATime } from "../under-way.js";
 
-const questions: Record<NonNullable<AgentDoing>, string> = {
-  asks: "The agent waits for an answer in its terminal. Complete the card with what is there now?",
-  works: "The agent may still be at work on this card. Complete it with what is there now?",
-};
+function questionAbout(doing: NonNullable<AgentDoing>): string {
+  if (doing === "asks")
+    return "The agent waits for an answer in its terminal. Complete the card with what is there now?";
+  if (doing === "works")
+    return "The agent may still be at work on this card. Complete it with what is there now?";
+  return `Claude ended with "${doing.endedWith}". Complete the card with what is there now?`;
+}
 
 /**
  * Whether a card is to be completed now, and here. A completion ends its agent, and half of its work would be on the
@@ -19,7 +22,10 @@ export async function isMeantNow(slug: string, taskId: string): Promise<boolean>
     if (!(await isMeantHere(slug, taskId))) return false;
     const doing = await asked;
     if (!doing) return true;
-    return confirmDialog(questions[doing], { title: "Complete the card now", confirmLabel: "Complete now" });
+    return confirmDialog(questionAbout(doing), {
+      title: "Complete the card now",
+      confirmLabel: "Complete now",
+    });
   });
   return answer === true;
 }

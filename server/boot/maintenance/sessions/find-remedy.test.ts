@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { Card } from "../../../../common/records/board.js";
 import type { SessionRecord } from "../../../../common/records/session.js";
+import { TURN_NOTICE } from "../../../../common/turn-notice.js";
 import { newCard } from "../../../store/board/new-card.js";
 import { FIRST_TURN_NOTICE, findRemedy } from "./find-remedy.js";
 
@@ -8,7 +9,7 @@ const HOUR_MS = 60 * 60_000;
 const now = Date.parse("2026-03-01T12:00:00Z");
 const ago = (hours: number) => new Date(now - hours * HOUR_MS).toISOString();
 
-type Agent = "gone" | "busy" | "idle";
+type Agent = "gone" | "busy" | "idle" | "limited";
 
 const look = (session: Partial<SessionRecord>, card: Partial<Card> | null, agent: Agent) => {
   const record: SessionRecord = {
@@ -34,7 +35,11 @@ const look = (session: Partial<SessionRecord>, card: Partial<Card> | null, agent
     baseRef: "main",
   } as const;
   const whole = card && { ...newCard("a1b2c", { ...input, autoReview: false }), ...card };
-  const signs = { isAlive: agent !== "gone", isIdle: async () => agent !== "busy" };
+  const signs = {
+    isAlive: agent !== "gone",
+    isIdle: async () => agent !== "busy",
+    lastNotice: async () => (agent === "limited" ? "Limit reached" : null),
+  };
   return findRemedy(record, whole, signs, now);
 };
 
@@ -162,7 +167,25 @@ describe("what is to be done about a session", () => {
       inTheMiddle,
       { autoComplete: true },
       "idle",
-      { kind: "break-off", columnId: "review", state: "review" },
+      { kind: "break-off", columnId: "review", state: "review", notice: null },
+    ],
+    [
+      "its agent has reached a limit, before it did anything",
+      { ...inTheMiddle, latestActivity: null },
+      { autoComplete: true },
+      "limited",
+      { kind: "break-off", columnId: "review", state: "review", notice: "Limit reached" },
+    ],
+    [
+      "its agent has, and its card could not follow yet",
+      {
+        ...inTheMiddle,
+        turn: "over",
+        latestActivity: { text: "Limit", toolName: TURN_NOTICE, timestamp: "" },
+      },
+      { autoComplete: true },
+      "idle",
+      { kind: "follow", columnId: "review", state: "review" },
     ],
     [
       "its agent has said so, and its card completes by itself",

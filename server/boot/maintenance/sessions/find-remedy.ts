@@ -10,6 +10,7 @@ import {
 } from "../../../../common/records/columns.js";
 import type { SessionRecord, SessionState } from "../../../../common/records/session.js";
 import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
+import { turnNotice } from "../../../../common/turn-notice.js";
 import { takenOverBy } from "../../../agents/cards/card-owner.js";
 import type { WorkColumn } from "../../../agents/cards/move-with-session.js";
 import { isBackgroundWorkLive, restingState, stopOutcome } from "../../../agents/session/hook-events.js";
@@ -19,6 +20,8 @@ export interface AgentSigns {
   isAlive: boolean;
   /** Whether it waits for something to do. */
   isIdle(): Promise<boolean>;
+  /** What stands in its conversation in place of a last answer. */
+  lastNotice(): Promise<string | null>;
 }
 
 /** What brings a session's record and its card back in line with its agent. */
@@ -33,7 +36,7 @@ export type Remedy =
   | { kind: "settle"; columnId?: WorkColumn; state: SessionState }
   | { kind: "follow"; columnId?: WorkColumn; state?: SessionState }
   /** The same for an agent that says when it is through, and has not: its user may have stopped it in the middle. */
-  | { kind: "break-off"; columnId?: WorkColumn; state: SessionState }
+  | { kind: "break-off"; columnId?: WorkColumn; state: SessionState; notice: string | null }
   /** The agent has not been given its task yet. */
   | { kind: "remind" }
   | { kind: "complete" };
@@ -57,8 +60,8 @@ export async function findRemedy(
   // Whoever has gone on with the card moves it, and completes it. Only the session follows its agent.
   if (remedy.kind === "complete") return { kind: "follow", state: restingState(card) };
   if (remedy.kind === "follow") return remedy.state ? { kind: "follow", state: remedy.state } : null;
-  const { kind } = remedy;
-  return kind === "settle" || kind === "break-off" ? { kind, state: remedy.state } : remedy;
+  if (remedy.kind === "break-off") return { ...remedy, columnId: undefined };
+  return remedy.kind === "settle" ? { kind: "settle", state: remedy.state } : remedy;
 }
 
 async function findOwnRemedy(
@@ -135,14 +138,18 @@ async function followAgent(
   if (isBackgroundWorkLive(backgroundWork, now)) return null;
   if (awaitingFirstTurn) return latestActivity?.text === FIRST_TURN_NOTICE ? null : { kind: "remind" };
   const isAtWork = isInProgress(columnId);
-  const kind = isStillToReport(record) ? "break-off" : "follow";
-  if (kind === "follow" && stopOutcome(card) === "approve" && (isAtWork || columnId === REVIEW_COLUMN))
-    return { kind: "complete" };
   const state = restingState(card);
-  return { kind, state, ...(isAtWork && state === "review" && { columnId: REVIEW_COLUMN }) };
-}
-
-/** Only Claude has hooks, and where they are switched off nothing has come from them. */
-function isStillToReport(record: Readonly<SessionRecord>): boolean {
-  return isTurnOpen(record) && record.claudeSessionId !== null && record.latestActivity !== null;
+  const rest: { state: SessionState; columnId?: WorkColumn } = {
+    state,
+    ...(isAtWork && state === "review" && { columnId: REVIEW_COLUMN }),
+  };
+  // Only Claude has hooks, and keeps its conversations.
+  if (isTurnOpen(record) && record.claudeSessionId) {
+    const notice = await agent.lastNotice();
+    // Where hooks are switched off, nothing has come from them.
+    if (notice !== null || latestActivity) return { kind: "break-off", ...rest, notice };
+  }
+  const mayComplete = stopOutcome(card) === "approve" && turnNotice(record) === null;
+  if (mayComplete && (isAtWork || columnId === REVIEW_COLUMN)) return { kind: "complete" };
+  return { kind: "follow", ...rest };
 }

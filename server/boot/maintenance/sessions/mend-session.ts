@@ -1,9 +1,11 @@
 import { textOf } from "../../../../common/json.js";
 import { isInProgress, REVIEW_COLUMN, TRASH_COLUMN } from "../../../../common/records/columns.js";
+import type { SessionRecord } from "../../../../common/records/session.js";
 import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
 import { removeTaskMcpConfig } from "../../../agents/agent/task-mcp-config.js";
 import { moveWithSession, type WorkColumn } from "../../../agents/cards/move-with-session.js";
 import { completeUnattended } from "../../../agents/completion/complete-unattended.js";
+import { lastNotice } from "../../../agents/conversation/last-notice.js";
 import { attachAgent, hasLivingAgent } from "../../../agents/session/adopt-session.js";
 import type { SessionPlace } from "../../../agents/session/card-session.js";
 import { stopCardEmulator } from "../../../agents/session/emulator.js";
@@ -15,14 +17,18 @@ import { errorMessage, log, logWarning } from "../../../lib/log.js";
 import { findOwnCard } from "../../../store/board/find-own-card.js";
 import { readLastBoard } from "../../../store/board/last-board.js";
 import { noteEndedAgent } from "../../../store/sessions/ended-agents.js";
-import { FIRST_TURN_NOTICE, findRemedy, type Remedy } from "./find-remedy.js";
+import { type AgentSigns, FIRST_TURN_NOTICE, findRemedy, type Remedy } from "./find-remedy.js";
 
 /** Whoever started the agent may still be typing its prompt. */
 const TYPING_MS = 60_000;
 
-export const signsOf = ({ terminalManager }: Pick<ServerContext, "terminalManager">, cardId: string) => ({
-  isAlive: terminalManager.isAlive(cardId),
-  isIdle: () => terminalManager.isIdle(cardId),
+export const signsOf = (
+  { terminalManager }: Pick<ServerContext, "terminalManager">,
+  record: Readonly<SessionRecord>,
+): AgentSigns => ({
+  isAlive: terminalManager.isAlive(record.taskId),
+  isIdle: () => terminalManager.isIdle(record.taskId),
+  lastNotice: () => lastNotice(record),
 });
 
 /** Looks at a session once more, in its card's turn, and does what is to be done about it then. */
@@ -33,7 +39,7 @@ export async function mendSession(
 ): Promise<void> {
   const { cardId, board, sessions } = place;
   const [record, card] = await Promise.all([sessions.get(cardId), board.getCard(cardId)]);
-  const remedy = record && (await findRemedy(record, card, signsOf(ctx, cardId)));
+  const remedy = record && (await findRemedy(record, card, signsOf(ctx, record)));
   if (remedy && !signal.aborted) await applyRemedy(ctx, place, remedy, signal);
 }
 
@@ -68,7 +74,7 @@ async function applyRemedy(
       if (remedy.state) await sessions.endTurn(cardId, remedy.state);
       return moveCard(place, remedy.columnId, signal);
     case "break-off":
-      await sessions.breakTurnOff(cardId, remedy.state);
+      await sessions.breakTurnOff(cardId, remedy.state, remedy.notice);
       return moveCard(place, remedy.columnId, signal);
     case "remind":
       return sessions.updateActivity(cardId, FIRST_TURN_NOTICE);

@@ -46,7 +46,7 @@ export async function reconcileSessions(
         noteTold: (name) => sessions.setToldOfOther(taskId, name),
       });
     if (task) aside(`owner of ${taskId}`, task);
-    const remedy = await findRemedy(record, card, signsOf(ctx, taskId));
+    const remedy = await findRemedy(record, card, signsOf(ctx, record));
     // Such a session can wait for its user for weeks, and each look starts a program.
     if (!remedy || (remedy.kind === "look-again" && !all)) continue;
     if (remedy.kind === "forget") {
