@@ -165,6 +165,11 @@ it.each<[string, () => Promise<unknown>, RegExp]>([
     },
     /both moved .* Ask the user to reconcile them, or to complete the card\.$/,
   ],
+  [
+    "their name, which git doesn't know",
+    () => writeFile(join(site.place.home, ".gitconfig"), "[user]\n\tuseConfigOnly = true\n"),
+    /Ask the user to run `git config .*` with theirs\. Then complete again\.$/,
+  ],
 ])("leaves what its user has open in their own checkout to them: %s", async (_, begin, refusal) => {
   const [cardId = ""] = await makeCards("Import");
   await leave(cardId);

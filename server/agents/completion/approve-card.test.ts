@@ -12,6 +12,7 @@ import { getHistory } from "../../store/projects/task-history.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { changeColumn } from "../cards/change-column.js";
 import { approveCard } from "./approve-card.js";
+import { isAuthorKnown } from "./author-name.js";
 import { completionProgressOf } from "./progress.js";
 import { pushAgain } from "./push-again.js";
 
@@ -114,6 +115,29 @@ describe("work that would stay behind", () => {
     });
   });
 });
+
+it.each([
+  ["one repository", []],
+  ["several", ["api"]],
+])(
+  "asks its user for the name that git lacks, and no agent, which would make one up: %s",
+  async (_, repos) => {
+    const { ctx, slug, place, folder, leave } = await openCardPlace(repos);
+    const { id, workspace } = await leave();
+    await appendFile(join(workspace, ...repos, "a.txt"), "mine\n");
+    // Some machines have a name from which git makes an address.
+    await writeFile(join(place.home, ".gitconfig"), "[user]\n\tuseConfigOnly = true\n");
+    vi.spyOn(ctx.terminalManager, "isAlive").mockReturnValue(true);
+    await expect(approveCard(ctx, slug, id)).rejects.toThrow(
+      /Git doesn't know your name yet\. Run `git config --global user\.name "…"` and .* with yours\. Then complete again\./,
+    );
+    expect((await (await ctx.getSessionManager(slug)).get(id))?.pendingPrompt).toBeUndefined();
+    expect(await isAuthorKnown()).toBe(false);
+    const repo = join(folder, ...repos);
+    for (const name of ["name", "email"]) await git(repo, "config", `user.${name}`, "ann@example.test");
+    expect(await isAuthorKnown()).toBe(true);
+  },
+);
 
 describe("a card whose session tells nothing of its work", () => {
   const slug = "shop";

@@ -6,6 +6,7 @@ import { describeMultiMerge, type MultiMergeResult, mergeMultiRepoWorktree } fro
 import type { LandedWork } from "../git/results.js";
 import { contentOf, openFilesOf } from "../git/worktree-content.js";
 import { type CardRepository, type CardWork, shownPath, withWorktree } from "./card-work.js";
+import { withAuthorAsked } from "./author-name.js";
 import { handBackToSession, returnToReview } from "./hand-back.js";
 import { type Landing, type Merge, mergedWorkOf, recordMerge } from "./landing.js";
 import { setCompletionStep } from "./progress.js";
@@ -75,8 +76,12 @@ async function tellStops(
   { results, failed }: MultiMergeResult,
 ): Promise<RpcError> {
   const { cardId, sessions } = place;
-  const stops = results.flatMap(({ repo, result }) =>
-    result.kind === "stop" ? [{ repo, stop: result }] : [],
+  const stops = await Promise.all(
+    results.flatMap(({ repo, result }) =>
+      result.kind === "stop"
+        ? [withAuthorAsked(result, join(work.workspace, repo)).then((stop) => ({ repo, stop }))]
+        : [],
+    ),
   );
   const requests = stops.flatMap(({ repo, stop }) => {
     const request = requestToAgent(stop);

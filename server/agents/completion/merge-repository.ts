@@ -12,6 +12,7 @@ import type { StoppedMerge } from "../git/results.js";
 import { contentOf, openFilesOf } from "../git/worktree-content.js";
 import { isWorktreeThere } from "../git/worktrees-folder.js";
 import { projectCloud } from "../session/project-cloud.js";
+import { withAuthorAsked } from "./author-name.js";
 import { type CardRepository, strayFiles } from "./card-work.js";
 import { handBackToSession, returnToReview } from "./hand-back.js";
 import { type Landing, type Merge, mergedWorkOf, recordMerge } from "./landing.js";
@@ -46,7 +47,9 @@ export async function mergeRepository(merge: Merge, repository: CardRepository):
     ...(options.dirtyBase === "carry" && { carry }),
   });
   if (result.kind === "stop")
-    return withNote(describeEditsCopies(editsCopies), () => tellStop(merge, result));
+    return withNote(describeEditsCopies(editsCopies), async () =>
+      tellStop(merge, await withAuthorAsked(result, worktree)),
+    );
   recordMerge(merge, repository, result);
   return {
     merged: mergedWorkOf(repository, result),

@@ -3,6 +3,7 @@ import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { resetClaudeBinCache } from "../../../agents/agent/agent-binary.js";
 import { runClaude } from "../../../agents/agent/agent-run.js";
+import { isAuthorKnown } from "../../../agents/completion/author-name.js";
 import { claudeConfigDir } from "../../../lib/claude-config-dir.js";
 import { isGhSignedIn } from "../../../lib/process/repo-tools.js";
 import { resolvePython } from "../../../lib/process/resolve-python.js";
@@ -40,6 +41,8 @@ export interface DependencyProbe {
   gh: boolean;
   claudeCli: boolean;
   git: boolean;
+  /** Git knows who commits here. */
+  gitAuthor: boolean;
   node: boolean;
   npx: boolean;
   python3: boolean;
@@ -89,16 +92,25 @@ export async function probeDependencies(input: DependencyCheckInput): Promise<De
   const isThere = (name: string) => Boolean(tools.get(name));
   const claudeCli = isThere("claude");
 
-  const [packageManager, chromeDevtoolsMcp, staleNpxMcps, rirorazMcp, brainReachable, versions, harness] =
-    await Promise.all([
-      findPackageManager(platform, brew, has),
-      claudeCli && hasChromeDevtools(),
-      isWindows && claudeCli ? findStaleMcps() : [],
-      hasRiroraz(input.rirorazServerPath, claudeCli),
-      isCloudReachable(input),
-      askVersions(tools),
-      isHarnessInstalled(),
-    ]);
+  const [
+    packageManager,
+    chromeDevtoolsMcp,
+    staleNpxMcps,
+    rirorazMcp,
+    brainReachable,
+    versions,
+    harness,
+    gitAuthor,
+  ] = await Promise.all([
+    findPackageManager(platform, brew, has),
+    claudeCli && hasChromeDevtools(),
+    isWindows && claudeCli ? findStaleMcps() : [],
+    hasRiroraz(input.rirorazServerPath, claudeCli),
+    isCloudReachable(input),
+    askVersions(tools),
+    isHarnessInstalled(),
+    isThere("git") && isAuthorKnown().catch(() => true),
+  ]);
   const harnessError = await readHarnessError();
   return {
     platform,
@@ -107,6 +119,7 @@ export async function probeDependencies(input: DependencyCheckInput): Promise<De
     gh: isThere("gh"),
     claudeCli,
     git: isThere("git"),
+    gitAuthor,
     node: isThere("node"),
     npx: isThere("npx"),
     python3: python !== null,

@@ -12,6 +12,7 @@ const complete: DependencyProbe = {
   gh: true,
   claudeCli: true,
   git: true,
+  gitAuthor: true,
   node: true,
   npx: true,
   python3: true,
@@ -46,17 +47,19 @@ describe("assessDependencies", () => {
 
   it("shows each system what concerns it", () => {
     expect(idsOf({ platform: "linux" })).toEqual(
-      "git claude state-dir node npx chrome-devtools riroraz brain python3 tmux harness gh".split(" "),
+      "git git-author claude state-dir node npx chrome-devtools riroraz brain python3 tmux harness gh".split(
+        " ",
+      ),
     );
     expect(idsOf({ platform: "darwin", showcaseEnabled: true })).toEqual(
-      "git claude state-dir node npx chrome-devtools riroraz brain python3 brew tmux harness cf-token gh".split(
+      "git git-author claude state-dir node npx chrome-devtools riroraz brain python3 brew tmux harness cf-token gh".split(
         " ",
       ),
     );
     const windows: Partial<DependencyProbe> = { platform: "win32", staleNpxMcps: ["context7"] };
     expect(idsOf(windows)).toEqual(
       (
-        "git claude git-bash jq state-dir node npx chrome-devtools mcp-npx riroraz brain python3 " +
+        "git git-author claude git-bash jq state-dir node npx chrome-devtools mcp-npx riroraz brain python3 " +
         "session-persistence harness gh"
       ).split(" "),
     );

@@ -1,3 +1,4 @@
+import { TELL_GIT_YOUR_NAME } from "../../../agents/completion/author-name.js";
 import { shellQuote } from "../../../lib/self-invocation.js";
 import { claudeInstallCommand } from "../claude-setup/commands.js";
 import { REQUIRED_MCPS, registerArgs } from "../harness/mcps.js";
@@ -43,6 +44,12 @@ function allRows(probe: DependencyProbe): (DependencyRow | null)[] {
       consequence: "Nothing works: worktrees, branches and merges all shell out to git.",
       remedy: "Install git (xcode-select --install on macOS).",
     }),
+    probe.git
+      ? degraded("git-author", "Your name in git", probe.gitAuthor, {
+          consequence: "Git refuses every commit, those of agents and of Complete.",
+          remedy: TELL_GIT_YOUR_NAME,
+        })
+      : null,
     blocked("claude", "Claude Code CLI", probe.claudeCli, {
       consequence: "Cards cannot start a session; there is nothing to spawn.",
       remedy: isWindows
