@@ -34,7 +34,10 @@ const FOR_THE_USER: readonly [RegExp, string][] = [
     /Send or clear what stands in its input, then complete again\./,
     "Somebody is writing to it: try again later.",
   ],
-  [/Run (`git config --global user\.name .*`) with yours\./, "Ask the user to run $1 with theirs."],
+  [
+    /Run (`git config --global user\.name "…"` and `git config --global user\.email "…"`) with yours\./,
+    "Ask the user to run $1 with theirs.",
+  ],
   [/Take over before \w+\./, "Ask the user to take it over."],
   [/Press Complete again\./, "Complete it again."],
 ];
