@@ -264,10 +264,13 @@ export interface TaskSourceServices {
   getTask(provider: "github" | "gitlab", source: string, id: string): Promise<SourceTask | null>;
 }
 
+/** Why a design's pages are there already when its agent begins. */
+export type FinishedDesign = "commented on" | "published";
+
 /** The shared design repository and the studio. */
 export interface DesignServices {
   /** The instruction that goes with the design skill, and a blank line; empty without that skill. */
-  designSkillInstruction(skills: string[], isRevision: boolean): string;
+  designSkillInstruction(skills: string[], finished: FinishedDesign | null): string;
   restoreDesignFromRepo(folder: string, dnaRepoPath: string, outputSlug?: string): Promise<boolean>;
   /**
    * Brings a published design into the shared repository after all, and notes on its card where it is. Gives that place;

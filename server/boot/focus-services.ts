@@ -75,7 +75,7 @@ async function managerNeeds(ctx: ServerContext): Promise<FocusManagerNeeds> {
     getGlobalClaudeBaseDir: () => ctx.config.claudeBaseDir,
     boardMcpServer: (session) => boardMcpServer(ctx, session),
     labBlock: (folder) => ctx.lab.labBlock(folder),
-    designSkillInstruction: (skills) => ctx.designs.designSkillInstruction(skills, false),
+    designSkillInstruction: (skills) => ctx.designs.designSkillInstruction(skills, null),
     trackedCardOps: {
       get: async (link) => (await cardOps(ctx)).get(link),
       take: async (sessionId, link) => (await cardOps(ctx)).take(sessionId, link),

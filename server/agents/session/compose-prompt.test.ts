@@ -1,3 +1,5 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { Card } from "../../../common/records/board.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
@@ -10,9 +12,10 @@ import { composeBatchPrompt, composePrompts, prepareAccessLines } from "./compos
 import { writeProjectSecrets } from "./secrets/store.js";
 
 let ctx: AgentsContext;
+let workspace: string;
 
 beforeEach(async () => {
-  openPlace({ apply: true });
+  workspace = openPlace({ apply: true }).tmpDir;
   vi.stubEnv("VOXBURY_API_TOKEN", "token");
   const context = createServerContext({
     ...defaultConfig(),
@@ -25,8 +28,8 @@ beforeEach(async () => {
     lab: { ...context.lab, labBlock: async () => "BOARDS" },
     designs: {
       ...context.designs,
-      designSkillInstruction: (skills, isRevision) =>
-        skills.includes("dna") ? `DESIGN ${isRevision}\n\n` : "",
+      designSkillInstruction: (skills, finished) =>
+        skills.includes("dna") ? `DESIGN ${finished ?? "new"}\n\n` : "",
     },
   };
   await ctx.registry.add(getDesignDnaRepoDir(), "Site");
@@ -57,7 +60,7 @@ async function sessionOf(changes: Partial<Card>): Promise<CardSession> {
 
 async function promptsOf(changes: Partial<Card>, override?: string, isUnattended = false) {
   const parts = {
-    workspace: "/work",
+    workspace,
     access: await prepareAccessLines("site"),
     knowledge: { memory: "MEMORY\n\n", scope: "SCOPE\n\n" },
     emulatorLine: "EMULATOR",
@@ -89,7 +92,7 @@ it("puts all that the agent should know before the card's prompt, in a fixed ord
   const { single, batch } = await promptsOf(EVERYTHING);
   expect(single.slice(0, -1)).toEqual(["/review", "/plan"]);
   const text = single.at(-1);
-  const task = ["DESIGN false", "Use these", "IMPORTANT: After", "BOARDS", "Do it."];
+  const task = ["DESIGN new", "Use these", "IMPORTANT: After", "BOARDS", "Do it."];
   expect(outline(text)).toEqual([
     ...["EMULATOR", "When testing", "Test logins", "SSH access", "MEMORY", "SCOPE", "IMPORTANT: Before"],
     ...["Marrowby time", "Use these", ...task],
@@ -113,12 +116,12 @@ it.each<[string, Partial<Card>, string[]]>([
   [
     "that revises a design says so",
     { skills: ["dna"], notes: JSON.stringify({ designLink: { designCardId: "x" } }) },
-    ["Marrowby time", "DESIGN true", "Use these", "BOARDS", "Do it."],
+    ["Marrowby time", "DESIGN commented", "Use these", "BOARDS", "Do it."],
   ],
   [
-    "that changes a live site says that its pages are finished",
+    "that changes a live site says that its pages are published",
     { skills: ["dna"], siteId: "s1" },
-    ["Marrowby time", "DESIGN true", "Use these", "BOARDS", "Do it."],
+    ["Marrowby time", "DESIGN published", "Use these", "BOARDS", "Do it."],
   ],
 ])("a card %s", async (_, changes, expected) => {
   const { single } = await promptsOf(changes);
@@ -139,4 +142,15 @@ it.each([
   const waits = /\bI (agree|say)\b|Ask me/;
   expect((await promptsOf(card)).single[0]).toMatch(waits);
   expect((await promptsOf(card, undefined, true)).single[0]).not.toMatch(waits);
+});
+
+it.each([
+  ["here", true, "Read the files in `example/`.", false],
+  ["missing", false, "Read the files in `example/`.", true],
+  ["missing, and nobody speaks of them", false, "Make the title bigger.", false],
+])("tells a design's agent whether the client's files are there: %s", async (_, areHere, prompt, isTold) => {
+  if (areHere) mkdirSync(join(workspace, "example", "logo"), { recursive: true });
+  const { single, batch } = await promptsOf({ prompt });
+  for (const text of [single[0], batch])
+    expect(text?.startsWith("The client's files are not here")).toBe(isTold);
 });

@@ -1,6 +1,9 @@
+import { join } from "node:path";
 import { cardDesignLink } from "../../../common/design-link.js";
+import { listNames } from "../../lib/folder-names.js";
 import { logFailure } from "../../lib/log.js";
 import { isCoworkCard } from "../../store/cowork/cowork-cards.js";
+import { getDesignDnaRepoDir } from "../../store/paths.js";
 import { marrowbyCredentials } from "../../store/tokens/marrowby.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
@@ -11,6 +14,7 @@ import type { TeamKnowledge } from "./project-cloud.js";
 import {
   commitBlock,
   docsBlock,
+  MISSING_FILES,
   mcpServersBlock,
   skillsBlock,
   testAddressBlock,
@@ -82,6 +86,7 @@ export async function composePrompts(
     access.testAccounts,
     testAddressBlock(project.chromeDevtoolsUrl),
     parts.emulatorLine,
+    await missingFilesBlock(session, parts.workspace, override),
   ]);
   const commands = (card.preCommands ?? []).map((command) => command.trim().replace(/^\/+/, ""));
   return [...commands.filter(Boolean).map((command) => `/${command}`), prompt];
@@ -105,7 +110,22 @@ export async function composeBatchPrompt(
     parts.emulatorLine,
     access.ssh,
     access.testAccounts,
+    await missingFilesBlock(session, parts.workspace, card.prompt),
   ]);
+}
+
+/**
+ * A design's brief sends its agent to the client's files. It was written before they were placed, which can fail, and they lie
+ * on the computer where the design was begun.
+ */
+async function missingFilesBlock(
+  { project }: CardSession,
+  workspace: string,
+  prompt: string,
+): Promise<string> {
+  if (project.repoPath !== getDesignDnaRepoDir() || !prompt.includes("`example/")) return "";
+  const files = await listNames(join(workspace, "example")).catch(() => null);
+  return files?.length === 0 ? MISSING_FILES : "";
 }
 
 async function taskBlocks(
@@ -115,14 +135,15 @@ async function taskBlocks(
   commits: { isBrief: boolean },
 ): Promise<string[]> {
   const { project, card } = session;
-  const isFinished = isRevision || cardDesignLink(card) !== null || changesLiveSite(session);
+  const hasFeedback = isRevision || cardDesignLink(card) !== null;
+  const finished = hasFeedback ? "commented on" : changesLiveSite(session) ? "published" : null;
   const skills = resolveSkillAliases(card.skills ?? []);
   return [
     // The boards lie in a repository, and here are several.
     card.repos?.length ? "" : await ctx.lab.labBlock(workspace, project.repoPath),
     card.autoCommit ? commitBlock(commits) : "",
     skillsBlock(skills),
-    ctx.designs.designSkillInstruction(skills, isFinished),
+    ctx.designs.designSkillInstruction(skills, finished),
   ];
 }
 

@@ -36,6 +36,9 @@ export function docsBlock(keywords: readonly string[]): string {
   );
 }
 
+export const MISSING_FILES =
+  "The client's files are not here, whatever is said below. Tell the user so first, and ask for them if they are the brief.";
+
 export function testAddressBlock(url: string | undefined): string {
   if (!url) return "";
   return (

@@ -62,6 +62,16 @@ it.each<[string, Files]>([
   expect(lines.mock.lastCall).toEqual([`[dna-example] example zip refused: ${reason}`]);
 });
 
+it("says that an archive has a password", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const { worktree } = await openFolder();
+  const bytes = zipOf({ "logo.txt": "a" });
+  // The flags of the file, in the list at the archive's end.
+  const flags = Buffer.from(bytes).indexOf("PK\x01\x02", 0, "latin1") + 8;
+  bytes[flags] = (bytes[flags] ?? 0) | 1;
+  expect(await place(worktree, "brief.zip", bytes)).toEqual({ ok: false, reason: "the ZIP has a password" });
+});
+
 it("takes back what it has written when an archive grows too large, or is cut off", async () => {
   const { root, example } = await openFolder();
   const archive = join(root, "site.zip");

@@ -69,6 +69,7 @@ function refuseUnreadable(error: unknown): never {
 async function listEntries(zip: ZipFile, { maxEntries }: ArchiveLimits): Promise<NamedEntry[]> {
   const entries: NamedEntry[] = [];
   for await (const entry of zip.eachEntry()) {
+    if (entry.isEncrypted()) throw new Refusal("the ZIP has a password");
     entries.push({ name: safeName(entry), entry });
     if (entries.length > maxEntries)
       throw new Refusal(`too many files (${zip.entryCount}, limit ${maxEntries})`);

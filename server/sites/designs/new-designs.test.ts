@@ -5,6 +5,7 @@ import type { DesignBrief } from "../../../common/designs/brief.js";
 import { designSlug, isDesignSlug, uniqueDesignSlug } from "../../../common/designs/slugs.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, openPlace, SHIPPED_SKILLS } from "../../../test/bench/index.js";
+import type { FinishedDesign } from "../../agents/context.js";
 import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
 import { designSkillInstruction } from "./design-skill.js";
 import { recentDnaCombinations } from "./recent-selections.js";
@@ -143,11 +144,16 @@ it("takes the brand's colours from where its logo is", () => {
 });
 
 it("tells whoever has the design skill to use it", () => {
-  expect(designSkillInstruction(["tests"], true)).toBe("");
-  expect(designSkillInstruction(["frontend-design-engine"], false)).toMatch(
-    /BEFORE writing any markup.*\n\n$/,
+  expect(designSkillInstruction(["tests"], "published")).toBe("");
+  expect(designSkillInstruction(["frontend-design-engine"])).toMatch(/BEFORE writing any markup.*\n\n$/);
+  const ofFinished = (finished: FinishedDesign) => designSkillInstruction(["dna"], finished);
+  expect(ofFinished("commented on")).toMatch(
+    /^MANDATORY: .* client feedback\. Invoke .*skills\/05-refinement\.md/,
   );
-  expect(designSkillInstruction(["dna"], true)).toContain("skills/05-refinement.md");
+  // Nobody has said yet what should change.
+  expect(ofFinished("published")).toMatch(
+    /^MANDATORY: .* ask first what should change, .*skills\/05-refinement\.md/,
+  );
 });
 
 it("names of the team's last designs only what the skill knows", async () => {
