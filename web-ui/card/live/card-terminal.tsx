@@ -105,8 +105,8 @@ function GoneSession({ slug, taskId, hasRestarted, onResumed }: GoneSessionProps
       <h2 className="text-title">{hasRestarted ? "Session interrupted" : "Session ended"}</h2>
       <p className="text-muted">
         {hasRestarted
-          ? "The previous Claude session ended when the server restarted."
-          : "No agent works on this card now. Its conversation can go on."}
+          ? "The previous session ended when the server restarted."
+          : "No agent works on this card now. Resume to go on."}
       </p>
       <Button type="button" variant="primary" disabled={isResuming} onClick={() => void resume()}>
         {isResuming ? "Resuming..." : "Resume Session"}

@@ -52,7 +52,7 @@ export function useIsResuming(cardId: string): boolean {
 /** Of its own accord, where there is a conversation to go on with. */
 export async function startAfresh(slug: string, cardId: string): Promise<boolean> {
   const question =
-    "Claude begins this task anew, with the card's prompt and without knowing what was said before. The files that it " +
+    "The agent begins this task anew, with the card's prompt and without knowing what was said before. The files that it " +
     "has changed stay as they are.";
   if (!(await confirmDialog(question, { title: "Start afresh", confirmLabel: "Start afresh" }))) return false;
   return startCard({ slug, cardId, afresh: true });
