@@ -1,5 +1,6 @@
 import type { ServerContext } from "../api/context.js";
 import { type ListeningJob, stopWith } from "../http/start-jobs.js";
+import { logFailure } from "../lib/log.js";
 import { getPkgVersion } from "../lib/program.js";
 import { lateLook } from "../sites/showcase/late-look.js";
 import { cloudConfigOf, usableCloud } from "../store/cloud/platform-cloud-config.js";
@@ -22,6 +23,10 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       async run(signal) {
         const { beginCutOffStarts, reattachTmuxSessions, resumeInterruptedSessions } = await import(
           "./recovery.js"
+        );
+        const { fillEmptyRecords } = await import("./jobs/worktree-records.js");
+        await fillEmptyRecords().catch((error: unknown) =>
+          logFailure("worktree", "git's records of worktrees could not be looked at", error),
         );
         try {
           await reattachTmuxSessions(ctx, signal).finally(() => {
