@@ -78,6 +78,24 @@ Copied out of the message and into this worktree. Read them directly.
     );
   });
 
+  it("leaves what the card has made of it, when it comes once more", async () => {
+    const folder = join(dirname(repo), "card");
+    mkdirSync(folder);
+    const assets = getCardAssetsDir("shop", "c3");
+    mkdirSync(assets, { recursive: true });
+    const card = { id: "c3", title: "Logo", sourceEmail };
+    const bring = async (text: string) => {
+      for (const name of ["hero.png", "logo.png"]) writeFileSync(join(assets, name), text);
+      await injectSourceEmail(folder, "shop", card);
+    };
+    await bring("first");
+    for (const file of ["SOURCE-EMAIL.md", "email-assets/hero.png"])
+      writeFileSync(join(folder, file), "mine");
+    await bring("again");
+    const files = ["SOURCE-EMAIL.md", "email-assets/hero.png", "email-assets/logo.png"];
+    expect(files.map((file) => readFileSync(join(folder, file), "utf8"))).toEqual(["mine", "mine", "again"]);
+  });
+
   it("is never written through a link of the repository", async () => {
     const outside = join(dirname(repo), "outside");
     mkdirSync(outside);

@@ -1,13 +1,13 @@
 import { createHash, type Hash } from "node:crypto";
 import { constants } from "node:fs";
-import { mkdir, open, realpath, rm, writeFile } from "node:fs/promises";
+import { lstat, mkdir, open, realpath, rm, writeFile } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { digestOf } from "../../lib/digest.js";
 import { errorCode } from "../../lib/file-error.js";
 import { logFailure } from "../../lib/log.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { addExcludeEntries, hidePlacedFiles } from "../git/exclude.js";
-import { notePlaced } from "../memory/placed-files.js";
+import { notePlaced, placedFiles } from "../memory/placed-files.js";
 import { SESSION_FILES } from "./session-files.js";
 
 type FileData = string | Uint8Array | AsyncIterable<Uint8Array>;
@@ -33,6 +33,53 @@ export async function placeFiles<T>(
   } finally {
     await notePlacedFiles(workspace, digests);
   }
+}
+
+/**
+ * As `placeFiles`, for a folder that may have been worked in before: what the card has made of an earlier file stays. Only one
+ * that is as the program wrote it is written again.
+ */
+export function placeNewFiles<T>(
+  workspace: string,
+  files: readonly string[],
+  write: (place: PlaceFile) => Promise<T>,
+): Promise<T> {
+  return placeBeside(workspace, files, write, (isAsWritten) => isAsWritten !== true);
+}
+
+/** The same for long downloads: what nobody has noted is the rest of one that was cut off. */
+export function placeDownloads<T>(
+  workspace: string,
+  files: readonly string[],
+  write: (place: PlaceFile) => Promise<T>,
+): Promise<T> {
+  return placeBeside(workspace, files, write, (isAsWritten) => isAsWritten === false);
+}
+
+async function placeBeside<T>(
+  workspace: string,
+  files: readonly string[],
+  write: (place: PlaceFile) => Promise<T>,
+  isTheCards: (isAsWritten: boolean | undefined) => boolean,
+): Promise<T> {
+  const placed = await placedFiles(workspace);
+  const areTheCards = await Promise.all(
+    files.map(async (file) => isTheCards(placed.get(file)) && (await isPlainFile(join(workspace, file)))),
+  );
+  const others = new Set(files.filter((_, index) => !areTheCards[index]));
+  return placeFiles(workspace, [...others], (place) =>
+    write(async (path, data) => {
+      if (others.has(path)) await place(path, data);
+    }),
+  );
+}
+
+/** A link is none, so that it is refused. */
+function isPlainFile(path: string): Promise<boolean> {
+  return lstat(path).then(
+    (found) => found.isFile(),
+    () => false,
+  );
 }
 
 /** Never fails: without a note they outlive the folder, which loses nothing. */

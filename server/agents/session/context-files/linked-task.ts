@@ -5,7 +5,7 @@ import type { ProjectMeta } from "../../../../common/records/project.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
 import type { SourceTask } from "../../context.js";
 import { SESSION_FILES } from "../session-files.js";
-import { cleanFileName, placeFiles, workspaceFolder } from "../workspace-files.js";
+import { cleanFileName, placeNewFiles, workspaceFolder } from "../workspace-files.js";
 import { downloadImage } from "./task-images.js";
 import { fetchLinkedTask, type TaskReference, type TaskSourceContext } from "./task-sources.js";
 
@@ -34,7 +34,7 @@ export async function injectLinkedTask(
 ): Promise<{ downloaded: number; skipped: number }> {
   const images = task.images ?? [];
   const downloaded = images.length > 0 ? await downloadImages(workspace, task.url, images) : [];
-  return placeFiles(workspace, [TASK_FILE, ...downloaded.map(({ path }) => path)], async (place) => {
+  return placeNewFiles(workspace, [TASK_FILE, ...downloaded.map(({ path }) => path)], async (place) => {
     const paths = new Map<string, string>();
     for (const { url, path, bytes } of downloaded) {
       await place(path, bytes).then(

@@ -11,7 +11,7 @@ import type { TellRefusal } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
 import { SESSION_FILES } from "../session-files.js";
-import { cleanFileName, placeFiles, workspaceFolder } from "../workspace-files.js";
+import { cleanFileName, placeDownloads, placeNewFiles, workspaceFolder } from "../workspace-files.js";
 
 const { reviewList: LIST_FILE, reviewFiles: FOLDER } = SESSION_FILES;
 const SILENCE_LIMIT_MS = 20_000;
@@ -116,7 +116,7 @@ async function copyReviewFiles(
   await workspaceFolder(workspace, FOLDER);
   let copied = 0;
   // Side by side, since the agent waits and each may take as long as the limit allows.
-  const lines = await placeFiles(workspace, files.map(reviewFileLocalName), (place) =>
+  const lines = await placeDownloads(workspace, files.map(reviewFileLocalName), (place) =>
     mapSideBySide(files, REQUESTS_AT_ONCE, async (file) => {
       const suffix = file.comment_id === file.thread_id ? "" : " (on a reply)";
       const path = reviewFileLocalName(file);
@@ -140,5 +140,5 @@ async function copyReviewFiles(
 
 async function writeList(workspace: string, lines: readonly string[]): Promise<void> {
   const text = ["# Files from the client review", "", ...lines].join("\n");
-  await placeFiles(workspace, [LIST_FILE], (place) => place(LIST_FILE, `${text}\n`));
+  await placeNewFiles(workspace, [LIST_FILE], (place) => place(LIST_FILE, `${text}\n`));
 }

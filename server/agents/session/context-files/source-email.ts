@@ -4,7 +4,7 @@ import { outsideLine } from "../../../../common/outside/words.js";
 import type { Card } from "../../../../common/records/board.js";
 import { getCardAssetsDir } from "../../../store/paths.js";
 import { SESSION_FILES } from "../session-files.js";
-import { placeFiles, workspaceFolder } from "../workspace-files.js";
+import { placeNewFiles, workspaceFolder } from "../workspace-files.js";
 
 const { email: EMAIL_FILE, emailAssets: ASSETS_FOLDER } = SESSION_FILES;
 
@@ -21,7 +21,7 @@ export async function injectSourceEmail(
     const assets = getCardAssetsDir(slug, card.id);
     const names = await namesOfAssets(assets, workspace);
     const paths = names.map((name) => `${ASSETS_FOLDER}/${name}`);
-    return await placeFiles(workspace, [EMAIL_FILE, ...paths], async (place) => {
+    return await placeNewFiles(workspace, [EMAIL_FILE, ...paths], async (place) => {
       const images: string[] = [];
       for (const name of names) {
         try {
