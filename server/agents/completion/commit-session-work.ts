@@ -5,6 +5,7 @@ import { assertPlainName } from "../../lib/plain-name.js";
 import { captureUncommittedWork, type SyncedBugKeys } from "../git/capture.js";
 import { findBase } from "../git/find-base.js";
 import { pushBeside } from "../git/push.js";
+import { heldLock } from "../git/run-past-lock.js";
 import { worktreeExists } from "../git/worktrees.js";
 
 export interface SessionWorkInput {
@@ -50,10 +51,10 @@ export async function commitSessionWork(input: SessionWorkInput): Promise<Sessio
   for (const folder of worktrees) {
     const captured = await captureUncommittedWork(folder, syncedKeys, { message, baseRef });
     if (!captured.ok) {
-      throw (
-        captured.refusal ??
-        new Error(`Could not commit this session's work in ${basename(folder)}: ${captured.error}`)
-      );
+      if (captured.refusal) throw captured.refusal;
+      const held = await heldLock(captured.error);
+      const reason = held ? `${held.error} Try again.` : captured.error;
+      throw new Error(`Could not commit this session's work in ${basename(folder)}: ${reason}`);
     }
     if (push === false) continue;
     const branch = branchForWorktree(workspacePath ?? folder);

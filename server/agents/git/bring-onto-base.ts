@@ -23,6 +23,7 @@ import { forkOf, type RefState, readRefs } from "./read-refs.js";
 import { checkedOutBranch, isAncestor } from "./refs.js";
 import type { Stop } from "./results.js";
 import { gitRead, gitRun } from "./run-git.js";
+import { heldLock } from "./run-past-lock.js";
 import { type FailedMerge, KEEP_OPEN_EDITS, tryMerge } from "./try-merge.js";
 import { unfinishedIn, wayOutOf, whatHolds } from "./unfinished.js";
 
@@ -252,6 +253,8 @@ async function settleMerge(folder: string, failed: FailedMerge): Promise<Stop | 
   let isSettled = false;
   try {
     if (!isConflictOutput(failed.output)) {
+      const held = await heldLock(failed.output);
+      if (held) return held;
       return { reason: "failed", error: cut(failed.output || failed.error.message) };
     }
     const paths = await conflictFilesOf(folder);

@@ -7,7 +7,7 @@ import { conflictFilesOf } from "./merge-conflicts.js";
 import { forkOf, type RefState, readRefs } from "./read-refs.js";
 import { isBranchName } from "./refs.js";
 import { gitRun, runDetachedGit, withRepoLock } from "./run-git.js";
-import { gitRunPastLock, lockRefusal } from "./run-past-lock.js";
+import { gitRunPastLock, heldLock } from "./run-past-lock.js";
 import { undoHalfMove } from "./undo-half-move.js";
 import { whatHolds } from "./unfinished.js";
 
@@ -138,8 +138,8 @@ async function mergeForward(
   const refused = await gitRunPastLock(checkout, [...FAST_FORWARD, commit], { env });
   if (refused.code === 0) return { landed: true };
   if (refused.stderr.includes("Not possible to fast-forward")) return null;
-  const lock = lockRefusal(refused);
-  if (lock) return { landed: false, reason: "checkoutBusy", error: lock };
+  const held = await heldLock(refused.stderr);
+  if (held) return { landed: false, ...held };
   const trouble = await undoHalfMove(checkout, commit, refused);
   if (trouble) {
     return { landed: false, reason: "checkoutBusy", error: `Git could not update ${checkout}: ${trouble}.` };
@@ -153,8 +153,8 @@ async function mergeForward(
   const landed = await withoutDrafts(checkout, files, again);
   if (landed) return landed;
   // Open edits are named; anything else that stops git here was begun by somebody and not ended.
-  const held = files.length === 0 ? await whatStops(base, checkout) : null;
-  if (held) return { landed: false, reason: "checkoutNotReady", error: held };
+  const begun = files.length === 0 ? await whatStops(base, checkout) : null;
+  if (begun) return { landed: false, reason: "checkoutNotReady", error: begun };
   const blocked: BlockedLanding = {
     landed: false,
     reason: "checkoutBlocked",

@@ -14,6 +14,7 @@ import { DESIGN_BASE_BRANCH } from "./refs.js";
 import { removeWorktree } from "./remove-worktree.js";
 import type { LandedWork, LeftOver, MergeBackResult } from "./results.js";
 import { gitRead, gitRun, withRepoLock } from "./run-git.js";
+import { heldLock } from "./run-past-lock.js";
 import type { SentWorkFate } from "./sent-work.js";
 import { findStrayedWork } from "./strayed-work.js";
 
@@ -195,8 +196,14 @@ async function* closeDesign(
   return { kind: "landed", branchName: branch, ...(await removeOwn(task, null)) };
 }
 
-function commitRefused(branchName: string, { error, refusal }: FailedCapture): MergeBackResult {
+async function commitRefused(
+  branchName: string,
+  { error, refusal }: FailedCapture,
+): Promise<MergeBackResult> {
   if (refusal) throw refusal;
+  // An agent would delete the lock of a git at work.
+  const held = await heldLock(error);
+  if (held) return { kind: "stop", branchName, ...held };
   return { kind: "stop", branchName, reason: "commitRefused", error };
 }
 
