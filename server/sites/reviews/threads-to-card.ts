@@ -21,6 +21,7 @@ import { type CardText, feedbackThreadsCardText, siteChangeCardText } from "./ca
 import { type Conversion, openConversion } from "./conversion.js";
 import { designCardSettings } from "./design-card-settings.js";
 import { findFeedbackCard, type ReviewThreads, threadsKey, trashHalfMadeCards } from "./find-card.js";
+import { publishedPages } from "./published-design.js";
 import { reviewSiteLink } from "./review-sites.js";
 import type { Thread } from "./thread-lines.js";
 
@@ -155,6 +156,10 @@ async function addCard(
   { title, body }: CardText,
 ): Promise<string> {
   const getCard = async (id: string) => cards.find((card) => card.id === id) ?? board.getCard(id);
+  const { designCardId } = threads;
+  const design = await getCard(designCardId).catch(() => undefined);
+  const pages =
+    design === null ? await publishedPages(ctx, board.slug, { design_card_id: designCardId }) : null;
   const { id } = await createCard(ctx, {
     slug: board.slug,
     origin: "comment",
@@ -164,7 +169,7 @@ async function addCard(
       prompt: body,
       notes: threadNotes(threads),
       autoReview: false,
-      ...(await designCardSettings(threads.designCardId, { getCard })),
+      ...(pages ?? (await designCardSettings(designCardId, { getCard }))),
     },
   });
   return id;

@@ -113,6 +113,9 @@ describe("reviews of clients", () => {
     expect(notesData(card?.notes).designLink).toEqual(
       isLinked ? expect.objectContaining({ designCardId: design }) : undefined,
     );
+    // Otherwise the agent would invent the pages that it doesn't find.
+    const mayInvent = !card?.prompt.endsWith("has none of these pages, build nothing and say so.");
+    expect(mayInvent).toBe(isLinked);
   });
 
   describe("on a board that isn't shared", () => {

@@ -13,6 +13,7 @@ import { isRefusal } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { designCardSettings } from "../design-card-settings.js";
 import { ensureFeedbackColumn } from "../feedback-column.js";
+import { publishedPages } from "../published-design.js";
 import { FeedbackClaims } from "./claim-notes.js";
 import {
   type Feedback,
@@ -62,7 +63,7 @@ export async function importProjectFeedback({ ctx, project: { slug }, signal }: 
       if (row && !isOurs(row) && !(await claims.isLeftOver(id))) return false;
       return claims.claim(id, () => feedback.claim(id));
     },
-    resolveDesign: (row) => reviewedDesign(row, cards, slug),
+    resolveDesign: (row) => reviewedDesign(row, cards, slug, () => publishedPages(ctx, slug, row)),
     fetchFiles: (ids) => cloudReviewFiles(cloud).listFiles(ids),
     ensureColumn: () => ensureFeedbackColumn(board),
     createCard: (card) => createFeedbackCard(ctx, board, card),
@@ -87,7 +88,7 @@ async function hasCardFor(board: ProjectBoard, feedbackId: string): Promise<bool
 async function createFeedbackCard(
   ctx: AgentsContext,
   board: ProjectBoard,
-  { columnId, title, prompt, review }: FeedbackCard,
+  { columnId, title, prompt, review, pages }: FeedbackCard,
 ): Promise<void> {
   await createCard(ctx, {
     slug: board.slug,
@@ -100,7 +101,7 @@ async function createFeedbackCard(
       prompt,
       notes: reviewNotes(review),
       autoReview: false,
-      ...(await designCardSettings(review.designLink?.designCardId ?? "", board)),
+      ...(pages ?? (await designCardSettings(review.designLink?.designCardId ?? "", board))),
     },
   });
 }

@@ -2,7 +2,9 @@ import { z } from "zod";
 import type { reviewNotes } from "../../../../common/reviews/card-request.js";
 import { designRevisionPrompt } from "../../../../common/reviews/prompt-text.js";
 import type { ReviewFile } from "../../../agents/session/context-files/review-files.js";
+import type { PublishedPages } from "../published-design.js";
 import { type Annotation, buildFeedbackCard } from "./build-feedback-card.js";
+import type { ReviewedDesign } from "./reviewed-design.js";
 
 const text = z.string().nullish();
 
@@ -38,6 +40,8 @@ export interface FeedbackCard {
   title: string;
   prompt: string;
   review: Parameters<typeof reviewNotes>[0];
+  /** What the card goes on from when its design has none. */
+  pages?: PublishedPages | null | undefined;
 }
 
 export interface FeedbackImport {
@@ -46,8 +50,7 @@ export interface FeedbackImport {
   hasCardForFeedback(id: string): Promise<boolean>;
   /** Whether this machine may make the card: several may be asking. */
   claim(id: string): Promise<boolean>;
-  /** Without an id for a design that has no card. */
-  resolveDesign(row: Feedback): { designCardId: string; designTitle: string };
+  resolveDesign(row: Feedback): Promise<ReviewedDesign>;
   fetchFiles(commentIds: readonly string[]): Promise<ReviewFile[]>;
   ensureColumn(): Promise<string>;
   createCard(card: FeedbackCard): Promise<void>;
@@ -72,9 +75,11 @@ export async function importReviewFeedback(deps: FeedbackImport): Promise<number
   return count;
 }
 
+const NO_PAGES = "If `output/` has none of these pages, build nothing and say so.";
+
 async function makeCard(deps: FeedbackImport, row: Feedback): Promise<void> {
   const { id, version, reviewer_name, page_url, screenshot_url } = row;
-  const { designCardId, designTitle } = deps.resolveDesign(row);
+  const { designCardId, designTitle, pages } = await deps.resolveDesign(row);
   const pageUrl = page_url ?? "";
   const annotations = annotationsSchema.parse(JSON.parse(row.annotations_json || "[]"));
   const threadIds = annotations.flatMap((annotation) => annotation.id || []);
@@ -89,7 +94,8 @@ async function makeCard(deps: FeedbackImport, row: Feedback): Promise<void> {
   await deps.createCard({
     columnId: await deps.ensureColumn(),
     title,
-    prompt: designRevisionPrompt(version, body),
+    prompt: designRevisionPrompt(version, pages === null ? `${body}\n\n${NO_PAGES}` : body),
+    pages,
     review: {
       id,
       threadIds,

@@ -6,6 +6,7 @@ import type { CloudAccess, StoreContext } from "../../../store/context.js";
 import { clientName, clientSlugOfPreviewUrl } from "../../showcase/clients.js";
 import { readShowcaseHistory } from "../../showcase/history.js";
 import { sharesShowcase } from "../../showcase/showcase.js";
+import { isPageOf, type PublishedPages } from "../published-design.js";
 import type { Feedback } from "./import-review-feedback.js";
 
 type Reviewed = Pick<Feedback, "design_card_id" | "version" | "page_url">;
@@ -20,20 +21,29 @@ export function reviewedCard(
   return cards.find(({ id }) => id === design_card_id) ?? cards.find(isReviewed);
 }
 
-/** What a review is told to be about. Without its design's card it names the client, and leads to no design. */
-export function reviewedDesign(
+export interface ReviewedDesign {
+  /** Empty for a design that has no card. */
+  designCardId: string;
+  designTitle: string;
+  /** Where there is no card: what was published. Null where that can't be found either. */
+  pages?: PublishedPages | null;
+}
+
+/** What a review is told to be about. Without its design it names the client. */
+export async function reviewedDesign(
   row: Reviewed,
   cards: readonly Readonly<Card>[],
   slug: string,
-): { designCardId: string; designTitle: string } {
+  findPages: () => Promise<PublishedPages | null>,
+): Promise<ReviewedDesign> {
   const card = reviewedCard(row, cards);
   if (card) return { designCardId: card.id, designTitle: cardDesign(card).title };
   const { design_card_id: asked, page_url } = row;
   const client = clientSlugOfPreviewUrl(page_url ?? "");
-  return {
-    designCardId: asked && isLiveSiteRequest(asked) ? asked : "",
-    designTitle: client ? clientName(client) : slug,
-  };
+  const designTitle = client ? clientName(client) : slug;
+  if (asked && isLiveSiteRequest(asked)) return { designCardId: asked, designTitle };
+  const pages = await findPages();
+  return { designCardId: "", designTitle: pages?.previewTitle || designTitle, pages };
 }
 
 /** Whether a version was published from this machine: a shared gallery lists those of colleagues, too. */
@@ -50,14 +60,3 @@ export async function publishedHere(
         publish.version === version && (publish.cardId === design_card_id || isPageOf(publish.url, page_url)),
     );
 }
-
-/** A preview and its review page can have different hosts. */
-function isPageOf(previewUrl: string | undefined, pageUrl: string | null | undefined): boolean {
-  if (!previewUrl || !pageUrl || !URL.canParse(previewUrl) || !URL.canParse(pageUrl)) return false;
-  const [preview, page] = [new URL(previewUrl), new URL(pageUrl)];
-  const path = withSlash(preview.pathname);
-  // Older versions had a host of their own.
-  return path === "/" ? preview.host === page.host : withSlash(page.pathname).startsWith(path);
-}
-
-const withSlash = (path: string) => (path.endsWith("/") ? path : `${path}/`);

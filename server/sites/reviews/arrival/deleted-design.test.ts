@@ -1,0 +1,56 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { deleteCard } from "../../../agents/cards/delete-card.js";
+import { createWorktree } from "../../../agents/git/worktrees.js";
+import { sessionPlace } from "../../../agents/session/card-session.js";
+import { bringWorktreeBack } from "../../../agents/session/prepare-workspace.js";
+import { publishPreview } from "../../publish/publish-preview.js";
+import { writeText } from "../../repo/design-repo.fixture.js";
+import { openLiveSite } from "../../updates/updates.fixture.js";
+import { importProjectFeedback } from "./import-project-feedback.js";
+
+/** A published design whose card was deleted. */
+async function openDeletedDesign() {
+  const live = await openLiveSite({});
+  const { ctx, slug, board, cloud } = live;
+  const project = await ctx.registry.get(slug);
+  if (!project) throw new Error("The project is missing.");
+  const words = { title: "Bolt", prompt: "", columnId: "backlog", baseRef: "dna-base" };
+  const { id } = await board.createCard({ ...words, isolation: "worktree" });
+  await board.updateCard(id, { dnaOutputSlug: "bolt" });
+  const worktree = await createWorktree(project.repoPath, id, "dna-base");
+  await writeText(join(worktree, "output/bolt/index.html"), "Team\n");
+  const { url } = await publishPreview(ctx, { slug, cardId: id, clientSlug: "bolt" });
+  await deleteCard(ctx, { slug, cardId: id });
+  return {
+    ...{ ...live, id, url },
+    /** The card that is made of a client's review. */
+    async review(row: object) {
+      const feedback = { id: "f1", version: 1, reviewer_name: "Kim", ...row };
+      cloud.handle("GET /api/review/*/feedback", () => ({ json: [feedback] }));
+      cloud.handle("POST /api/review/*/feedback/*/claim", () => ({ json: { claimed: true } }));
+      cloud.handle("POST /api/review/*/feedback/*/consume", () => ({ json: {} }));
+      await importProjectFeedback({ ctx, project: { slug }, signal: new AbortController().signal });
+      const [card] = await board.getCards();
+      if (!card) throw new Error("There is no card.");
+      const place = await sessionPlace(ctx, slug, project, card.id);
+      return { card, bringPages: () => bringWorktreeBack(ctx, { ...place, card }) };
+    },
+  };
+}
+
+it("gives the review of a design without a card the design's pages, and its next version the same site", async () => {
+  const { ctx, slug, id, url, host, shared, review } = await openDeletedDesign();
+  const { card, bringPages } = await review({ design_card_id: id, page_url: `${url}menu.html` });
+  expect(card.title).toContain("Bolt v1");
+  expect(card.prompt).not.toContain("build nothing");
+  const worktree = String(await bringPages());
+  expect(await readFile(join(worktree, "output/index.html"), "utf8")).toBe("Team\n");
+
+  await writeText(join(worktree, "output/index.html"), "New team\n");
+  const next = await publishPreview(ctx, { slug, cardId: card.id, clientSlug: "bolt" });
+  expect(next).toMatchObject({ version: 2, siteAlert: null });
+  expect(host.sites.map(({ name }) => name)).toEqual(["Acme", "Bolt"]);
+  expect(await shared.published(`${host.sites[1]?.repoPath}/output/index.html`)).toBe("New team");
+});
