@@ -129,6 +129,7 @@ it("publishes a design, by keyboard, and without the shared repository when it m
   await page.keyboard.type("Front page");
   await page.keyboard.press("Enter");
   expect(site.calls.some(({ procedure }) => procedure === "board.publishPreview")).toBe(false);
+  await dialog.getByLabel("New client").fill("Äcme");
   await dialog.getByLabel("Your name").fill("Ann Lee");
   await title.press("Enter");
   await dialog.getByText(refusal).waitFor();
@@ -145,6 +146,7 @@ it("publishes a design, by keyboard, and without the shared repository when it m
   await dialog.waitFor({ state: "detached" });
   expect(sent[0]).toMatchObject({
     ...{ previewTitle: "Front page", author: "Ann Lee", clientSlug: "acme", mode: "new" },
+    clientName: "Äcme",
     publishWithoutRepo: false,
   });
   // The client keeps the password that others have set, unless somebody says otherwise.
@@ -152,6 +154,7 @@ it("publishes a design, by keyboard, and without the shared repository when it m
   await page.goto(`${site.url}/?openCard=site/${servedCard.id}`);
   await button(page, "Republish").click();
   await expect.poll(() => title.inputValue()).toBe("Front page");
+  expect(await dialog.getByLabel("New client").inputValue()).toBe("Äcme");
   expect(await dialog.getByLabel("Review password").inputValue()).toBe("");
 });
 

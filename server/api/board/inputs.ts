@@ -161,6 +161,7 @@ export const publication = card.extend({
   mode: z.enum(["new", "replace"]).optional(),
   source: z.enum(["worktree", "repo"]).optional(),
   clientSlug: text,
+  clientName: text,
   reviewPassword: z.string().nullish(),
   author: text,
   publishWithoutRepo: flag,

@@ -14,7 +14,7 @@ describe("publishPreview", () => {
     const { id, output } = await addDesign("Acme", PAGES);
     const published = await publishPreview(ctx, {
       ...{ slug, cardId: id, clientSlug: "acme", author: "Ann", reviewPassword: "sesame" },
-      previewTitle: "Acme relaunch",
+      ...{ previewTitle: "Acme relaunch", clientName: "Äcme & Söhne" },
     });
     expect(published).toMatchObject({
       ...{ url: `${host.url}/acme/v1/`, version: 1, sourceDir: output, sourceStrategy: "client-folder" },
@@ -53,6 +53,8 @@ describe("publishPreview", () => {
     expect(await publishPreview(ctx, { ...again, mode: "replace" })).toMatchObject({ version: 1 });
     expect(await host.read("acme/v1/")).toBe("<h1>Better</h1>");
     expect(await publishPreview(ctx, again)).toMatchObject({ version: 2 });
+    // Whoever doesn't know the client's name leaves it as it is.
+    expect(await host.read("")).toContain("<h2>Äcme &amp; Söhne</h2>");
     expect(host.emails).toHaveLength(2);
     expect(host.emails[1]).toMatchObject({ toVersion: 2, fromVersion: 1, oldUrl: published.url });
   });

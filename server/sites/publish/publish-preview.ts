@@ -32,6 +32,8 @@ export interface PreviewRequest {
   mode?: "new" | "replace";
   source?: "worktree" | "repo";
   clientSlug?: string;
+  /** As people write the client. */
+  clientName?: string;
   reviewPassword?: string | null;
   author?: string;
   publishWithoutRepo?: boolean;
@@ -126,7 +128,15 @@ async function publish(
 
     const publishedAt = new Date().toISOString();
     const author = request.author?.trim();
-    const live = { ...uploaded, publishedAt, clientSlug, brain: target.brain, ...(author && { author }) };
+    const clientName = request.clientName?.trim();
+    const live = {
+      ...uploaded,
+      publishedAt,
+      clientSlug,
+      brain: target.brain,
+      ...(clientName && { clientName }),
+      ...(author && { author }),
+    };
     const published: PublishedVersion = {
       site,
       push,

@@ -9,9 +9,9 @@ import { tokenOwner } from "../../store/cloud/token-owner.js";
 import type { CloudAccess } from "../../store/context.js";
 import type { PushedDesign } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
-import { clientName } from "../showcase/clients.js";
+import { clientName as nameOfSlug, showcaseClients } from "../showcase/clients.js";
 import { changeShowcaseHistory } from "../showcase/history.js";
-import type { ShowcasePublish } from "../showcase/history-rules.js";
+import type { ShowcaseHistory, ShowcasePublish } from "../showcase/history-rules.js";
 import { GalleryUnread } from "../showcase/shared-history.js";
 import { rebuildShowcase, sharesShowcase, withPublish } from "../showcase/showcase.js";
 import { captureShowcaseThumbnail, thumbnailKey } from "../showcase/thumbnail.js";
@@ -25,6 +25,8 @@ export interface LiveVersion {
   publishedAt: string;
   /** The client it was published for, if any. */
   clientSlug: string | undefined;
+  /** Without it the client keeps the name that the gallery has. */
+  clientName?: string;
   author?: string;
   brain: CloudAccess;
 }
@@ -123,11 +125,12 @@ export async function listInShowcase(
   const none = { ...outcome, remoteFetchSucceeded: false, remoteEntries: 0 };
   try {
     const entry = await entryOf(ctx, listed, geo, isOn);
+    const list = (history: ShowcaseHistory) => withPublish(history, withClientName(history, entry, listed));
     if (!isOn) {
-      await changeShowcaseHistory((history) => withPublish(history, entry));
+      await changeShowcaseHistory(list);
       return { ...none, showcaseDisabled: showcaseOffNotice() };
     }
-    const { url, shared } = await rebuildShowcase(ctx, (history) => withPublish(history, entry));
+    const { url, shared } = await rebuildShowcase(ctx, list);
     return {
       ...outcome,
       showcaseUrl: url,
@@ -143,6 +146,17 @@ export async function listInShowcase(
         : designUploadAdvice(failure);
     return { ...none, showcaseError: failure, showcaseHint };
   }
+}
+
+/** An address has lost what is no letter from a to z, so a name made of it comes last. */
+function withClientName(
+  history: ShowcaseHistory,
+  entry: ShowcasePublish,
+  { clientSlug, clientName }: ListedVersion,
+): ShowcasePublish {
+  if (!clientSlug) return entry;
+  const known = showcaseClients(history).find(({ slug }) => slug === clientSlug);
+  return { ...entry, projectName: clientName || known?.name || nameOfSlug(clientSlug) };
 }
 
 async function entryOf(
@@ -162,7 +176,7 @@ async function entryOf(
   ]);
   return {
     projectSlug,
-    projectName: clientSlug ? clientName(clientSlug) : project.name,
+    projectName: project.name,
     cardId,
     cardTitle: title,
     url,

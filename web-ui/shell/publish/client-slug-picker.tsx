@@ -5,6 +5,7 @@ import { Input } from "../../kit/input.js";
 import { Skeleton } from "../../kit/loading.js";
 import { Select } from "../../kit/select.js";
 import { type ClientOption, clientAddressNote, clientLabel } from "./client-options.js";
+import { keepClientName, typedClientName } from "./typed-clients.js";
 import { useClientOptions } from "./use-client-options.js";
 
 /** No client can be called so. */
@@ -32,7 +33,7 @@ function Picker({ options, value, onChange }: ClientSlugPickerProps & { options:
   const [isNew, setNew] = useState(() => value !== "" && !options.some((one) => one.client_slug === value));
   /** Otherwise the user is typing elsewhere by the time the clients are known. */
   const [isNewChosen, setNewChosen] = useState(false);
-  const [typed, type] = useState(value);
+  const [typed, type] = useState(() => typedClientName(value) || value);
   const isTyped = clientSlugOf(typed.trim()) === value;
   const name = isTyped ? typed : value;
   /** Also when what was typed is taken back, and a known client is in its place. */
@@ -66,8 +67,10 @@ function Picker({ options, value, onChange }: ClientSlugPickerProps & { options:
             aria-label="New client"
             spellCheck={false}
             onChange={({ target }) => {
+              const slug = clientSlugOf(target.value.trim());
               type(target.value);
-              onChange(clientSlugOf(target.value.trim()));
+              keepClientName(slug, target.value.trim(), value);
+              onChange(slug);
             }}
           />
           <p className="text-label text-faint wrap-anywhere">{clientAddressNote(name)}</p>

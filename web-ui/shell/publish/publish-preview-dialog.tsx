@@ -13,6 +13,7 @@ import { ChoiceTiles } from "./choice-tiles.js";
 import { ClientSlugPicker } from "./client-slug-picker.js";
 import { type PublishDraft, publishDrafts } from "./publish-drafts.js";
 import { type MissingPart, missingParts, type PublishRequest, publishTargetUrl } from "./publish-request.js";
+import { useClientName } from "./use-client-options.js";
 import { useNextVersion } from "./use-next-version.js";
 import { useOtherClientQuestion } from "./use-other-client-question.js";
 
@@ -55,6 +56,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
   const cloudName = useMyCloudName();
   const isNameLoading = useCloudWhoamiLoading();
   const { designsPublicUrl, nextVersion } = useNextVersion(currentVersion, showClientFields, clientSlug);
+  const clientName = useClientName(clientSlug.trim());
   const missing = missingParts(draft.value, showClientFields, !isNameLoading && !cloudName);
   const isOverride = repoBlockedReason !== "" && canOverride;
   const hasVersion = currentVersion !== undefined;
@@ -74,6 +76,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
       reviewPassword: isPublic ? "" : reviewPassword || undefined,
       title: title.trim() || defaultTitle,
       clientSlug: clientSlug.trim(),
+      clientName: clientName || undefined,
       publishWithoutRepo: isOverride,
       author: cloudName || author.trim(),
     });

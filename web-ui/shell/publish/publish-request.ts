@@ -9,6 +9,8 @@ export interface PublishRequest {
   /** The card's own folder, or the project's. */
   source: "worktree" | "repo";
   clientSlug: string;
+  /** As people write the client; undefined where nobody knows. */
+  clientName?: string | undefined;
   /** One for all previews of the client. Without it the client keeps what there is; empty takes it away. */
   reviewPassword?: string | undefined;
   /** Although the design did not get into the shared repository. */

@@ -3,6 +3,7 @@ import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { refusalCode } from "../refusal.js";
 import { type ClientOption, clientLabel, clientOptions } from "./client-options.js";
+import { typedClientName } from "./typed-clients.js";
 
 interface ClientOptions {
   /** The clients that are known; null while they are being asked for. */
@@ -26,6 +27,12 @@ export function useClientOptions(): ClientOptions {
     options: brands.isPending || showcase.isPending ? null : options,
     failure: (hasNoBrands ? null : brandsFailure) ?? (showcase.data ? null : showcaseFailure),
   };
+}
+
+/** What the picker shows for a client; empty where it shows the address. */
+export function useClientName(slug: string): string {
+  const { options } = useClientOptions();
+  return options?.find((option) => option.client_slug === slug)?.name || typedClientName(slug);
 }
 
 /** What people call the clients, by how those stand in addresses. */
