@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
+import { outsideLine } from "../../../common/outside/words.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { NOTHING } from "../../store/cloud/answer-shapes.js";
@@ -40,7 +41,11 @@ export async function listSharedTemplates(ctx: FocusContext) {
   const templates = await fetchTemplates(requireCloud(ctx));
   return {
     enabled: true,
-    templates: templates.map(({ payload, ...template }) => ({ ...template, ...summaryOf(payload) })),
+    templates: templates.map(({ payload, name, ...template }) => ({
+      ...template,
+      name: outsideLine(name),
+      ...summaryOf(payload),
+    })),
   };
 }
 
@@ -192,5 +197,5 @@ export async function useSharedTemplate(
     now: new Date().toISOString(),
     newId: randomUUID,
   });
-  return { id: (await (await ctx.getFocusStore()).createFrom(template.name, setup)).id };
+  return { id: (await (await ctx.getFocusStore()).createFrom(outsideLine(template.name), setup)).id };
 }

@@ -171,6 +171,8 @@ describe("the team's templates", () => {
     shared.clear();
     expect(await share()).toEqual({ id: "t2", removed: [] });
 
+    // Claude is told the session's name.
+    shared.set("t2", { ...shared.get("t2"), name: "Review\u{E0072}\n" });
     const other = await openComputer();
     const { templates } = await other.app.sharedTemplates.list();
     expect(templates).toMatchObject([{ id: "t2", name: "Review", valid: true, project: { slug: "site" } }]);
