@@ -1,6 +1,13 @@
 import { expect, it } from "vitest";
 import type { FocusTurn } from "../../../../common/focus/snapshots.js";
-import { durationText, restoreQuestion, reviewResultText, snapshotLabel, turnRows } from "./turn-rows.js";
+import {
+  durationText,
+  restoreQuestion,
+  reviewModelChoices,
+  reviewResultText,
+  snapshotLabel,
+  turnRows,
+} from "./turn-rows.js";
 
 const turn = (n: number, more: Partial<FocusTurn> = {}): FocusTurn => ({
   n,
@@ -62,4 +69,12 @@ it.each([
   [2, 2, 0, "Opus found 2 issues in turn 2: 2 comments are in the Review tray (Changes tab)."],
 ])("tells of %d issues of which %d are placed", (found, added, skipped, text) => {
   expect(reviewResultText("Opus", 2, { found, added, skipped })).toBe(text);
+});
+
+it.each([
+  ["https://models.example/v1", "Claude Opus", "Claude Opus at models.example"],
+  ["http://localhost:11434/v1", "qwen", "qwen at localhost:11434"],
+  ["", "qwen", undefined],
+])("says where a model of one's own is: %s", (baseUrl, model, label) => {
+  expect(reviewModelChoices({ localLlm: { baseUrl, model } })[3]?.label).toBe(label);
 });

@@ -112,12 +112,14 @@ export type ReviewModel = RpcInputs["focus"]["review"]["reviewTurn"]["model"];
 export function reviewModelChoices({
   localLlm,
 }: Pick<FocusSession, "localLlm">): { model: ReviewModel; label: string }[] {
-  const local = localLlm?.baseUrl.trim() ? localLlm.model.trim() : "";
+  const [address, local] = [localLlm?.baseUrl.trim() ?? "", localLlm?.model.trim()];
+  // A colleague's template can bring a model of any name, and whoever reviews a turn gets its changes.
+  const host = URL.canParse(address) ? new URL(address).host : address;
   return [
     { model: "haiku", label: "Haiku" },
     { model: "sonnet", label: "Sonnet" },
     { model: "opus", label: "Opus" },
-    ...(local ? [{ model: "local" as const, label: local }] : []),
+    ...(host && local ? [{ model: "local" as const, label: `${local} at ${host}` }] : []),
   ];
 }
 
