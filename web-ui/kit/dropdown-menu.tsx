@@ -31,6 +31,8 @@ export interface DropdownMenuProps {
   triggerVariant?: ButtonVariant;
   triggerClassName?: string;
   triggerTitle?: string;
+  /** Why there is nothing to choose at the moment. */
+  obstacle?: string | null;
   /** For a trigger that shows only an icon. */
   triggerLabel?: string;
   placement?: "below" | "above";
@@ -50,6 +52,7 @@ export function DropdownMenu(props: DropdownMenuProps) {
         variant={triggerVariant}
         className={props.triggerClassName}
         title={props.triggerTitle}
+        obstacle={props.obstacle}
         aria-label={props.triggerLabel}
         aria-haspopup="menu"
         aria-expanded={isOpen}

@@ -93,6 +93,11 @@ export async function reviewTurn(
 
 let isReviewing = false;
 
+/** Whether a turn of any session is being reviewed. */
+export function useIsReviewing(): boolean {
+  return useUnderWay(REVIEW).length > 0;
+}
+
 /** The label of the model that reviews a turn at the moment. */
 export function useReviewer(sessionId: string, turn: number): string | null {
   const beginning = `${sessionId} ${turn} `;

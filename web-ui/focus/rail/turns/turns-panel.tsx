@@ -13,7 +13,7 @@ import { rpc } from "../../../kit/rpc.js";
 import { FileIcon } from "../../explorer/file-icon.js";
 import { fileNameOf } from "../../model/tab-keys.js";
 import { RailRow } from "../rail-row.js";
-import { restoreTurn, reviewTurn, useIsRestoring, useReviewer } from "./turn-actions.js";
+import { restoreTurn, reviewTurn, useIsRestoring, useIsReviewing, useReviewer } from "./turn-actions.js";
 import { reviewModelChoices, type SnapshotRef, type TurnRow, turnRows } from "./turn-rows.js";
 
 interface TurnsPanelProps {
@@ -110,6 +110,7 @@ function OpenTurn({ session, running, claudeWorking, onOpenDiff, onSend, row, tu
   const { n, kind, files, before, after } = row;
   const isRestoring = useIsRestoring(sessionId);
   const reviewer = useReviewer(sessionId, n);
+  const isReviewing = useIsReviewing();
   const isTurn = kind === "turn";
   const restoreButton = (label: string, to: SnapshotRef) => (
     <Button
@@ -159,6 +160,7 @@ function OpenTurn({ session, running, claudeWorking, onOpenDiff, onSend, row, tu
         {isTurn && after && files.some(({ status }) => status !== "D") && (
           <DropdownMenu
             trigger="Review with…"
+            obstacle={isReviewing ? `${reviewer ? "This" : "Another"} turn is being reviewed.` : null}
             triggerTitle="Have another model review this turn; its findings become review comments"
             items={reviewModelChoices(session).map((choice) => ({
               label: choice.label,
