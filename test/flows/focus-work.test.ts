@@ -160,6 +160,10 @@ it("takes the next words where somebody has opened something for them", async ()
   await page.getByLabel("Search transcript").and(page.locator(":focus")).waitFor();
 
   await button(page, "Notes").click();
+  await button(page, "Transcript").click();
+  await page.getByLabel("Search transcript").and(page.locator(":focus")).waitFor();
+
+  await button(page, "Notes").click();
   await button(page, "New checklist").click();
   for (const text of ["To do", "First", "Second"]) {
     await page.locator("input:focus").and(page.getByRole("textbox")).waitFor();

@@ -42,10 +42,10 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
   }, [isOpen, width]);
 
   const openPanel = (key: string) => {
-    const icon = `[data-tour="rail-${key || openKey}-icon"]`;
-    const field =
-      key && panels.find((panel) => panel.key === key)?.isSearch ? "[data-rail-panel] input" : icon;
-    followFocus(() => setOpenKey(key), field);
+    followFocus(() => setOpenKey(key), `[data-tour="rail-${key || openKey}-icon"]`);
+    // Its icon may still be there, and the next words are for its field.
+    const isSearch = panels.find((panel) => panel.key === key)?.isSearch;
+    if (isSearch) document.querySelector<HTMLElement>("[data-rail-panel] input")?.focus();
   };
 
   const keys = panels.map(({ key }) => key);
