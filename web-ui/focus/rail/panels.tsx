@@ -79,7 +79,7 @@ export function railPanels(around: RailSurroundings): RailPanel[] {
     panel("plan", "Plan", "list-check", <PlanPanel session={session} editor={editor} />),
     panel("specs", "Specs", "file", <SpecsPanel {...withEditor} />),
     panel("texttools", "Text tools", "wrench", <TextToolsPanel {...withEditor} />),
-    panel("todos", "TODOs Claude added", "check", <AddedTodosPanel sessionId={session.id} editor={editor} />),
+    panel("todos", "Added TODOs", "check", <AddedTodosPanel sessionId={session.id} editor={editor} />),
     panel("bookmarks", "Bookmarks", "pin", <BookmarksPanel {...withEditor} />),
     panel("outline", "Outline", "diagram", <OutlinePanel editor={editor} />),
     {

@@ -92,7 +92,7 @@ const tools: readonly Tile[] = [
   ["Files", "paperclip"],
   ["Skills", "layers"],
   ["Text tools", "wrench"],
-  ["TODOs Claude added", "list-check"],
+  ["Added TODOs", "list-check"],
   ["Bookmarks", "pin"],
   ["Outline", "diagram"],
   ["Regex tester", "search"],
