@@ -21,8 +21,8 @@ export default function SshTargetsEditor({ project }: ProjectGroupProps) {
       <p className="text-label text-muted">
         Stored on this machine at{" "}
         <code className="font-mono wrap-anywhere">{`~/.plenara/projects/${project.slug}/secrets.json`}</code>{" "}
-        with 0600 perms. Never uploaded to Voxbury or shared with teammates. On session start, Claude is told
-        the aliases and how to use them via <code className="font-mono">ssh -F</code>.
+        with 0600 perms. Never uploaded to Voxbury or shared with teammates. When a card's agent starts, it is
+        told the aliases and how to use them via <code className="font-mono">ssh -F</code>.
       </p>
       <ReadState query={secrets}>
         {({ ssh = [] }) => <SshTargets projectId={project.id} stored={ssh} />}
