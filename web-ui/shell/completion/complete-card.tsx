@@ -8,7 +8,6 @@ import { askInDialog } from "../page-dialogs.js";
 import { completionClient } from "../session-procedures.js";
 import { LogTimeDialog } from "../time/log-time-dialog.js";
 import type { TimeLogResult } from "../time/types.js";
-import { isMeantNow } from "./ask-while-working.js";
 import { timeLogName, whileCompleting, whileLoggingTime } from "./completing.js";
 import {
   handleCompletionOutcome,
@@ -40,8 +39,7 @@ export async function completeCard(
   options: CompleteCardOptions = {},
 ): Promise<void> {
   const { card, gate = (timed) => mustLogTime(slug, timed), waitsForTime = false, onResult } = options;
-  if (!(await isMeantNow(slug, taskId))) return;
-  await whileCompleting(taskId, async () => {
+  await whileCompleting({ slug, taskId }, async () => {
     if (!(await mayStayUnpublished(slug, taskId))) return;
     const asks = (await hasOpenTime(slug, taskId)) && (await gate(card));
     const input = asks ? await inputWithTime(slug, taskId, waitsForTime) : { slug, taskId };

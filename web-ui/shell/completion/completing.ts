@@ -1,5 +1,6 @@
 import { takeBackToast } from "../../kit/toast-store.js";
 import { onceAtATime, useIsUnderWay, useUnderWay } from "../under-way.js";
+import { isMeantNow } from "./ask-while-working.js";
 
 const LOGGING = "log time ";
 
@@ -10,13 +11,25 @@ export const unmergedName = (cardId: string) => `unmerged ${cardId}`;
 /** Also the key of the notice that the card's time was not logged. */
 export const timeLogName = (cardId: string) => LOGGING + cardId;
 
-/** Null when a completion of that card is under way already: it tells its own outcome. */
-export function whileCompleting<Result>(
-  cardId: string,
+interface Completion {
+  slug: string;
+  taskId: string;
+  /** It goes on with a press on "Complete", whose questions were answered then. */
+  isFollowUp?: boolean;
+}
+
+/**
+ * Every way to complete a card goes through here. Null when its user keeps it open, or when a completion of that card is
+ * under way already: that one tells its own outcome.
+ */
+export async function whileCompleting<Result>(
+  { slug, taskId, isFollowUp }: Completion,
   complete: () => Promise<Result>,
 ): Promise<Result | null> {
-  takeBackToast(unmergedName(cardId));
-  return onceAtATime(completionName(cardId), complete);
+  // Before it begins: "Completing…" would stand behind the question.
+  if (!(await isMeantNow(slug, taskId, { isFollowUp }))) return null;
+  takeBackToast(unmergedName(taskId));
+  return onceAtATime(completionName(taskId), complete);
 }
 
 /** "Completing…", on whatever screen it began. */

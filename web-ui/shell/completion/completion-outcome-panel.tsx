@@ -71,9 +71,11 @@ function useFollowUps({ slug, taskId, input: sent, onOutcome, onCompleted }: Com
   const isShown = useIsShown();
   return async (extra: Partial<ApproveInput>) => {
     const input = { slug, taskId, ...sent, ...extras, ...extra };
-    setExtras({ ...extras, ...extra });
     try {
-      const next = await whileCompleting(taskId, () => completionClient.approve(input));
+      const next = await whileCompleting({ slug, taskId, isFollowUp: true }, () => {
+        setExtras({ ...extras, ...extra });
+        return completionClient.approve(input);
+      });
       if (!next) return;
       showPushNotice(next, input);
       void refreshCards();

@@ -8,7 +8,7 @@ import { completionName, whileCompleting } from "./completing.js";
 import { type CompletionOutcome, completionOutcome, type FollowUp } from "./outcome.js";
 import { tellWhatStarts } from "./tell-what-starts.js";
 
-/** See `useCompletionClient`. */
+/** See `completionClient`. */
 export interface CompletionClient {
   approve: (input: ApproveInput) => Promise<ApproveResult>;
   retryPush: (input: { slug: string; branch: string }) => Promise<PushResult>;
@@ -59,7 +59,8 @@ async function approveAgain(
   onSettled: () => unknown,
 ): Promise<void> {
   try {
-    const result = await whileCompleting(input.taskId, () => client.approve(input));
+    const { slug, taskId } = input;
+    const result = await whileCompleting({ slug, taskId, isFollowUp: true }, () => client.approve(input));
     if (!result) return;
     showPushNotice(result, input);
     const isTold = handleCompletionOutcome(result, input, client, onSettled);
