@@ -120,6 +120,12 @@ it.each<[string, Partial<BarSituation>, ReturnType<typeof leadingButton>]>([
   ["in Progress that never ran", { columnId: "in-progress" }, "start"],
   ["in Progress of whose session nothing is known yet", { columnId: "in-progress", isLive: true }, null],
   ["in Done", { columnId: "done", sessionState: "completed" }, null],
+  ["in Review", { columnId: "review", sessionState: "review", isLive: true }, "complete"],
+  [
+    "in Review whose completion asks something",
+    { columnId: "review", sessionState: "review", isLive: true, hasAnswers: true },
+    null,
+  ],
 ])("leads on with a card %s", (_, change, leading) => {
   expect(leadingButton({ ...backlog, ...change })).toBe(leading);
 });

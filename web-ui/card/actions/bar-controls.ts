@@ -13,6 +13,8 @@ export interface BarSituation {
   isFocusManaged: boolean;
   hasFolder: boolean;
   pushesOnComplete: boolean;
+  /** A completion has left something to be decided, and the likeliest answer stands above the bar. */
+  hasAnswers?: boolean;
 }
 
 export interface BarControls {
@@ -52,11 +54,13 @@ export function barControls(situation: BarSituation): BarControls {
 }
 
 /**
- * The next step, whose button alone is filled. None where the terminal has the keyboard or offers the step itself, nor for a
- * card that is done.
+ * The next step, whose button alone is filled. None where the terminal has the keyboard or offers the step itself, where a
+ * question about the completion is open, nor for a card that is done.
  */
 export function leadingButton(situation: BarSituation): "start" | "complete" | "resume" | null {
-  const { columnId, sessionState, needsInput, offersResume } = situation;
+  const { columnId, sessionState, needsInput, offersResume, hasAnswers } = situation;
+  // "Complete" would only bring the same question again.
+  if (hasAnswers) return null;
   const { start, complete, session } = barControls(situation);
   if (start) return "start";
   if (session !== "resume" || needsInput || offersResume) return null;

@@ -5,6 +5,7 @@ import { Icon } from "../../kit/icon.js";
 import { useNoticesAbove } from "../../kit/notices-above.js";
 import { useCardsLoggingTime } from "../../shell/completion/completing.js";
 import { CompletionOutcomePanel } from "../../shell/completion/completion-outcome-panel.js";
+import { completionOutcome } from "../../shell/completion/outcome.js";
 import { useOpenDesignForCard } from "../card-places.js";
 import { showChanges } from "../show-changes.js";
 import type { OpenCard } from "../use-open-card.js";
@@ -30,6 +31,7 @@ interface CardActionBarProps {
 export function CardActionBar(props: CardActionBarProps) {
   const { open, actions, publish, offersResume, onBack, onSelectTask } = props;
   const { slug, cardId, columnId, isLive, hasFolder } = open;
+  const { outcome } = actions;
   const situation = {
     columnId,
     sessionState: open.session?.state,
@@ -39,12 +41,12 @@ export function CardActionBar(props: CardActionBarProps) {
     isFocusManaged: !!open.focus,
     hasFolder,
     pushesOnComplete: open.project?.pushOnComplete === true,
+    hasAnswers: !!completionOutcome(outcome?.result)?.followUps.length,
   };
   const controls = barControls(situation);
   const design = useOpenDesignForCard(revisedDesign(open) ?? cardId);
   const items = useMoreItems(open, { onBack, onSelectTask, design: controls.design ? design : null });
   const hasChanges = showChanges.use();
-  const { outcome } = actions;
   // Asking for the card's time comes before, and takes as long as the user does.
   const isLoggingTime = useCardsLoggingTime().includes(cardId);
   const isCompleting = (actions.isCompleting && !isLoggingTime) || actions.isFinishing;

@@ -35,16 +35,19 @@ export function CompletionOutcomePanel(props: CompletionOutcomePanelProps) {
   const approve = useFollowUps(props);
   const outcome = completionOutcome(result);
   if (!outcome) return null;
+  const { followUps } = outcome;
+  // It only asks something on the way to a completed card.
+  const isQuestion = followUps.some(({ kind }) => kind === "approve");
   return (
     <div
       role="alert"
       className="relative flex flex-col gap-3 rounded-card border border-hairline bg-surface-1 py-3 pr-3 pl-4"
     >
-      <ToneStripe tone={outcome.tone === "warn" ? "warn" : "blocked"} />
+      <ToneStripe tone={isQuestion || outcome.tone === "warn" ? "warn" : "blocked"} />
       <p className="wrap-anywhere">{outcome.text}</p>
-      {outcome.followUps.length > 0 && (
+      {followUps.length > 0 && (
         <div className="flex flex-wrap items-center gap-2">
-          {outcome.followUps.map((followUp) =>
+          {followUps.map((followUp, index) =>
             followUp.kind === "retryPush" ? (
               <RetryPush key={followUp.label} slug={slug} {...followUp} />
             ) : (
@@ -52,10 +55,11 @@ export function CompletionOutcomePanel(props: CompletionOutcomePanelProps) {
                 key={followUp.label}
                 type="button"
                 size="sm"
+                variant={index === 0 ? "done" : "secondary"}
                 disabled={isCompleting}
                 onClick={() => void approve(followUp.extra)}
               >
-                {isCompleting && outcome.followUps.length === 1 ? "Completing…" : followUp.label}
+                {isCompleting && followUps.length === 1 ? "Completing…" : followUp.label}
               </Button>
             ),
           )}
@@ -105,7 +109,13 @@ function RetryPush({ slug, label, branch }: Extract<FollowUp, { kind: "retryPush
   };
   return (
     <>
-      <Button type="button" size="sm" disabled={answer === "sending"} onClick={() => void send()}>
+      <Button
+        type="button"
+        size="sm"
+        variant="primary"
+        disabled={answer === "sending"}
+        onClick={() => void send()}
+      >
         {answer === "sending" ? "Sending…" : label}
       </Button>
       {answer === "sent" && <p className="text-running">Sent up.</p>}
