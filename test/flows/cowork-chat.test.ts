@@ -74,6 +74,10 @@ it("follows a conversation through questions, pauses and a restart of the server
   await say(page, "Blue, please");
   await page.getByText("Claude waits for an answer to its question. Choose one above first.").waitFor(LIMIT);
   await expect.poll(() => reply(page).inputValue(), LIMIT).toBe("Blue, please");
+  // The notice lies above it, and not on it.
+  await page.setViewportSize({ width: 1024, height: 768 });
+  await button(page, "Send").click({ trial: true, timeout: 2_000 });
+  await page.setViewportSize({ width: 1280, height: 720 });
   await reply(page).fill("");
   await question.getByRole("button", { name: /Blue/ }).click();
   expect(await agentEvent(place.agentDir, "answer", undefined, AGENT_LIMIT)).toMatchObject({ label: "Blue" });

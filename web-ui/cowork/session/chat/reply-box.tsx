@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import { isFocusFree } from "../../../kit/focus-free.js";
+import { useNoticesAbove } from "../../../kit/notices-above.js";
 import { putBack, takeCutOff, useDraft } from "../../draft.js";
 import { MessageBox } from "../../message-box.js";
 import { ComposerAddMenu } from "./composer-add-menu.js";
@@ -17,6 +18,8 @@ interface ReplyBoxProps {
 export function ReplyBox({ card, model, reader, isAsked }: ReplyBoxProps) {
   const { cardId } = card;
   const field = useRef<HTMLTextAreaElement>(null);
+  const box = useRef<HTMLDivElement>(null);
+  useNoticesAbove(box);
   const place = replyPlace(cardId);
   const { text, inFlight, type } = useDraft(place);
   const isSending = inFlight !== null;
@@ -29,7 +32,7 @@ export function ReplyBox({ card, model, reader, isAsked }: ReplyBoxProps) {
     if (cutOff) putBack(place, cutOff);
   }, [place]);
   return (
-    <div className="mx-auto w-full max-w-[46rem] shrink-0 px-5 pb-4">
+    <div ref={box} className="mx-auto w-full max-w-[46rem] shrink-0 px-5 pb-4">
       <MessageBox
         field={field}
         rows={2}
