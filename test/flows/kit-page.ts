@@ -30,23 +30,23 @@ export interface TabStop {
 }
 
 /** Walks from the top of the page with Tab until it comes round. */
-export async function walkByTab(page: Page): Promise<TabStop[]> {
+export async function walkByTab(page: Page, ring = "solid"): Promise<TabStop[]> {
   const session = await page.context().newCDPSession(page);
   const stops: TabStop[] = [];
   for (;;) {
     await page.keyboard.press("Tab");
     const { result } = await session.send("Runtime.evaluate", { expression: "document.activeElement" });
-    const [isDone, hasRing] = await page.evaluate(() => {
+    const [isDone, hasRing] = await page.evaluate((ring) => {
       const focused = document.activeElement ?? document.body;
       const isSeen = focused.hasAttribute("data-seen") || focused === document.body;
       focused.setAttribute("data-seen", "");
       const holders = [focused, focused.parentElement, focused.closest("label")];
       const hasOutline = holders.some((element) => {
         const style = element && getComputedStyle(element);
-        return style?.outlineStyle === "solid" && Number.parseFloat(style.outlineWidth) >= 2;
+        return style?.outlineStyle === ring && Number.parseFloat(style.outlineWidth) >= 2;
       });
       return [isSeen, hasOutline];
-    });
+    }, ring);
     if (isDone) return stops;
     const { nodes } = await session.send("Accessibility.getPartialAXTree", {
       objectId: result.objectId,

@@ -34,14 +34,21 @@ describe("the whole kit", () => {
     expect(faint).toEqual({});
   });
 
-  it("is walked with Tab alone: every stop has a name and shows that it is there", async () => {
-    const page = await openPage(address, { expectErrors });
-    await page.locator("h2").last().waitFor();
-    const stops = await walkByTab(page);
-    expect(stops.length).toBeGreaterThan(80);
-    // What only scrolls is a stop without a name.
-    expect(stops.filter(({ name, hasRing }) => !hasRing || /^(?!generic)\w* *$/.test(name))).toEqual([]);
-  });
+  it.each([
+    ["in colours", "none", "solid"],
+    // What is chosen has the solid line there.
+    ["with a contrast theme", "active", "dashed"],
+  ] as const)(
+    "is walked with Tab alone %s: every stop has a name and a ring",
+    async (_, forcedColors, ring) => {
+      const page = await openPage(address, { expectErrors, forcedColors });
+      await page.locator("h2").last().waitFor();
+      const stops = await walkByTab(page, ring);
+      expect(stops.length).toBeGreaterThan(80);
+      // What only scrolls is a stop without a name.
+      expect(stops.filter(({ name, hasRing }) => !hasRing || /^(?!generic)\w* *$/.test(name))).toEqual([]);
+    },
+  );
 });
 
 describe("dragging", () => {
