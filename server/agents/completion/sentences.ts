@@ -1,6 +1,10 @@
 import { counted } from "../../../common/counted.js";
 import { fileListText } from "../../../common/file-list-text.js";
-import { commitRefusedHandBackMessage, conflictHandBackMessage } from "../git/merge-messages.js";
+import {
+  commitRefusedHandBackMessage,
+  conflictHandBackMessage,
+  modulesUnsentHandBackMessage,
+} from "../git/merge-messages.js";
 import type { BlockedCheckout, StoppedMerge } from "../git/results.js";
 
 /** The first line that says something; null when none does. */
@@ -49,6 +53,10 @@ export function mergeFailureText(stop: StoppedMerge, { isAgentAsked, toAgentIn }
         : `${failure}, and there is no live session to fix it. Commit the work in the worktree yourself (branch ` +
             `${branchName}), then complete again.`;
     }
+    case "modulesUnsent":
+      return isAgentAsked
+        ? `${error} The session is still running and has been asked to do that. Complete again once it has.`
+        : `${error} Then complete again.`;
     case "checkoutBlocked":
       return describeBlockedLanding(stop);
     case "checkoutNotReady":
@@ -66,6 +74,7 @@ export function mergeFailureText(stop: StoppedMerge, { isAgentAsked, toAgentIn }
 /** What the card's agent can do about it, in a text for it. Null where only a person can help. */
 export function requestToAgent(stop: StoppedMerge): string | null {
   if (stop.reason === "conflict") return conflictHandBackMessage(stop.branchName, stop.files);
+  if (stop.reason === "modulesUnsent") return modulesUnsentHandBackMessage(stop.branchName, stop.error);
   return stop.reason === "commitRefused" ? commitRefusedHandBackMessage(stop.branchName, stop.error) : null;
 }
 

@@ -358,6 +358,37 @@ describe("mergeAndCleanWorktree", () => {
     expect(await readFile(join(card.worktree, "lib/new.txt"), "utf8")).toBe("n");
   });
 
+  it("names no commit of a submodule that nobody else could get", async () => {
+    vi.stubEnv("GIT_CONFIG_COUNT", "1");
+    vi.stubEnv("GIT_CONFIG_KEY_0", "protocol.file.allow");
+    vi.stubEnv("GIT_CONFIG_VALUE_0", "always");
+    const lib = join(await makeRepo({ origin: true }), "../origin.git");
+    const card = await makeCard({
+      origin: true,
+      run: [["submodule", "--quiet", "add", lib, "lib"], "commit -qm Lib", "push --quiet"],
+    });
+    await git(card.worktree, "submodule", "--quiet", "update", "--init", "lib");
+    const module = join(card.worktree, "lib");
+    await git(module, "checkout", "--quiet", "-b", "work");
+    await commit(module, { "a.txt": "a" });
+    // Named by the capture alone.
+    const main = await git(card.repo, "rev-parse", "main");
+    expect(await mergeBack(card)).toEqual({
+      ...stopped,
+      reason: "modulesUnsent",
+      error:
+        "lib has 1 commit that was never pushed. Push it to a branch there, or take the lib of 'main' again.",
+    });
+    expect(await git(card.repo, "rev-parse", "main", "origin/main")).toBe(`${main}\n${main}`);
+
+    await git(module, "push", "--quiet", "origin", "work");
+    expect(await mergeBack(card)).toEqual({ ...merged, push: { state: "pushed", branch: "main" } });
+    await expectCleared(card);
+    const clone = await makeColleague(card.repo);
+    await git(clone, "submodule", "--quiet", "update", "--init");
+    expect(await readFile(join(clone, "lib/a.txt"), "utf8")).toBe("a");
+  });
+
   it("completes many cards of one repository at once", async () => {
     const repo = await makeRepo({ origin: true });
     const cards = await Promise.all(

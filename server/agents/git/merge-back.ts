@@ -8,6 +8,8 @@ import { deleteMergedBranch } from "./delete-merged-branch.js";
 import { type FoundBase, findBase } from "./find-base.js";
 import { type Carry, fetchBranch, syncBaseWithRemote } from "./land.js";
 import { hasCommitOfItsOwn } from "./landed-work.js";
+import { describeUnsentModules } from "./merge-messages.js";
+import { unsentModules } from "./nested-repos.js";
 import { pushBeside } from "./push.js";
 import { readRefs } from "./read-refs.js";
 import { DESIGN_BASE_BRANCH } from "./refs.js";
@@ -101,6 +103,11 @@ async function* landAndPush(
   if (!captured.ok) return commitRefused(branch, captured);
 
   const wanted = await preparing;
+  const modules = await unsentModules(worktree, branch, wanted?.found.refs ?? []);
+  if (wanted && modules.length > 0) {
+    const error = describeUnsentModules(modules, wanted.name);
+    return { kind: "stop", branchName: branch, reason: "modulesUnsent", error };
+  }
   const bring = (isTrial: boolean) =>
     withRepoLock(repo, () => bringOntoBase(task, wanted, { ...options, isTrial }));
   if (part !== undefined) {

@@ -1,3 +1,6 @@
+import { counted } from "../../../common/counted.js";
+import type { UnsentModule } from "./nested-repos.js";
+
 /** Asks the agent to make its branch merge cleanly. */
 export function conflictHandBackMessage(branch: string, paths: readonly string[]): string {
   const files = paths.map((path) => `  - ${path}`);
@@ -38,6 +41,31 @@ export function commitRefusedHandBackMessage(branch: string, gitText: string): s
     "2. Commit the staged work on this branch, staging only paths you changed if you add more.",
     "",
     "Do NOT merge into the base branch yourself. Once the branch is committed cleanly,",
+    "complete the card again and the merge will run automatically.",
+  ].join("\n");
+}
+
+/** For a person and for the agent alike. */
+export function describeUnsentModules(modules: readonly UnsentModule[], base: string): string {
+  return modules
+    .map(({ path, commits }) => {
+      const [were, them] = commits === 1 ? ["was", "it"] : ["were", "them"];
+      const what = `${path} has ${counted(commits, "commit")} that ${were} never pushed`;
+      return `${what}. Push ${them} to a branch there, or take the ${path} of '${base}' again.`;
+    })
+    .join(" ");
+}
+
+/** Asks the agent to send up what its work names. */
+export function modulesUnsentHandBackMessage(branch: string, error: string): string {
+  return [
+    `Your work could not be merged back: ${error}`,
+    "",
+    `Branch: ${branch}`,
+    "",
+    "Without that, nobody else could check out the submodule any more.",
+    "",
+    "Do NOT merge into the base branch yourself. Once that is settled and committed on this branch,",
     "complete the card again and the merge will run automatically.",
   ].join("\n");
 }

@@ -40,6 +40,8 @@ export type Stop = { error: string } & (
   | { reason: "conflict"; files: string[] }
   /** The uncommitted work could not be committed. */
   | { reason: "commitRefused" }
+  /** It names commits of submodules that nobody else could get: `error` says which, and what helps. */
+  | { reason: "modulesUnsent" }
   /** Base and remote have both moved. */
   | { reason: "baseDiverged" }
   | ({ reason: "checkoutBlocked" } & BlockedCheckout)

@@ -1,4 +1,6 @@
 import { mkdirSync } from "node:fs";
+import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { Card } from "../../../common/records/board.js";
@@ -58,7 +60,11 @@ async function sessionOf(changes: Partial<Card>): Promise<CardSession> {
   return { ...(await sessionPlace(ctx, "site", project, card.id)), card };
 }
 
-async function promptsOf(changes: Partial<Card>, override?: string, isUnattended = false) {
+async function promptsOf(
+  changes: Partial<Card>,
+  override?: string,
+  { isUnattended = false, workspace = "/work" } = {},
+) {
   const parts = {
     workspace,
     access: await prepareAccessLines("site"),
@@ -128,6 +134,17 @@ it.each<[string, Partial<Card>, string[]]>([
   expect(outline(single[0]).slice(5)).toEqual(expected);
 });
 
+it.each<[string, Partial<Card>, string]>([
+  ["its only repository", {}, ".gitmodules"],
+  ["one of its repositories", { repos: ["api", "web"] }, "web/.gitmodules"],
+])("tells how to get the submodules of %s", async (_, changes, file) => {
+  const workspace = await mkdtemp(join(tmpdir(), "w-"));
+  await mkdir(join(workspace, "web"));
+  await writeFile(join(workspace, file), "");
+  const { single, batch } = await promptsOf(changes, undefined, { workspace });
+  for (const text of [single[0], batch]) expect(text).toContain("`git submodule update --init <folder>`");
+});
+
 it("names the card's ticket, and gives way to another prompt", async () => {
   const ticket = { marrowbyIssueKey: "WEB-1", marrowbyIssueTitle: "Sign in" };
   const { single } = await promptsOf(ticket, "Revise it.");
@@ -141,7 +158,7 @@ it.each([
 ])("makes nothing wait for a yes that nobody is there to give, for a card %s", async (_, card) => {
   const waits = /\bI (agree|say)\b|Ask me/;
   expect((await promptsOf(card)).single[0]).toMatch(waits);
-  expect((await promptsOf(card, undefined, true)).single[0]).not.toMatch(waits);
+  expect((await promptsOf(card, undefined, { isUnattended: true })).single[0]).not.toMatch(waits);
 });
 
 it.each([

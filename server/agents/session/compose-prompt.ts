@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { cardDesignLink } from "../../../common/design-link.js";
+import { entryExists } from "../../lib/file-there.js";
 import { listNames } from "../../lib/folder-names.js";
 import { logFailure } from "../../lib/log.js";
 import { isCoworkCard } from "../../store/cowork/cowork-cards.js";
@@ -16,6 +17,7 @@ import {
   docsBlock,
   MISSING_FILES,
   mcpServersBlock,
+  SUBMODULES_BLOCK,
   skillsBlock,
   testAddressBlock,
   ticketBlock,
@@ -142,9 +144,16 @@ async function taskBlocks(
     // The boards lie in a repository, and here are several.
     card.repos?.length ? "" : await ctx.lab.labBlock(workspace, project.repoPath),
     card.autoCommit ? commitBlock(commits) : "",
+    workspace !== project.repoPath && (await hasSubmodules(workspace, card.repos)) ? SUBMODULES_BLOCK : "",
     skillsBlock(skills),
     ctx.designs.designSkillInstruction(skills, finished),
   ];
+}
+
+async function hasSubmodules(workspace: string, repos: readonly string[] = []): Promise<boolean> {
+  const worktrees = repos.length > 0 ? repos.map((repo) => join(workspace, repo)) : [workspace];
+  const found = await Promise.all(worktrees.map((worktree) => entryExists(join(worktree, ".gitmodules"))));
+  return found.includes(true);
 }
 
 function projectBlocks(ctx: AgentsContext, { project, card }: CardSession, isUnattended = false): string[] {

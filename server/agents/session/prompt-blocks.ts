@@ -19,6 +19,11 @@ export function commitBlock({ isBrief }: { isBrief: boolean }): string {
   return [COMMIT_OFTEN, ...(isBrief ? [] : COMMIT_OWN_FILES)].join("\n");
 }
 
+/** Git leaves the folders of submodules empty in a new worktree. */
+export const SUBMODULES_BLOCK =
+  "The submodules of this worktree are not checked out. `git submodule update --init <folder>` fetches the one that " +
+  "you need.";
+
 export function skillsBlock(skills: readonly string[]): string {
   return skills.length > 0 ? `Use these skills for this task: ${skills.join(", ")}` : "";
 }
