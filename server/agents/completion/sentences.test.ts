@@ -27,6 +27,15 @@ it.each<[Stop, string]>([
   expect(mergeFailureText({ kind: "stop", branchName: "plenara/x", ...stop })).toBe(text);
 });
 
+it("leaves a refusing hook's greeting to the agent that mends it", () => {
+  const stop = { kind: "stop", branchName: "b", reason: "commitRefused", error: "Linting...\nNo." } as const;
+  expect(mergeFailureText(stop, { isAgentAsked: true })).toBe(
+    "Could not commit the session's uncommitted work. The session is still running and has been asked to fix and " +
+      "commit it. Complete again once it has.",
+  );
+  expect(mergeFailureText(stop)).toContain("uncommitted work (Linting...), and there is no live session");
+});
+
 it("asks about several new files", () => {
   expect(newFilesText(["a", "b"], "/card")).toBe(
     "2 new files in the card's worktree were never committed: a, b. Include them in the card's work, or complete " +

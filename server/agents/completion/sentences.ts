@@ -43,19 +43,23 @@ export function mergeFailureText(stop: StoppedMerge, { isAgentAsked, toAgentIn }
             "completing will skip the merge once the base contains it.";
     }
     case "commitRefused": {
-      const refusal = firstLine(error) ?? "git refused the commit";
-      const failure = `Could not commit the session's uncommitted work (${refusal})`;
+      const failure = "Could not commit the session's uncommitted work";
+      // The first line of a hook is mostly its greeting, and the agent has read all of them.
       if (isAgentAsked) {
         return `${failure}. The session is still running and has been asked to fix and commit it. Complete again once it has.`;
       }
+      const refused = `${failure} (${firstLine(error) ?? "git refused the commit"})`;
       return toAgentIn
-        ? `${failure}. Commit the work in ${toAgentIn}, then complete again.`
-        : `${failure}, and there is no live session to fix it. Commit the work in the worktree yourself (branch ` +
+        ? `${refused}. Commit the work in ${toAgentIn}, then complete again.`
+        : `${refused}, and there is no live session to fix it. Commit the work in the worktree yourself (branch ` +
             `${branchName}), then complete again.`;
     }
     case "modulesUnsent":
-      return isAgentAsked
-        ? `${error} The session is still running and has been asked to do that. Complete again once it has.`
+      if (isAgentAsked) {
+        return `${error} The session is still running and has been asked to do that. Complete again once it has.`;
+      }
+      return toAgentIn
+        ? `${error} Do that in ${toAgentIn}, then complete again.`
         : `${error} Then complete again.`;
     case "checkoutBlocked":
       return describeBlockedLanding(stop);
