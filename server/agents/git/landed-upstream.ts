@@ -6,6 +6,7 @@ import { hasCommitOfItsOwn, holdsWorkOf } from "./landed-work.js";
 import { findLooseWork } from "./loose-work.js";
 import { readRefs } from "./read-refs.js";
 import { shortNameOf } from "./refs.js";
+import { findMergedRequest, findSentWork } from "./sent-work.js";
 import { contentOf, openFilesOf } from "./worktree-content.js";
 import { worktreeExists } from "./worktree-place.js";
 
@@ -60,10 +61,14 @@ async function detect(question: UpstreamQuestion): Promise<LandedUpstream> {
       const isOpen = await holdsOpenWork(worktree);
       return isOpen ? NOT_LANDED : { landed: true, via: "base-contains", ref: shortNameOf(ref) };
     }
-    return NOT_LANDED;
   }
-  // Only a branch that is gone everywhere is looked for among the requests that were merged.
-  const address = remote && (await findMergeRequest(remote, branch));
+  // Squashed or changed by a reviewer, it can't be told from what is on the base. Nothing is fetched for that: this is
+  // asked all day, and some people have to touch a key for each fetch.
+  const sent = side && (await findSentWork(repoPath, branch, baseRef));
+  if (side && !sent) return NOT_LANDED;
+  const address = sent
+    ? await findMergedRequest(sent, LIMITS.timeoutMs)
+    : remote && (await findMergeRequest(remote, branch));
   const isLanded = address && !(await holdsOpenWork(worktree));
   return isLanded ? { landed: true, via: "merge-request", ref: address } : NOT_LANDED;
 }

@@ -99,6 +99,12 @@ export async function askWhatBecameOf(work: SentWork, timeoutMs: number): Promis
   return isThere ? { isFetched, landed: { tip, request: null } } : { isFetched, ...fate };
 }
 
+/** The merged request that has a card's work, as far as that can be told without the network of git. */
+export async function findMergedRequest(work: SentWork, timeoutMs: number): Promise<string | null> {
+  const { landed } = await judgeRequests(work, await requestsOf(work, timeoutMs));
+  return landed?.request ?? null;
+}
+
 interface FoundRequest extends MergeRequest {
   /** Where its commits are, on the base's remote. */
   ref: string;
@@ -118,7 +124,7 @@ async function requestsOf({ repo, base, names }: SentWork, timeoutMs: number): P
 async function judgeRequests(
   { repo, tip, base }: SentWork,
   requests: readonly FoundRequest[],
-  fetchMissing: (ref: string) => Promise<void>,
+  fetchMissing?: (ref: string) => Promise<void>,
 ): Promise<Omit<SentWorkFate, "isFetched">> {
   const waiting = requests.filter(({ state }) => state !== "closed");
   if (waiting.length === 0) return {};
@@ -126,7 +132,7 @@ async function judgeRequests(
   let openRequest: string | undefined;
   for (const { state, address, head, ref } of waiting) {
     // The reviewer may have gone on with it.
-    if (!(await refExists(repo, `${head}^{commit}`))) await fetchMissing(ref);
+    if (fetchMissing && !(await refExists(repo, `${head}^{commit}`))) await fetchMissing(ref);
     const hasAll = head === last || (await isAncestor(repo, last, head));
     if (state === "merged" && hasAll) return { landed: { tip, request: address } };
     // The agent may have gone on without sending that up.

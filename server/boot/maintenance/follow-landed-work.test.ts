@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
-import { answerTool, git, toolCalls } from "../../../test/bench/index.js";
+import { answerTool, git, makeRepo, serveOverSsh, toolCalls } from "../../../test/bench/index.js";
 import { landedFor } from "../../agents/git/landed-upstream.js";
 import { createWorktree } from "../../agents/git/worktrees.js";
 import { followLandedWork } from "./follow-landed-work.js";
@@ -58,4 +58,32 @@ it("finds the pull request of a branch that is gone", async () => {
     undefined,
   ]);
   expect(toolCalls(place, "gh")).toHaveLength(1);
+});
+
+it("finds the merged pull request of a card whose agent waits, and fetches nothing for that", async () => {
+  const { place, repo, ctx } = site;
+  const origin = await makeRepo({ place, run: ["config receive.denyCurrentBranch ignore"] });
+  serveOverSsh(place, "github.com", "team/shop.git", origin);
+  await git(repo, "remote", "add", "origin", "git@github.com:team/shop.git");
+  const id = await site.addCard({ columnId: "review" });
+  const folder = await createWorktree(repo, id, "main");
+  await site.addSession(id, "review", folder);
+  await ctx.terminalManager.spawn(id, "cat", []);
+  writeFileSync(join(folder, "login.txt"), "mine");
+  await git(folder, "add", ".");
+  await git(folder, "commit", "--quiet", "-m", "Login");
+  await git(folder, "push", "--quiet", "-u", "origin", "HEAD");
+  const url = "https://github.com/team/shop/pull/7";
+  const headRefOid = await git(folder, "rev-parse", "HEAD");
+  const request = { url, state: "MERGED", number: 7, baseRefName: "main", headRefOid };
+  answerTool(place, { tool: "gh", args: ["pr", "list"], stdout: JSON.stringify([request]) });
+  const asked = toolCalls(place, "ssh").length;
+  await look();
+  expect(landedFor(id)).toMatchObject({ via: "merge-request", ref: url });
+  expect(toolCalls(place, "ssh")).toHaveLength(asked);
+
+  // Told more, it makes something that is in no request yet.
+  await (await ctx.getSessionManager("site")).setState(id, "running");
+  await look();
+  expect(landedFor(id)).toBeUndefined();
 });

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { isTurnOpen } from "../../../common/open-turn.js";
 import type { Card } from "../../../common/records/board.js";
 import { isClosed } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
@@ -20,18 +21,19 @@ import type { ProjectPass } from "./pass.js";
 
 const NOT_LANDED: LandedUpstream = { landed: false };
 
-/** Notes which cards' work reached its base without this program, for cards whose agent has ended. */
+/** Notes which cards' work reached its base without this program, for cards whose agent has nothing left to do. */
 export async function followLandedWork({ ctx, project, signal }: ProjectPass): Promise<void> {
   const { slug, repoPath } = project;
   if (!repoPath) return;
   const sessions = await (await ctx.getSessionManager(slug)).list();
-  const left = Object.values(sessions).filter(
-    ({ taskId, state, workspacePath }) =>
-      state !== "completed" &&
-      workspacePath &&
-      workspacePath !== repoPath &&
-      !ctx.terminalManager.isAlive(taskId),
+  const isAtWork = (session: Readonly<SessionRecord>) =>
+    ctx.terminalManager.isAlive(session.taskId) && isTurnOpen(session);
+  const begun = Object.values(sessions).filter(
+    ({ state, workspacePath }) => state !== "completed" && workspacePath && workspacePath !== repoPath,
   );
+  // What it makes now is in no request.
+  for (const { taskId } of begun.filter(isAtWork)) recordLanded(taskId, NOT_LANDED);
+  const left = begun.filter((session) => !isAtWork(session));
   if (left.length === 0) return;
   const board = await ctx.getBoardManager(slug);
   const look = await lookerFor(project);
