@@ -35,12 +35,13 @@ it.each([
   ["acme-shop", "client-acme"],
   ["acmeshop", "client-acme"],
   ["client-x", null],
-  ["beta", "b"],
-  ["beta-acme", null],
+  // Projects are called after the kind of work.
+  ["relaunch-bistro", null],
+  ["acme-zen", null],
 ])("for %s suggests %s", (project, brain) => {
   const brains = [
-    { slug: "client-acme", name: "Acme", projects: [] },
-    { slug: "b", name: "B", projects: ["beta-old"] },
+    { slug: "client-acme", name: "Acme", projects: ["relaunch-acme"] },
+    { slug: "client-zen", name: "Zen", projects: [] },
   ];
   expect(suggestBrain(project, brains)).toBe(brain);
 });
@@ -183,6 +184,14 @@ describe("Load the Brain", () => {
       domains: ["acme.test", "mine.test", "theirs.test"],
     });
     await expect(save({ itemCap: 7 })).rejects.toMatchObject({ code: "CONFLICT" });
+  });
+
+  it("reads no mail provider, where everybody has an address", async () => {
+    const config = { ...setup, domains: ["acme.test", "Gmail.com"] };
+    const sentence = "Gmail.com is a mail provider. Enter the person's address instead.";
+    await expect(app.brainLoad.save(config)).rejects.toThrow(sentence);
+    await expect(app.brainLoad.estimate({ config })).rejects.toThrow(sentence);
+    await app.brainLoad.save({ ...config, domains: ["ann@gmail.com"] });
   });
 
   it("says what is missing", async () => {

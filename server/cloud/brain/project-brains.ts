@@ -58,11 +58,14 @@ export async function listProjectBrains(ctx: Pick<StoreContext, "config" | "regi
   return { projects, clientBrains };
 }
 
-/** The only brain that shares a word with the project; null when none does, or several. */
+/**
+ * The only brain whose client the project is called after; null when none is, or several. Its projects say nothing: most
+ * teams name those by the kind of work, for all clients alike.
+ */
 export function suggestBrain(project: string, brains: readonly ClientBrain[]): string | null {
   const words = wordsOf(project);
-  const matching = brains.filter(({ slug, name, projects }) => {
-    const known = [slug, name, ...projects.map((other) => other.split(/[-_]/)[0] ?? "")].flatMap(wordsOf);
+  const matching = brains.filter(({ slug, name }) => {
+    const known = [slug, name].flatMap(wordsOf);
     return words.some((word) => known.some((start) => word.startsWith(start)));
   });
   return matching.length === 1 ? (matching[0]?.slug ?? null) : null;
