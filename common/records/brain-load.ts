@@ -24,7 +24,7 @@ export const brainLoadProfileSchema = z.object({
     /** Without labels the whole mailbox. */
     gmail: z.object({ labelIds: texts, query: z.string() }),
   }),
-  /** The client's mail domains. */
+  /** The client's mail domains and addresses. */
   domains: texts,
   agent: loadAgentSchema,
   schedule: z.enum(["manual", "daily", "weekly"]),
@@ -54,7 +54,7 @@ export interface BrainLoadCounts {
   noop: number;
   /** Facts that did not stand up to the check, by reason. */
   dropped: Record<string, number>;
-  /** `item` is a source's key, a whole source, or "app", "agent", "brain" or "profile". */
+  /** `item` is a source's key, a whole source, or "app", "agent", "brain" or "profile", or a domain that was left out. */
   failed: { item: string; reason: string }[];
 }
 

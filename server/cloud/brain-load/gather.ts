@@ -1,5 +1,6 @@
 import { ownValue } from "../../../common/json.js";
 import type { BrainLoadKind, BrainLoadProfile } from "../../../common/records/brain-load.js";
+import { isFreeMailDomain } from "../../lib/free-mail.js";
 import { wait } from "../../lib/wait.js";
 import { isRefusal } from "../../store/cloud/cloud-error.js";
 import { mapSideBySide } from "../../store/trust/side-by-side.js";
@@ -69,7 +70,10 @@ export async function gatherItems(
   const { retries, readsMail } = options;
   const { signal } = services;
   const mail = gmailSource(services);
-  const { items: found, failures } = await discover(profile, options.watermarks, mail.headers, services);
+  // Earlier setups may have the domain of a mail provider, at which everybody's private mails are.
+  const domains = profile.domains.filter((domain) => !isFreeMailDomain(domain));
+  const sources = { profile, domains, watermarks: options.watermarks };
+  const { items: found, failures } = await discover(sources, mail.headers, services);
   const result: Gathered = { found, toProcess: [], skipped: [], overCap: [], failures };
   const check = checkOf(profile, services);
 
@@ -78,8 +82,7 @@ export async function gatherItems(
     const skip = (item: BrainLoadItem, reason: SkipReason) => void result.skipped.push({ item, reason });
     const kept = items.filter((item) => {
       const reason =
-        skipReason(item, profile.domains) ??
-        (isGivenUp(retries, item.key, item.version) ? "failed-permanent" : null);
+        skipReason(item, domains) ?? (isGivenUp(retries, item.key, item.version) ? "failed-permanent" : null);
       if (reason) skip(item, reason);
       return !reason;
     });
@@ -142,7 +145,7 @@ export async function gatherItems(
     else if (!readsMail || item.unread?.source !== "mail") result.toProcess.push(item);
     else if (isGoogleOut) result.overCap.push(item);
     else {
-      const answer = await mail.read(item, item.unread, profile.domains, blockedCheck);
+      const answer = await mail.read(item, item.unread, domains, blockedCheck);
       if ("error" in answer) fail(answer);
       else if (answer.bulk) result.skipped.push({ item: answer, reason: "bulk" });
       else result.toProcess.push(answer);
@@ -155,12 +158,11 @@ type Headers = ReturnType<typeof gmailSource>["headers"];
 
 /** All items that changed, not read yet. A source that can't be searched costs only itself. */
 async function discover(
-  profile: BrainLoadProfile,
-  watermarks: Watermarks,
+  { profile, domains, watermarks }: { profile: BrainLoadProfile; domains: string[]; watermarks: Watermarks },
   headers: Headers,
   services: GatherServices,
 ): Promise<{ items: BrainLoadItem[]; failures: SourceFailure[] }> {
-  const { sources, domains } = profile;
+  const { sources } = profile;
   const items = new Map<string, BrainLoadItem>();
   const failures: SourceFailure[] = [];
   const find = async (

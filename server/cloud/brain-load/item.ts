@@ -50,11 +50,13 @@ export function addressesIn(text: string): string[] {
   return [...new Set(text.match(ADDRESS)?.map((address) => address.toLowerCase()))];
 }
 
-/** Whether an address belongs to one of the domains, or to a domain below it. */
+/** Whether an address is one of the client's, or belongs to one of the domains or to a domain below it. */
 export function isOfDomains(address: string, domains: readonly string[]): boolean {
-  const domain = address.slice(address.lastIndexOf("@") + 1).toLowerCase();
-  return domains.some((wanted) => {
-    const known = wanted.toLowerCase();
+  const wanted = address.toLowerCase();
+  const domain = wanted.slice(wanted.lastIndexOf("@") + 1);
+  return domains.some((entry) => {
+    const known = entry.toLowerCase();
+    if (known.includes("@")) return wanted === known;
     return domain === known || domain.endsWith(`.${known}`);
   });
 }

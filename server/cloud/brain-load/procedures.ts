@@ -9,6 +9,7 @@ import type {
 import { findClaudeOnPath } from "../../agents/agent/agent-binary.js";
 import { type BackgroundJob, getJob, startJob } from "../../agents/background-jobs.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
+import { isFreeMailDomain } from "../../lib/free-mail.js";
 import { isFresh } from "../../lib/fresh.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -152,6 +153,7 @@ export async function saveSetup(
     const message = "Could not read your departments from the brain. Try again.";
     throw new RpcError("INTERNAL_SERVER_ERROR", message);
   });
+  assertNoMailProvider(setup);
   const { saveTo } = setup;
   if (saveTo === null && departments.length > 0)
     throw new RpcError("BAD_REQUEST", "Pick a department to save to.");
@@ -163,6 +165,12 @@ export async function saveSetup(
   const stored = { ...setup, clientSlug, cloud: client.address };
   await storeSetup(stored);
   return stored;
+}
+
+function assertNoMailProvider({ domains }: BrainLoadProfile): void {
+  const provider = domains.find(isFreeMailDomain);
+  if (provider === undefined) return;
+  throw new RpcError("BAD_REQUEST", `${provider} is a mail provider. Enter the person's address instead.`);
 }
 
 async function brainFor(
@@ -182,6 +190,7 @@ export async function estimateRun(
   signal?: AbortSignal,
 ): Promise<BrainLoadEstimate> {
   const client = await requireClient(ctx);
+  assertNoMailProvider(config);
   const { clientSlug } = config;
   const deps = { ...brainLoadDeps(ctx, client), signal };
   // Without an account every source would fail with the same words.

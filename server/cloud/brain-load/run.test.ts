@@ -282,6 +282,12 @@ describe("a failure", () => {
     expect((await world.load()).counts.failed).toEqual([{ item: "drive", reason: "not-connected" }]);
   });
 
+  it("names a mail provider that an earlier setup wanted to read", async () => {
+    expect((await world.load({ domains: ["gmail.com"] })).counts.failed).toEqual([
+      { item: "gmail.com", reason: "mail-provider" },
+    ]);
+  });
+
   it("of Google is nothing against the document", async () => {
     world.add("first", 1, {
       download: () => {

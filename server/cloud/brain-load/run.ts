@@ -5,6 +5,7 @@ import type {
   BrainLoadTrigger,
 } from "../../../common/records/brain-load.js";
 import { AgentOutputError, AgentUnavailableError } from "../../agents/agent/structured-call.js";
+import { isFreeMailDomain } from "../../lib/free-mail.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { isPermanentRefusal } from "../../store/cloud/cloud-error.js";
 import type { BrainLoadDeps } from "./deps.js";
@@ -127,6 +128,8 @@ class LoadRun {
     const gathered = await gatherItems(profile, { watermarks, retries, readsMail: true }, services);
     this.assertRunning();
     await record.noteGathered(gathered);
+    const providers = profile.domains.filter(isFreeMailDomain);
+    record.counts.failed.push(...providers.map((item) => ({ item, reason: "mail-provider" })));
 
     const { toProcess } = gathered;
     const relevance = toProcess.length > 0 ? await this.openProfile(runId, record) : null;

@@ -1,5 +1,5 @@
+import { isFreeMailDomain } from "../../lib/free-mail.js";
 import { domainOf, splitAddressList } from "../mail/address-list.js";
-import { isFreeMailDomain } from "../mail/free-mail.js";
 
 export interface ClientProject {
   clientEmails?: string[] | undefined;

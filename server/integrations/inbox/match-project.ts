@@ -1,7 +1,7 @@
 import { projectsForEmailDomain, senderDomain } from "../../../common/email-domains.js";
 import type { TriageEntry } from "../../../common/mail/inbox.js";
+import { isFreeMailDomain } from "../../lib/free-mail.js";
 import { domainOf, parseAddressList } from "../mail/address-list.js";
-import { isFreeMailDomain } from "../mail/free-mail.js";
 import type { ClientProject } from "./known-client.js";
 
 export interface ProjectMatch {

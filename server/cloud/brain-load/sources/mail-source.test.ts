@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from "vitest";
 import { type GoogleAccount, openGoogleAccount, openPlace } from "../../../../test/bench/index.js";
 import { googleServices } from "../../../integrations/google-services.js";
-import type { BrainLoadItem } from "../item.js";
+import { type BrainLoadItem, isOfDomains } from "../item.js";
 import { gmailSource } from "./mail-source.js";
 import { Pacer } from "./pacer.js";
 
@@ -34,6 +34,17 @@ function read(item: BrainLoadItem, blocked: string[] = []) {
   if (item.unread?.source !== "mail") throw new Error("Nothing to read.");
   return source().read(item, item.unread, domains, async () => new Set(blocked));
 }
+
+it.each([
+  ["bo@acme.test", ["Acme.test"], true],
+  ["bo@shop.acme.test", ["acme.test"], true],
+  ["bo@notacme.test", ["acme.test"], false],
+  ["Ann@mail.test", ["ann@Mail.test"], true],
+  ["joann@mail.test", ["ann@mail.test"], false],
+  ["x@sub.mail.test", ["ann@mail.test"], false],
+])("takes %s for one of %j: %s", (address, clients, isOne) => {
+  expect(isOfDomains(address, clients)).toBe(isOne);
+});
 
 it("knows of each mail who, when and what", async () => {
   addMail("m1", "x", { Date: "Wed, 4 February 2026 09:00:00 +1100" });

@@ -37,6 +37,8 @@ export function failureTexts({ failed }: Pick<BrainLoadCounts, "failed">): strin
     const source = ownValue(sources, item);
     const whole = ownValue(signIns, cause) ?? ownValue(troubles, item);
     if (whole) texts.add(whole);
+    else if (cause === "mail-provider")
+      texts.add(`${item} was left out: it is a mail provider. Enter the person's address instead.`);
     else if (source)
       texts.add(`${source} could not be searched${cause === "read-error" ? "" : `: ${wordsOf(cause)}`}.`);
     else items.set(cause, (items.get(cause) ?? 0) + 1);

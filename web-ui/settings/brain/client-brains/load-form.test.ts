@@ -42,7 +42,7 @@ describe("validateLoadProfile", () => {
       ["Enter a client name.", "Pick at least one project.", "Pick at least one source."],
     ],
     [{ driveUrls: "short_123" }, ["A Drive link is not a folder or file link."]],
-    [{ gmailQuery: "has:attachment" }, ["Enter at least one client domain."]],
+    [{ gmailQuery: "has:attachment" }, ["Enter at least one client domain or address."]],
     [{ agentId: "cursor" }, ["Cursor cannot run here: Cursor cannot run unattended here"]],
     [{ saveTo: null }, ["Pick a department to save to."]],
     [{ saveTo: "left-it" }, ["Pick a department to save to."]],
@@ -60,11 +60,22 @@ describe("validateLoadProfile", () => {
   });
 });
 
-it("fills domains from projects, and takes no link of somebody else away", () => {
-  const known = [{ slug: "blog", name: "Blog", clientDomains: ["Acme.example"] }];
-  expect(withProjects({ ...form, domains: ["a.example"] }, ["shop", "blog"], known)).toMatchObject({
-    ...{ projects: ["shop", "blog"], domains: ["a.example", "acme.example"] },
-  });
+it.each([
+  ["one that comes", ["blog"], ["typed.example", "acme.example", "ann@mail.example"]],
+  ["one that takes the place of another", ["bistro"], ["typed.example", "bistro.example"]],
+  ["one of two that share a client", ["blog-2"], ["typed.example", "acme.example"]],
+  ["none", [], ["typed.example"]],
+])("reads the mails of the chosen projects' clients alone: %s", (_, projects, domains) => {
+  const known = [
+    { slug: "blog", name: "Blog", clientDomains: ["Acme.example"], clientEmails: ["Ann@mail.example"] },
+    { slug: "blog-2", name: "Blog 2", clientDomains: ["acme.example"] },
+    { slug: "bistro", name: "Bistro", clientDomains: ["bistro.example"] },
+  ];
+  const before = withProjects({ ...form, domains: ["typed.example"] }, ["blog", "blog-2"], known);
+  expect(withProjects(before, projects, known)).toMatchObject({ projects, domains });
+});
+
+it("takes no link of somebody else away", () => {
   expect(changedProjects(["shop", "linked-since"], ["shop", "old"], ["old", "new"])).toEqual([
     "linked-since",
     "new",

@@ -131,7 +131,7 @@ export const loadProblems = {
   sources: "Pick at least one source.",
   drive: "A Drive link is not a folder or file link.",
   gemini: "A Gemini folder link is not a folder link.",
-  domains: "Enter at least one client domain.",
+  domains: "Enter at least one client domain or address.",
   department: "Pick a department to save to.",
   itemCap: "The item cap must be from 1 to 1000.",
 };
@@ -195,21 +195,30 @@ export interface LocalProject {
   slug: string;
   name: string;
   clientDomains?: readonly string[];
+  clientEmails?: readonly string[];
 }
 
-/** With the client domains of all chosen projects; none is ever taken away. */
+/** With the clients of the chosen projects. Those of a project that goes would be loaded into another client's brain. */
 export function withProjects(
   form: LoadProfileForm,
   projects: readonly string[],
   known: readonly LocalProject[],
 ): LoadProfileForm {
-  const theirs = known
-    .filter(({ slug }) => projects.includes(slug))
-    .flatMap((entry) => entry.clientDomains ?? []);
+  const clientsOf = (slugs: readonly string[]) => {
+    const named = known.filter(({ slug }) => slugs.includes(slug));
+    const clients = named.flatMap(({ clientDomains = [], clientEmails = [] }) => [
+      ...clientDomains,
+      ...clientEmails,
+    ]);
+    return parseDomainList(clients.join(" "));
+  };
+  const chosen = clientsOf(projects);
+  const former = clientsOf(form.projects.filter((slug) => !projects.includes(slug)));
+  const kept = form.domains.filter((domain) => chosen.includes(domain) || !former.includes(domain));
   return {
     ...form,
     projects: [...projects],
-    domains: parseDomainList([...form.domains, ...theirs].join(" ")),
+    domains: [...new Set([...kept, ...chosen])],
   };
 }
 

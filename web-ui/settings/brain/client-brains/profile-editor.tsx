@@ -243,12 +243,12 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
           </Field>
         </SettingsSection>
         <SettingsSection
-          title="Client domains"
-          hint="Only items with a participant at one of these domains are read. Filled from the projects."
+          title="Client domains or addresses"
+          hint="Only items with a participant at one of these domains, or with one of these addresses, are read. Filled from the projects."
         >
-          <Field label="Client domains" isLabelHidden error={errorAt("domains")}>
+          <Field label="Client domains or addresses" isLabelHidden error={errorAt("domains")}>
             <Input
-              placeholder="client.example, client-group.example"
+              placeholder="client.example, ann@mail.example"
               value={domainText ?? form.domains.join(", ")}
               onChange={({ target }) => {
                 setDomainText(target.value);
