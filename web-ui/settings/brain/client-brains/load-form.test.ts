@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import type { BrainRun } from "../../../../common/records/brain-load.js";
 import {
   changedProjects,
   driveFolderId,
@@ -9,6 +10,7 @@ import {
   validateLoadProfile,
   withProjects,
 } from "./load-form.js";
+import { runToUndo } from "./run-texts.js";
 
 const agents = [
   { id: "claude", label: "Claude Code", ready: true, reason: "" },
@@ -73,6 +75,16 @@ it.each([
   ];
   const before = withProjects({ ...form, domains: ["typed.example"] }, ["blog", "blog-2"], known);
   expect(withProjects(before, projects, known)).toMatchObject({ projects, domains });
+});
+
+it("takes back the newest run that wrote something", () => {
+  const counts = { created: 0, updated: 0, superseded: 0 };
+  const run = (day: number, more: object) =>
+    ({ id: `${day}`, startedAt: `2026-01-0${day}T06:00:00Z`, status: "done", counts, ...more }) as BrainRun;
+  const wrong = run(2, { counts: { ...counts, superseded: 1 } });
+  const later = [run(3, { status: "undone", counts: null }), run(4, {})];
+  expect(runToUndo([run(1, { counts: null }), ...later, wrong])).toBe(wrong);
+  expect(runToUndo(later)).toBeUndefined();
 });
 
 it("takes no link of somebody else away", () => {

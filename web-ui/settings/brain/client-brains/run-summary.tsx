@@ -8,10 +8,11 @@ import { errorSentence } from "../../../kit/error-sentence.js";
 import { Failure } from "../../../kit/failure.js";
 import { longCall, rpc, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
+import { dayTimeText } from "../../../shell/dates.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import { refusalCode } from "../../../shell/refusal.js";
 import { RunFailures } from "./run-failures.js";
-import { newestFirst, runLine } from "./run-texts.js";
+import { newestFirst, runLine, runToUndo } from "./run-texts.js";
 
 /** The last run that this page knows of. */
 export interface Launch {
@@ -71,6 +72,7 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
   const sorted = newestFirst(runs);
   const mine = sorted.filter((run) => run.mine);
   const last = mine[0];
+  const undoable = runToUndo(mine);
   const others = sorted.filter(
     (run, index) =>
       !run.mine && sorted.findIndex((other) => !other.mine && other.runnerName === run.runnerName) === index,
@@ -91,16 +93,16 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
     await props.onSync();
     setBusy(false);
   };
-  const undo = async (runId: string) => {
-    const question = `Undo the last run for ${clientName}? Entries it created are removed.`;
-    if (!(await confirmDialog(question, { title: "Undo last run", confirmLabel: "Undo", danger: true })))
-      return;
+  const undo = async ({ id: runId, startedAt }: BrainRun) => {
+    const when = dayTimeText(startedAt);
+    const question = `Undo the run of ${when} for ${clientName}? Entries it created are removed.`;
+    if (!(await confirmDialog(question, { title: "Undo run", confirmLabel: "Undo", danger: true }))) return;
     await act(async () => {
       const { kept } = await server.brainLoad.undo.mutate({ clientSlug, runId }, longCall);
       const left = Array.isArray(kept) ? kept.length : 0;
       return left > 0
         ? `${counted(left, "entry", "entries")} could not be reverted because a later change replaced them.`
-        : "Last run undone.";
+        : `The run of ${when} is undone.`;
     });
   };
   const reload = async (runId: string) => {
@@ -176,8 +178,8 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
           type="button"
           size="sm"
           variant="ghost"
-          disabled={isBusy || !last || last.status === "undone" || last.status === "running"}
-          onClick={() => last && void undo(last.id)}
+          disabled={isBusy || isRunning || last?.status === "running" || !undoable}
+          onClick={() => undoable && void undo(undoable)}
         >
           Undo my last run
         </Button>

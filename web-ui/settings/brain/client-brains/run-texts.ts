@@ -17,6 +17,14 @@ export function runLine({ startedAt, status, counts }: BrainRun): string {
 export const newestFirst = (runs: readonly BrainRun[]) =>
   runs.toSorted((one, other) => (one.startedAt < other.startedAt ? 1 : -1));
 
+/** The newest run that there is something to undo of; the cloud doesn't tell of each what it did. */
+export function runToUndo(mine: readonly BrainRun[]): BrainRun | undefined {
+  return newestFirst(mine).find(({ status, counts }) => {
+    const hasWritten = !counts || counts.created + counts.updated + counts.superseded > 0;
+    return hasWritten && status !== "undone" && status !== "running";
+  });
+}
+
 /** What became of a run's facts: by the brain's log, else by the run's own sums. */
 export function runFactCounts(
   { fromBrain, items }: Pick<RunDetail, "fromBrain" | "items">,
