@@ -3,6 +3,8 @@ import type { SessionRecord } from "../../../../common/records/session.js";
 import { shownState } from "../../../agents/session/shown-state.js";
 import { getMyTeamworkIdentityCached } from "../../../integrations/teamwork/teamwork-client.js";
 import { errorMessage, logWarning } from "../../../lib/log.js";
+import { cardFromRow } from "../../../store/board/cloud-rows.js";
+import { readLastBoardOf } from "../../../store/board/last-board.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import type { ServerContext } from "../../context.js";
 import { inTime, listedCards } from "./board-cards.js";
@@ -64,16 +66,35 @@ async function projectRows(
   myId: string | null,
 ): Promise<ActiveSessionSummary[]> {
   const { id, slug, name } = project;
-  const [sessions, cards] = await Promise.all([
-    ctx.getSessionManager(slug).then((manager) => manager.list()),
-    listedCards(ctx, project),
-  ]);
-  return cards.flatMap((card) => {
+  const sessions = await (await ctx.getSessionManager(slug)).list();
+  let failure: unknown = null;
+  const cards = await listedCards(ctx, project).catch((error: unknown) => {
+    failure = error;
+    return lastKnownCards(ctx, project, Object.keys(sessions));
+  });
+  const rows = cards.flatMap((card) => {
     const session = Object.hasOwn(sessions, card.id) ? sessions[card.id] : undefined;
     const isMine = myId !== null && String(card.primaryAssigneeUserId) === myId;
     const row = session || isMine ? cardRow(ctx, card, session) : null;
     return row ? [{ ...row, projectSlug: id, projectName: name }] : [];
   });
+  if (failure && rows.length === 0) throw failure;
+  return rows;
+}
+
+/**
+ * For a board that can't be read: an agent at work that is on no list can be neither answered nor stopped. Its card may be
+ * newer than the last copy of a shared board.
+ */
+async function lastKnownCards(
+  { terminalManager }: ServerContext,
+  { slug, cloudSynced, cloudBrain }: ProjectWithSlug,
+  started: readonly string[],
+): Promise<Readonly<Card>[]> {
+  const copy = cloudSynced ? await readLastBoardOf(slug, cloudBrain).catch(() => null) : null;
+  const rows = copy?.cards ?? [];
+  const missing = started.filter((id) => terminalManager.isAlive(id) && !rows.some((row) => row.id === id));
+  return [...rows, ...missing.map((id) => ({ id, title: id }))].map(cardFromRow);
 }
 
 function cardRow(

@@ -7,6 +7,7 @@ import type { OpenedContext } from "../../../boot/create-server-context.js";
 import { createServerContext } from "../../../boot/create-server-context.js";
 import { aSession } from "../../../focus/session.fixture.js";
 import { activeSessionCards } from "../../../store/board/active-session-cards.js";
+import { saveLastBoard } from "../../../store/board/last-board.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { boardRouter } from "../../board/router.js";
 import { projectRouter } from "../router.js";
@@ -220,6 +221,28 @@ describe("with boards in the team cloud", () => {
     for (const card of cloud.projects.get("shop")?.cards ?? []) card.column_id = "in-progress";
     await sessions.endTurn("Shop1", "review");
     expect(await columns()).toEqual(["in-progress", "in-progress"]);
+  });
+
+  it("the agents at work are listed also while it can't be read", async () => {
+    const cloud = await useCloud();
+    await cloudProject(cloud, "Barn");
+    await saveLastBoard("barn", cloud.url, {
+      ...{ columns: [], dependencies: [] },
+      cards: [{ id: "Barn1", title: "Barn", column_id: "backlog" }],
+    });
+    const sessions = await ctx.getSessionManager("barn");
+    for (const cardId of ["Barn1", "new01"]) {
+      await sessions.create(cardId, "/");
+      await sessions.setState(cardId, "running");
+    }
+    cloud.replace("GET /api/projects/barn/cards", { status: 403, json: { error: "No" } });
+    await expect(project.activeSessions()).rejects.toThrow("No");
+    vi.spyOn(ctx.terminalManager, "isAlive").mockReturnValue(true);
+    const shown = (await project.activeSessions()).map(({ taskTitle, state }) => [taskTitle, state]);
+    expect(shown.sort()).toEqual([
+      ["Barn", "running"],
+      ["new01", "running"],
+    ]);
   });
 
   it("the counts come from one question", async () => {
