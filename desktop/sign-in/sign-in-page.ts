@@ -19,19 +19,28 @@ a { color: var(--accent); }
 #error { min-height: 3rem; color: light-dark(#b3261e, #ff8a80); }
 `;
 
+const OPEN_AGAIN_MS = 5_000;
+
 const SCRIPT = `
 const button = document.querySelector("button");
+const label = button.textContent;
 const error = document.querySelector("#error");
 document.querySelector("a").addEventListener("click", (event) => {
   event.preventDefault();
   quellan.openSignup();
 });
 button.addEventListener("click", async () => {
-  const label = button.textContent;
   button.disabled = true;
   error.textContent = "";
   button.textContent = "Waiting for your browser...";
+  // The tab may be closed by then, or have opened in another profile.
+  const again = setTimeout(() => {
+    button.disabled = false;
+    button.textContent = "Open the browser again";
+    button.focus();
+  }, ${OPEN_AGAIN_MS});
   const answer = await quellan.signIn().catch(() => undefined);
+  clearTimeout(again);
   if (answer?.ok) return;
   error.textContent = answer?.error || "Sign-in failed.";
   button.disabled = false;

@@ -24,10 +24,22 @@ export async function openSignInWindow(
   start: () => Promise<void>,
 ): Promise<void> {
   let underWay: Promise<SignInAnswer> | null = null;
+  /** Where the browser was sent. */
+  let address: string | null = null;
 
-  /** Reloading the page frees its button, while the browser still waits: then both clicks get the one answer. */
+  /** Who presses again has lost the browser's page: it opens once more, and both clicks get the one answer. */
   function signInOnce(): Promise<SignInAnswer> {
-    underWay ??= signIn(settings).then(
+    if (!underWay) address = null;
+    else if (address) {
+      openInBrowser(address).catch((error: unknown) => {
+        desktopLog(`quellan: the browser did not open again: ${errorMessage(error)}`);
+      });
+    }
+    const open = (url: string) => {
+      address = url;
+      return openInBrowser(url);
+    };
+    underWay ??= signIn(settings, open).then(
       (answer) => {
         if (answer.ok) void startAnew(shell, () => window.close({ isUnasked: true }), start);
         else underWay = null;
@@ -53,14 +65,17 @@ export async function openSignInWindow(
   windowSeen(shell, window);
 }
 
-async function signIn(settings: QuellanSettings): Promise<SignInAnswer> {
+async function signIn(
+  settings: QuellanSettings,
+  open: (url: string) => Promise<void>,
+): Promise<SignInAnswer> {
   const box = desktopSecretBox();
   try {
     await assertCanKeepSession(box);
   } catch (error) {
     return { ok: false, error: errorMessage(error) };
   }
-  const signedIn = await runSignIn(settings, openInBrowser, desktopLog);
+  const signedIn = await runSignIn(settings, open, desktopLog);
   if (!signedIn.ok) return signedIn;
   try {
     await saveSession(getDataDir(), box, signedIn.session);

@@ -17,13 +17,17 @@ import { runSignInStep } from "./sign-in-step.js";
 const SIGN_OUT = 0;
 const CLAIM_LIMIT_MS = 10_000;
 
-export function confirmSignOutDialog(): MessageBox {
+const DETAIL =
+  "You will need to sign in again to use Plenara. The Quellan session and the cloud credential stored on this machine are removed. Connected mail and time accounts, drafts and chats stay, and agents at work may go on.";
+const JOINED = "The Plenara in your terminal stays signed in until you end it.";
+
+/** Nothing more is taken away: most people are back soon. But whoever hands the machine on has to know it. */
+export function confirmSignOutDialog(serverMode: Shell["serverMode"]): MessageBox {
   return {
     kind: "question",
     title: "Sign out of Quellan",
     message: "Sign out of Quellan on this machine?",
-    detail:
-      "You will need to sign in again to use Plenara. The Quellan session and the cloud credential stored on this machine are removed. The board closes and returns to the sign-in screen; any running sessions are checkpointed first.",
+    detail: serverMode === "join" ? `${DETAIL} ${JOINED}` : DETAIL,
     buttons: ["Sign out", "Cancel"],
     defaultButton: 1,
     dismissed: 1,
@@ -38,7 +42,7 @@ export async function signOutFlow(
   start: () => Promise<void>,
 ): Promise<void> {
   const { platform } = shell;
-  if ((await platform.showBox(confirmSignOutDialog(), window)) !== SIGN_OUT) return;
+  if ((await platform.showBox(confirmSignOutDialog(shell.serverMode), window)) !== SIGN_OUT) return;
   if (shell.isQuitting || shell.isRestarting) return;
   // Closing may ask about unsaved text, and who stays then has not signed out. So it comes first.
   shell.isRestarting = true;

@@ -244,13 +244,17 @@ it("signs in through the browser, and out by keyboard alone", async () => {
   identity.consent = "denied";
   await button.click();
   await signIn.getByRole("button", { name: "Waiting for your browser..." }).waitFor();
-  await browse(1);
+  // The browser's tab was closed by mistake.
+  await signIn.getByRole("button", { name: "Open the browser again" }).click();
+  await browse(2);
+  const [first, second] = toolCalls(place, "xdg-open");
+  expect(second?.args).toEqual(first?.args);
   await signIn.getByText("You said no.").waitFor();
   expect(await button.textContent()).toBe("Sign in with Quellan");
 
   identity.consent = "given";
   await button.click();
-  await browse(2);
+  await browse(3);
   await expect.poll(() => desktop.log(), LOOK).toContain("auto-update disabled");
   const board = await desktop.page(TITLE);
   await board.getByText("Site", { exact: true }).first().waitFor();
@@ -267,7 +271,9 @@ it("signs in through the browser, and out by keyboard alone", async () => {
     await board.getByRole("menuitem", { name: "Sign out" }).waitFor();
     await screen.press("Down", "Return");
     await expect.poll(() => screen.activeWindow(), LOOK).toBe("Sign out of Quellan");
-    await (await desktop.page("Sign out of Quellan")).getByRole("button", { name: "Cancel" }).waitFor();
+    const box = await desktop.page("Sign out of Quellan");
+    await box.getByText("Connected mail and time accounts, drafts and chats stay").waitFor();
+    await box.getByRole("button", { name: "Cancel" }).waitFor();
   };
   await ask();
   await screen.press("Return");
@@ -281,7 +287,7 @@ it("signs in through the browser, and out by keyboard alone", async () => {
   await again.getByRole("heading", { name: "Sign in to Plenara" }).waitFor();
   expect(existsSync(join(place.dataDir, "quellan-session.bin"))).toBe(false);
   await again.getByRole("button").click();
-  await browse(3);
+  await browse(4);
   await expect.poll(() => desktop.log().split("auto-update disabled"), LOOK).toHaveLength(3);
   releaseAgent(place.agentDir, "go");
   await reaches(site, cardId, "review");
