@@ -69,7 +69,7 @@ describe("getBoardManager", () => {
     await context.registry.add("", "Site");
     await context.registry.updateMeta("site", { cloudSynced: true });
     const signedOut = await context.getBoardManager("site");
-    await expect(signedOut.getCards()).rejects.toThrow("Cloud sync is not configured");
+    await expect(signedOut.getCards()).rejects.toThrow("Voxbury needs a token.");
     vi.stubEnv("VOXBURY_API_TOKEN", "token");
     expect(await context.getBoardManager("site")).toBeInstanceOf(CloudBoardClient);
   });

@@ -4,6 +4,7 @@ import { Button } from "../kit/button.js";
 import { classNames } from "../kit/class-names.js";
 import { ScreenColumn } from "../kit/screen-column.js";
 import { type Tab, Tabs } from "../kit/tabs.js";
+import { TextWithPlaces } from "../kit/text-with-places.js";
 import { refreshCards } from "../shell/cards/card-lists.js";
 import { SessionMemoryNotice } from "../shell/cards/session-memory-notice.js";
 import { CardActionBar } from "./actions/card-action-bar.js";
@@ -165,7 +166,9 @@ function CardBody({ tab, onTab, ...work }: CardBodyProps) {
       if (!card && failure && !open.session) {
         return (
           <ScreenColumn width="reading">
-            <p className="text-blocked wrap-anywhere">{failure}</p>
+            <p className="text-blocked wrap-anywhere">
+              <TextWithPlaces>{failure}</TextWithPlaces>
+            </p>
           </ScreenColumn>
         );
       }

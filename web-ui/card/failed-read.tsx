@@ -1,4 +1,5 @@
 import { Button } from "../kit/button.js";
+import { TextWithPlaces } from "../kit/text-with-places.js";
 import { showFolderTrustPrompt } from "../shell/folder-trust-prompt.js";
 import { folderNotTrustedCause } from "../shell/refusal.js";
 
@@ -15,7 +16,9 @@ export function FailedRead({ text, error, onTryAgain }: FailedReadProps) {
   const folder = folderNotTrustedCause(error)?.folder;
   return (
     <div role="alert" className="flex flex-wrap items-center gap-x-3 gap-y-1 px-4 py-3">
-      <p className="text-blocked wrap-anywhere">{text}</p>
+      <p className="text-blocked wrap-anywhere">
+        <TextWithPlaces>{text}</TextWithPlaces>
+      </p>
       {folder && (
         <Button type="button" size="sm" onClick={() => showFolderTrustPrompt(folder)}>
           Review

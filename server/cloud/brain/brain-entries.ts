@@ -1,5 +1,5 @@
 import type { MemoryEntry } from "../../../common/records/memory.js";
-import { RpcError } from "../../lib/rpc-error.js";
+import { brainNotConnected } from "../../store/cloud/require-cloud.js";
 import type { StoreContext } from "../../store/context.js";
 import { brainRefusalToRpcError, memoryClientOf } from "../memory/memory-clients.js";
 import type { MemoryCloudClient } from "../memory/memory-cloud-client.js";
@@ -28,7 +28,7 @@ const LONG_PAGE_SIZE = 200;
 
 export function requireMemoryClient({ config }: Context): MemoryCloudClient {
   const client = memoryClientOf(config);
-  if (!client) throw new RpcError("FORBIDDEN", "The brain is not connected.");
+  if (!client) throw brainNotConnected(config);
   return client;
 }
 

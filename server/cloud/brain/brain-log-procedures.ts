@@ -5,6 +5,7 @@ import { anObject } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { CloudError, isRefusal, mayHaveHappened, type TellRefusal } from "../../store/cloud/cloud-error.js";
 import { cloudConfigOf, usableCloud } from "../../store/cloud/platform-cloud-config.js";
+import { brainNotConnected } from "../../store/cloud/require-cloud.js";
 import type { StoreContext } from "../../store/context.js";
 import { brainRefusalToRpcError } from "../memory/memory-clients.js";
 import { BrainLogClient, BrainTooOldError } from "./brain-log-client.js";
@@ -39,7 +40,7 @@ export async function readBrainLog<T>(
   read: (client: BrainLogClient) => Promise<T>,
 ): Promise<T> {
   const cloud = usableCloud(cloudConfigOf(config));
-  if (!cloud) throw new RpcError("FORBIDDEN", "The brain is not connected.");
+  if (!cloud) throw brainNotConnected(config);
   try {
     return await read(new BrainLogClient(cloud));
   } catch (error) {

@@ -1,6 +1,7 @@
 import type { ClientBrain } from "../../../common/records/brain-load.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { brainNotConnected } from "../../store/cloud/require-cloud.js";
 import type { StoreContext } from "../../store/context.js";
 import type { BrainLoadClient } from "../brain-load/brain-load-client.js";
 import { brainLoadClientOf } from "../brain-load/deps.js";
@@ -23,7 +24,7 @@ export interface BrainProject {
 
 export function requireBrainClient({ config }: Pick<StoreContext, "config">): BrainLoadClient {
   const client = brainLoadClientOf(config);
-  if (!client) throw new RpcError("FORBIDDEN", "The brain is not connected.");
+  if (!client) throw brainNotConnected(config);
   return client;
 }
 

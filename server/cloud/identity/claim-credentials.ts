@@ -2,7 +2,11 @@ import { errorMessage } from "../../lib/log.js";
 import { wait } from "../../lib/wait.js";
 import type { QuellanSettings } from "../../store/cloud/quellan-settings.js";
 import { isInvalidTokenRefusal } from "../../store/cloud/token-outcome.js";
-import { type ClaimState, setWorkspaceClaimState } from "../../store/cloud/workspace-claim.js";
+import {
+  type ClaimState,
+  noteClaimRefusal,
+  setWorkspaceClaimState,
+} from "../../store/cloud/workspace-claim.js";
 import { loadConfig, updateConfig } from "../../store/config.js";
 import { withNamedLock } from "../../store/named-lock.js";
 import { bearer } from "../../store/tokens/bearer.js";
@@ -80,6 +84,7 @@ async function claimInTurn({ onlyMissing, log, ...request }: BrainClaim): Promis
   const answer = await requestProvisionedCredential(request);
   if (!answer.ok) {
     log(`quellan: no brain credential provisioned (${answer.error})`);
+    if (answer.said) noteClaimRefusal(answer.said);
     return answer.setup ?? "unclaimed";
   }
   const save = () => saveProvisionedCredential(answer.value, answer.connection);

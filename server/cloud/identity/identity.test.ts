@@ -12,6 +12,11 @@ import {
   type Place,
   type TeamCloud,
 } from "../../../test/bench/index.js";
+import { getConfig } from "../../api/machine/config/procedures.js";
+import { NOTHING } from "../../store/cloud/answer-shapes.js";
+import { askCloud } from "../../store/cloud/ask-cloud.js";
+import { forgetTokenOutcomes } from "../../store/cloud/token-outcome.js";
+import { forgetWorkspaceClaim } from "../../store/cloud/workspace-claim.js";
 import { loadConfig } from "../../store/config.js";
 import { getConfigPath } from "../../store/paths.js";
 import type { SecretItems } from "../../store/tokens/keychain.js";
@@ -95,6 +100,43 @@ describe("claiming", () => {
       mayCarryToken("x"),
     ]).toEqual([true, true, false]);
   });
+});
+
+it.each<[string, () => Promise<unknown>, object]>([
+  [
+    "that its cloud refuses",
+    async () => {
+      await setMintedToken("brain", "old");
+      const asked = askCloud({ workersUrl: cloud.url, apiToken: "old" }, "/api/whoami", NOTHING);
+      await expect(asked).rejects.toThrow("Voxbury doesn't accept this computer's token any more.");
+    },
+    { state: "refused", refusal: null },
+  ],
+  [
+    "that Quellan doesn't give yet",
+    async () => {
+      identity.refuseWith = "brain_building";
+      await claim();
+    },
+    { state: "missing", refusal: "Not yet." },
+  ],
+  ["that nobody could be asked for", () => identity.close().then(() => claim()), { refusal: null }],
+  [
+    "that has come since",
+    async () => {
+      identity.refuseWith = "brain_building";
+      await claim();
+      identity.refuseWith = null;
+      await claim();
+    },
+    { state: "held", refusal: null },
+  ],
+])("the settings know how it stands with a token %s", async (_, happen, expected) => {
+  forgetWorkspaceClaim();
+  forgetTokenOutcomes();
+  const config = await configure();
+  await happen();
+  expect(getConfig({ config }).cloudToken).toMatchObject(expected);
 });
 
 it("switches to a client's organization and back", async () => {

@@ -18,8 +18,8 @@ export interface ProvisionedCredential {
 
 export type CredentialAnswer =
   | ({ ok: true } & ProvisionedCredential)
-  /** `setup`: the team's workspace can't be used yet. */
-  | { ok: false; error: string; setup?: PendingWorkspace };
+  /** `said`: the reason in Quellan's own words. `setup`: the team's workspace can't be used yet. */
+  | { ok: false; error: string; said?: string; setup?: PendingWorkspace };
 
 export interface CredentialRequest {
   baseUrl: string;
@@ -66,7 +66,7 @@ export async function requestProvisionedCredential({
   if (!isObject(body))
     return { ok: false, error: "Quellan returned something that was not a credential response." };
   const { value, kind, error } = body;
-  if (typeof error === "string" && error) return { ok: false, error };
+  if (typeof error === "string" && error) return { ok: false, error, said: error };
   if (typeof value !== "string" || !value)
     return { ok: false, error: "Quellan's response carried no credential." };
   const connection = connectionOf(body.connection);
@@ -77,7 +77,7 @@ function refusalOf(status: number, body: unknown): CredentialAnswer {
   const said = isObject(body) && typeof body.error === "string" && body.error;
   const setup = status === 409 && isObject(body) ? SETUPS.get(body.code) : undefined;
   const error = said || `Quellan refused to issue a credential (HTTP ${status}).`;
-  return { ok: false, error, ...(setup && { setup }) };
+  return { ok: false, error, ...(said && { said }), ...(setup && { setup }) };
 }
 
 function connectionOf(value: unknown): CloudAccess | undefined {

@@ -37,7 +37,7 @@ it("does not take the empty local board for the team's while the token is missin
   const slug = await makeProject({ meta: { cloudSynced: true } });
   const store = await openBoardStore(slug, configWith());
   expect(store).toMatchObject({ slug, signedOut: true });
-  const sentence = "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.";
+  const sentence = "Voxbury needs a token. See Settings → Connections → Voxbury.";
   await expect(store.getCards()).rejects.toThrow(sentence);
   await expect(store.moveCard("aaaaa", "done")).rejects.toThrow(sentence);
   expect(await openBoardStore(await makeProject(), configWith())).toBeInstanceOf(BoardManager);

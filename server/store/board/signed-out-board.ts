@@ -1,5 +1,5 @@
+import { TOKEN_NEEDED } from "../../../common/cloud-token.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { CLOUD_NOT_CONFIGURED } from "../cloud/require-cloud.js";
 import type { BoardStore } from "./board-store.js";
 
 /**
@@ -8,7 +8,7 @@ import type { BoardStore } from "./board-store.js";
  */
 export function signedOutBoard(slug: string): BoardStore {
   const refuse = async (): Promise<never> => {
-    throw new RpcError("PRECONDITION_FAILED", CLOUD_NOT_CONFIGURED);
+    throw new RpcError("PRECONDITION_FAILED", TOKEN_NEEDED);
   };
   return {
     slug,

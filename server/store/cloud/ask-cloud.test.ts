@@ -1,4 +1,5 @@
-import { afterEach, beforeAll, describe, expect, it } from "vitest";
+import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
 import { openTeamCloud, type Replacement, type TeamCloud } from "../../../test/bench/index.js";
 import type { CloudAccess } from "../context.js";
 import { ANYTHING, anObject, anObjectOrNothing, FILE, NOTHING } from "./answer-shapes.js";
@@ -121,6 +122,21 @@ describe("askCloud", () => {
 });
 
 describe("requireCloud", () => {
+  it("doesn't have people enable what lacks a token alone", () => {
+    vi.stubEnv("VOXBURY_API_TOKEN", "");
+    const cloudOf = (enabled: boolean) => ({
+      getCloudConfig: () => null,
+      config: {
+        ...defaultConfig(),
+        cloud: { enabled, workersUrl: "https://a.test", mcpTransport: "http" as const },
+      },
+    });
+    expect(() => requireCloud(cloudOf(true))).toThrow(
+      "Voxbury needs a token. See Settings → Connections → Voxbury.",
+    );
+    expect(() => requireCloud(cloudOf(false))).toThrow("Cloud sync is not configured.");
+  });
+
   it("needs a team cloud", () => {
     const cloud = { workersUrl: "https://cloud.example//", apiToken: "t" };
     expect(requireCloud({ getCloudConfig: () => cloud })).toEqual({

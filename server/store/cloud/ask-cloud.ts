@@ -1,3 +1,4 @@
+import { TOKEN_REFUSED } from "../../../common/cloud-token.js";
 import { parseJson } from "../../../common/json.js";
 import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { neverConnected } from "../../lib/ask-service.js";
@@ -130,7 +131,10 @@ async function askOnce<T>(
   if (!ok) {
     // Another one's page says nothing about what the cloud has, such as "not found".
     if (status < 500 && isPage(headers)) throw unreadableAnswer(isChange, status);
-    throw refusedBy(status, jsonOf(answer) ?? null, isChange, request.tell);
+    const said = jsonOf(answer) ?? null;
+    // The cloud's own words don't say what to do about it. That of another organization is renewed by choosing it again.
+    const isOwnToken = isInvalidTokenRefusal(status, said) && cloud.apiToken === getBrainToken();
+    throw refusedBy(status, said, isChange, isOwnToken ? () => TOKEN_REFUSED : request.tell);
   }
   if (wanted === FILE) {
     if (!request.mayBePage && isPage(headers)) throw unreadableAnswer(isChange);

@@ -54,6 +54,12 @@ export function usableCloud(settings: CloudSettings | null): CloudAccess | null 
   return settings?.enabled && workersUrl && apiToken ? { workersUrl, apiToken } : null;
 }
 
+/** Whether only the token is missing. */
+export function lacksToken(config: CloudConfig): boolean {
+  const settings = platformCloudConfig(config);
+  return Boolean(settings?.enabled && settings.workersUrl.trim() && !settings.apiToken.trim());
+}
+
 /** Where the organization's own pages are served, if it has any. */
 export function orgPagesUrl(config: OrganizationConfig): string | null {
   const organization = activeOrganization(config);

@@ -66,7 +66,10 @@ describe("the token of a request", () => {
   it("is asked with no third time when the newer one is refused too", async () => {
     await holdToken("old-2");
     storeToken("new-2");
-    await expect(ask("old-2")).rejects.toThrow("Invalid API token");
+    await expect(ask("old-2")).rejects.toMatchObject({
+      message: "Voxbury doesn't accept this computer's token any more. See Settings → Connections → Voxbury.",
+      reason: "Invalid API token",
+    });
     expect(sentTokens()).toEqual(["old-2", "new-2"]);
     expect(isTokenRejected(tokenFingerprint("new-2"))).toBe(true);
 
@@ -78,7 +81,7 @@ describe("the token of a request", () => {
   it("has no successor where it is a client organization's", async () => {
     await holdToken("own");
     cloud.tokens.add("own");
-    await expect(ask("organization")).rejects.toMatchObject({ status: 403 });
+    await expect(ask("organization")).rejects.toMatchObject({ status: 403, message: "Invalid API token" });
     expect(sentTokens()).toEqual(["organization"]);
   });
 
@@ -87,11 +90,11 @@ describe("the token of a request", () => {
     storeCloud({ workersUrl: `${cloud.url}/`, apiToken: "ours" });
     await readTokensOfConfig();
     storeCloud(other);
-    await expect(ask("ours")).rejects.toThrow("Invalid API token");
+    await expect(ask("ours")).rejects.toThrow("Voxbury doesn't accept");
     // What another service needs is read anew as well.
     await storedMarrowbyCredentials();
     expect(getBrainToken()).toBe("ours");
-    await expect(ask(getBrainToken())).rejects.toThrow("Invalid API token");
+    await expect(ask(getBrainToken())).rejects.toThrow("Voxbury doesn't accept");
     expect(sentTokens()).toEqual(["ours", "ours"]);
     await reloadMintedTokens();
     await expect(ask("ours")).rejects.toThrow("Invalid API token");

@@ -8,14 +8,25 @@ export type ClaimState = PendingWorkspace | "held" | "claimed" | "unclaimed";
 
 let pending: PendingWorkspace | null = null;
 
+/** Why Quellan gave no token when it was last asked, in its own words. */
+let refusal: string | null = null;
+
+export const claimRefusal = (): string | null => refusal;
+
+export function noteClaimRefusal(said: string): void {
+  refusal = said;
+}
+
 /** Null when nothing is known to stand in the way of the team's workspace. */
 export function pendingWorkspace(): PendingWorkspace | null {
   return pending;
 }
 
 export function setWorkspaceClaimState(state: ClaimState): void {
-  if (state === "claimed" || state === "held") pending = null;
-  else if (state !== "unclaimed") pending = state;
+  if (state === "claimed" || state === "held") {
+    pending = null;
+    refusal = null;
+  } else if (state !== "unclaimed") pending = state;
 }
 
 /** The cloud refused the current token since the workspace is not paid for. */
@@ -26,6 +37,7 @@ export function workspaceSuspended(): void {
 /** The cloud accepted the current token, so the workspace runs again. */
 export function workspaceAnswered(): void {
   if (pending === "suspended") pending = null;
+  refusal = null;
 }
 
 export interface ClaimSteps {
@@ -65,6 +77,7 @@ export function forgetWorkspaceClaim(): void {
   clearTimeout(timer);
   steps = null;
   pending = null;
+  refusal = null;
 }
 
 function claimLater(state: PendingWorkspace | "unclaimed"): void {

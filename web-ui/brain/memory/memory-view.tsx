@@ -10,8 +10,8 @@ import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { ScreenColumn } from "../../kit/screen-column.js";
 import { HeaderSearch, ScreenHeader } from "../../kit/screen-header.js";
 import { SearchInput } from "../../kit/search-input.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { showToast } from "../../kit/toast-store.js";
+import { CloudOff } from "../../shell/cloud-off.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { useSettled } from "../../shell/use-settled.js";
 import { BacklogNotice, useMemoryBacklog } from "./backlog-notice.js";
@@ -127,7 +127,7 @@ export function MemoryView({ slug, onBack }: MemoryViewProps) {
         {active.error && <Failure>{`Couldn't load memory. ${readFailureText(active.error)}`}</Failure>}
         {kept.length === 0 && !isLoading && !active.error && (
           <EmptyList>
-            <TextWithPlaces>{memoryEmptyText(syncState, backlog?.pending ?? 0, isSearching)}</TextWithPlaces>
+            <CloudOff>{memoryEmptyText(syncState, backlog?.pending ?? 0, isSearching)}</CloudOff>
           </EmptyList>
         )}
       </ScreenColumn>

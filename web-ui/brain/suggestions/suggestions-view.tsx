@@ -6,8 +6,8 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { cloudRead, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { ScreenColumn } from "../../kit/screen-column.js";
 import { ScreenHeader } from "../../kit/screen-header.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { showToast } from "../../kit/toast-store.js";
+import { CloudOff } from "../../shell/cloud-off.js";
 import { dayTimeText } from "../../shell/dates.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { ReadState } from "../../shell/read-state.js";
@@ -35,7 +35,7 @@ export function SuggestionsView() {
           {(data) =>
             data.cloudDisabled ? (
               <p className="text-muted">
-                <TextWithPlaces>{NO_CLOUD}</TextWithPlaces>
+                <CloudOff>{NO_CLOUD}</CloudOff>
               </p>
             ) : (
               <Findings data={data} showDismissed={showDismissed} dismissedToggle={dismissedToggle} />

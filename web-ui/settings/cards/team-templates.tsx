@@ -4,9 +4,9 @@ import { normalizeTemplate, type TaskTemplate } from "../../../common/task-templ
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { rpc } from "../../kit/rpc.js";
-import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
+import { CloudOff } from "../../shell/cloud-off.js";
 import { useWhoami } from "../../shell/cloud-user.js";
 import { ReadState } from "../../shell/read-state.js";
 import type { ConfigView } from "../dialog/panes.js";
@@ -65,10 +65,10 @@ export function TeamTemplatesSection({ config }: { config: ConfigView }) {
         </ReadState>
       ) : (
         <p className="note-width text-muted">
-          <TextWithPlaces>
+          <CloudOff>
             Voxbury sync is off. Enable it in Settings → Connections → Voxbury to use the shared team template
             library. Built-in templates still show up in New Task as a fallback.
-          </TextWithPlaces>
+          </CloudOff>
         </p>
       )}
       {edited && (

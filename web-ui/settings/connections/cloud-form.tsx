@@ -1,5 +1,7 @@
+import type { CloudTokenView } from "../../../common/cloud-token.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import { mayCarryToken } from "../../../common/token-address.js";
+import { withPeriod } from "../../../common/with-period.js";
 import { Field } from "../../kit/field.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { SavedField } from "../../kit/forms/saved-field.js";
@@ -47,6 +49,7 @@ export function CloudForm({ config }: { config: ConfigView }) {
         label="Enable Voxbury sync"
         hint="Share your kanban board and project brain across multiple machines via Voxbury (Cloudflare D1 + R2). Claude sessions still run locally. Off by default for single-developer setups."
       />
+      {enabled && config.tokenStore === "ready" && <TokenTrouble token={config.cloudToken} />}
       {enabled && !workersUrl.trim() && <SetupInstructions />}
       <SavedField
         label="Workers API URL"
@@ -84,7 +87,7 @@ export function CloudForm({ config }: { config: ConfigView }) {
           {optionsOf(transports)}
         </Select>
       </Field>
-      {enabled && workersUrl.trim() && isTokenHeld && (
+      {enabled && workersUrl.trim() && isTokenHeld && config.cloudToken.state === "held" && (
         <p className="flex flex-wrap items-center gap-x-2">
           <StatusDot tone="running" />
           Voxbury sync configured
@@ -92,5 +95,25 @@ export function CloudForm({ config }: { config: ConfigView }) {
         </p>
       )}
     </>
+  );
+}
+
+/** The one place that explains why this computer can't use the team cloud. All other screens send people here. */
+function TokenTrouble({ token: { state, refusal, canSignIn } }: { token: CloudTokenView }) {
+  if (state === "held") return null;
+  const reason = state === "refused" ? "Voxbury doesn't accept this token any more." : refusal;
+  return (
+    <p role="status" className="note-width text-warn wrap-anywhere">
+      {reason && `${withPeriod(reason)} `}
+      {canSignIn ? (
+        <>
+          Sign in to Quellan to get a token, or enter one. In the desktop application, choose 'Sign out of
+          Quellan…' in the menu first; elsewhere run <code className="font-mono">plenara quellan login</code>{" "}
+          and restart Plenara.
+        </>
+      ) : (
+        "Enter a token."
+      )}
+    </p>
   );
 }

@@ -20,14 +20,18 @@ it("sends nobody to a place that the settings don't have", () => {
     ].map(([text]) => ({ file, text })),
   );
   expect(named.length).toBeGreaterThan(50);
-  const wrong = named.filter(({ text }) => !splitAtPlaces(text).some(({ place }) => place?.tab));
+  const isThere = (text: string) =>
+    splitAtPlaces(text).some(
+      ({ place }, index, pieces) => place && (place.tab || !/^ (?:→|>)/.test(pieces[index + 1]?.text ?? "")),
+    );
+  const wrong = named.filter(({ text }) => !isThere(text));
   expect(wrong).toEqual([]);
 });
 
 it("leads to the places that a screen's own sentences name", () => {
   const dead = filesOf("web-ui").flatMap((file) =>
     [...readFileSync(file, "utf8").matchAll(/<(\w+)[^<>]*>[^<>{}]*Settings → [^<>{}]*<\//g)]
-      .filter(([, element]) => element !== "TextWithPlaces")
+      .filter(([, element]) => !["TextWithPlaces", "CloudOff"].includes(element ?? ""))
       .map(([text]) => ({ file, text })),
   );
   expect(dead).toEqual([]);

@@ -1,8 +1,16 @@
+import type { CloudTokenView } from "../../../../common/cloud-token.js";
 import type { AppConfig } from "../../../../common/records/config.js";
 import { resetChromeDevtoolsMcp } from "../../../agents/agent/browser-reset.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { isConfigured, resolveQuellanSettings } from "../../../store/cloud/quellan-settings.js";
+import { isTokenRejected, tokenFingerprint } from "../../../store/cloud/token-outcome.js";
+import { claimRefusal } from "../../../store/cloud/workspace-claim.js";
 import { hideSecretsIn } from "../../../store/tokens/hidden-secrets.js";
-import { mintedTokenPresence, mintedTokensReady } from "../../../store/tokens/minted-tokens.js";
+import {
+  getBrainToken,
+  mintedTokenPresence,
+  mintedTokensReady,
+} from "../../../store/tokens/minted-tokens.js";
 import { stripConfigTokens } from "../../../store/tokens/secret-keys.js";
 import { writeConfigKey } from "../../../store/write-config-key.js";
 import type { ServerContext } from "../../context.js";
@@ -14,6 +22,7 @@ export type ConfigView = AppConfig & {
   /** Which tokens this machine holds. */
   mintedTokens: { brain: boolean };
   tokenStore: "ready" | "unreadable";
+  cloudToken: CloudTokenView;
 };
 
 export function getConfig({ config }: Pick<ServerContext, "config">): ConfigView {
@@ -25,7 +34,14 @@ export function getConfig({ config }: Pick<ServerContext, "config">): ConfigView
     ...shown,
     mintedTokens: { brain: mintedTokenPresence().brain },
     tokenStore: mintedTokensReady() ? "ready" : "unreadable",
+    cloudToken: cloudTokenOf(config),
   };
+}
+
+function cloudTokenOf(config: AppConfig): CloudTokenView {
+  const token = getBrainToken();
+  const state = !token ? "missing" : isTokenRejected(tokenFingerprint(token)) ? "refused" : "held";
+  return { state, refusal: claimRefusal(), canSignIn: isConfigured(resolveQuellanSettings(config)) };
 }
 
 /** Without a value the setting is removed. */

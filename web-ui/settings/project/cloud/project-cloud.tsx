@@ -4,6 +4,7 @@ import { Button } from "../../../kit/button.js";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { rpc } from "../../../kit/rpc.js";
 import { TextWithPlaces } from "../../../kit/text-with-places.js";
+import { CloudOff } from "../../../shell/cloud-off.js";
 import { useWhoami } from "../../../shell/cloud-user.js";
 import { refusalCode } from "../../../shell/refusal.js";
 import type { ProjectGroupProps } from "../groups.js";
@@ -27,16 +28,18 @@ export default function ProjectCloud({ project }: ProjectGroupProps) {
   if (isOff) {
     return (
       <p className="text-muted">
-        <TextWithPlaces>
+        <CloudOff>
           Voxbury sync is off — enable it in Settings → Connections → Voxbury to push or pull projects.
-        </TextWithPlaces>
+        </CloudOff>
       </p>
     );
   }
   if (failure) {
     return (
       <div role="alert" className="flex flex-wrap items-center gap-x-3 gap-y-1">
-        <p className="text-blocked wrap-anywhere">{failure}</p>
+        <p className="text-blocked wrap-anywhere">
+          <TextWithPlaces>{failure}</TextWithPlaces>
+        </p>
         <Button type="button" size="sm" onClick={() => void listed.refetch()}>
           Try again
         </Button>
