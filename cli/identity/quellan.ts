@@ -49,5 +49,7 @@ export async function showSignIn(): Promise<void> {
 
 export async function signOut(): Promise<void> {
   await clearSession(getDataDir(), CLI_SESSION_FILE);
-  print("Signed out of Quellan on this machine.");
+  const rest =
+    "Keys that it has for the team cloud and Marrowby stay. Remove them in Settings → Connections.";
+  print(`Signed out of Quellan on this machine. ${rest}`);
 }
