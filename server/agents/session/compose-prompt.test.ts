@@ -1,6 +1,4 @@
-import { mkdirSync } from "node:fs";
-import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { Card } from "../../../common/records/board.js";
@@ -60,11 +58,7 @@ async function sessionOf(changes: Partial<Card>): Promise<CardSession> {
   return { ...(await sessionPlace(ctx, "site", project, card.id)), card };
 }
 
-async function promptsOf(
-  changes: Partial<Card>,
-  override?: string,
-  { isUnattended = false, workspace = "/work" } = {},
-) {
+async function promptsOf(changes: Partial<Card>, override?: string, { isUnattended = false } = {}) {
   const parts = {
     workspace,
     access: await prepareAccessLines("site"),
@@ -138,10 +132,9 @@ it.each<[string, Partial<Card>, string]>([
   ["its only repository", {}, ".gitmodules"],
   ["one of its repositories", { repos: ["api", "web"] }, "web/.gitmodules"],
 ])("tells how to get the submodules of %s", async (_, changes, file) => {
-  const workspace = await mkdtemp(join(tmpdir(), "w-"));
-  await mkdir(join(workspace, "web"));
-  await writeFile(join(workspace, file), "");
-  const { single, batch } = await promptsOf(changes, undefined, { workspace });
+  mkdirSync(join(workspace, "web"));
+  writeFileSync(join(workspace, file), "");
+  const { single, batch } = await promptsOf(changes);
   for (const text of [single[0], batch]) expect(text).toContain("`git submodule update --init <folder>`");
 });
 
