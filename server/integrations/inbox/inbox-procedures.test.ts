@@ -147,6 +147,23 @@ it("leaves a mail unread that came after the list was drawn", async () => {
   expect(google.mails.filter(({ labels }) => labels?.includes("UNREAD"))).toHaveLength(2);
 });
 
+it("marks one mail after the other as read at once, however many unread ones the list leaves out", async () => {
+  const { app, google } = box;
+  for (let n = 0; n < 160; n++) {
+    box.receive(`t${n}`, "ann@client.example", "Hello", {
+      labels: n < 60 ? ["INBOX", "UNREAD"] : ["UNREAD"],
+    });
+  }
+  const { threads } = await app.inbox.list({});
+  for (const { threadId, latestMessageId } of threads.slice(0, 6)) {
+    const seen = { [threadId]: latestMessageId };
+    await app.inbox.thread({ threadId });
+    expect(await app.inbox.markRead({ threadIds: [threadId], seen })).toMatchObject({ marked: 1 });
+  }
+  // The mails in the list cost most of that.
+  expect(google.units.spentLately()).toBeLessThan(4_000);
+});
+
 it("archives no mail that came after the list was drawn", async () => {
   const { app } = box;
   box.receive("t", "ann@client.example", "Thanks!");

@@ -59,7 +59,7 @@ export async function markThreadsRead(
   { threadIds, seen = {} }: { threadIds: readonly string[]; seen?: Record<string, string> | undefined },
 ): Promise<MarkReadResult> {
   const provider = getMailProvider(config);
-  const hasNewer = await findNewerMail(provider, seen);
+  const hasNewer = await findNewerMail(provider, threadIds, seen);
   const answers = await mapSideBySide(threadIds, CHANGES_AT_ONCE, async (threadId) => {
     if (hasNewer(threadId)) return [{ threadId, error: NEWER_MAIL }];
     const answer = await provider.setLabels(threadId, { remove: ["UNREAD"] });
@@ -70,14 +70,16 @@ export async function markThreadsRead(
   return { marked: threadIds.length - failed.length, failed };
 }
 
-/** One question for all threads. Gmail says itself which of them have changed. */
+/** One question for all threads. What Gmail charges for is what is in them, so only those are asked about. */
 async function findNewerMail(
   provider: MailProvider,
+  threadIds: readonly string[],
   seen: Record<string, string>,
 ): Promise<(threadId: string) => boolean> {
-  if (Object.keys(seen).length === 0) return () => false;
+  const among = threadIds.filter((threadId) => ownValue(seen, threadId) !== undefined);
+  if (among.length === 0) return () => false;
   const unread = await gmailAnswer(
-    provider.listThreads({ query: "is:unread", maxResults: UNREAD_LOOKED_AT }),
+    provider.listThreads({ query: "is:unread", maxResults: UNREAD_LOOKED_AT, among }),
   );
   const newest = new Map(unread.map(({ threadId, latestMessageId }) => [threadId, latestMessageId]));
   return (threadId) => {

@@ -5,6 +5,7 @@ import type { AppConfig } from "../../../common/records/config.js";
 import { withPeriod } from "../../../common/with-period.js";
 import type { GmailOptions, Mail } from "../../agents/google-services.js";
 import { errorMessage } from "../../lib/log.js";
+import { ServiceUnreachableError, SilenceError } from "../../lib/outside-fetch.js";
 import { getGmailAttachment } from "../gmail/gmail-attachments.js";
 import { getThreadsMetadata } from "../gmail/gmail-batch.js";
 import { createGmailDraft, getGmailDraft, type SavedDraft, updateGmailDraft } from "../gmail/gmail-drafts.js";
@@ -70,6 +71,8 @@ export interface ThreadSearch {
   query?: string | undefined;
   maxResults: number;
   pageToken?: string | undefined;
+  /** Of what is found, only these. */
+  among?: readonly string[] | undefined;
 }
 
 export interface ThreadState extends Pick<ThreadSummary, "lastFromMe" | "latestMessageId"> {
@@ -120,12 +123,13 @@ function createGmailProvider(options: GmailOptions): MailProvider {
 
   const provider: MailProvider = {
     id: "gmail",
-    async listThreadsPage({ query = "in:inbox", maxResults, pageToken }) {
+    async listThreadsPage({ query = "in:inbox", maxResults, pageToken, among }) {
       const [account, { threads, nextPageToken }] = await Promise.all([
         provider.accountEmail(),
         listGmailThreadIds({ query, maxResults, pageToken }, options),
       ]);
-      return { threads: await threadSummaries(account, threads, options), nextPageToken };
+      const wanted = among ? threads.filter(({ id }) => among.includes(id)) : threads;
+      return { threads: await threadSummaries(account, wanted, options), nextPageToken };
     },
     listThreads: async (search) => (await provider.listThreadsPage(search)).threads,
     accountEmail() {
@@ -171,7 +175,7 @@ function createGmailProvider(options: GmailOptions): MailProvider {
       return { lastFromMe, latestMessageId, draftMessageIds: drafts.map(({ id }) => id) };
     },
     getAttachmentBytes: (messageId, attachmentId) => getGmailAttachment(messageId, attachmentId, options),
-    draftReply: (draft) => createGmailDraft(rawOf(draft), draft.threadId, options).catch(notSaved),
+    draftReply: (draft) => createGmailDraft(rawOf(draft), draft.threadId, options).catch(notMade),
     async getDraft(draftId) {
       const draft = await getGmailDraft(draftId, options);
       if (!draft) return null;
@@ -205,6 +209,16 @@ async function addressOfSignIn(options: GmailOptions): Promise<string> {
   const { emailAddress } = await getGmailProfile(options);
   if (credentials) await noteOnCredentials(credentials.refreshToken, { email: emailAddress });
   return emailAddress;
+}
+
+/** Google may have made it, and only taken too long to say so. */
+function notMade(error: unknown): Failed {
+  if (!(error instanceof ServiceUnreachableError && error.cause instanceof SilenceError))
+    return notSaved(error);
+  return {
+    error:
+      "Google did not answer, so the draft may be there already. Look in Gmail before you save it again.",
+  };
 }
 
 function notSaved(error: unknown): Failed {
