@@ -99,6 +99,7 @@ it.each([
     "Last message is yours",
     () => box.receive("t", box.google.emailAddress, "Yes", { labels: ["SENT"] }),
   ],
+  ["got a newer mail", "A newer mail has come", () => box.receive("t", ANN, "Forget it.")],
 ])("writes nothing when the user has %s while the agent wrote", async (_, skipped, act) => {
   box.receive("t", ANN, "Shall we?");
   steer({ orders: ["until: go"] });

@@ -50,6 +50,11 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
     run.report(`${threadId}: skipped, last message is yours`);
     return;
   }
+  if (!messages.some(({ messageId }) => messageId === now.latestMessageId)) {
+    item.skipped = "A newer mail has come";
+    run.report(`${threadId}: skipped, a newer mail has come`);
+    return;
+  }
   const place = await placeForDraft(run, thread, now.draftMessageIds);
   if (!place) return;
   const { body, bodyHtml } = answer;

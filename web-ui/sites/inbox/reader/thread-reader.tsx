@@ -87,7 +87,7 @@ function ReplyBox({ thread, triage, onDraft, onCreateCard }: ReplyBoxProps) {
     <div className="flex flex-col gap-2">
       {draftUrl && (
         <p>
-          An answer waits in Gmail's drafts.{" "}
+          This thread has a draft in Gmail.{" "}
           <ExternalLink href={draftUrl} className="sentence-link">
             Open it
           </ExternalLink>
