@@ -108,6 +108,8 @@ export interface MailDrafts {
     options?: {
       /** Gives way, unless the user has changed it in Gmail. */
       earlier?: { draftId: string; messageId?: string | undefined } | undefined;
+      /** The same where they are to the same people. */
+      former?: readonly { draftId: string; messageId?: string | undefined }[] | undefined;
       mayReplaceChanged?: boolean | undefined;
     },
   ): Promise<

@@ -155,6 +155,7 @@ export const coworkerRouter = router({
         tone: z.string().default("Friendly"),
         knowledgeProjectSlugs: z.array(z.string()).optional(),
         subject: z.string().optional(),
+        after: z.string().optional(),
       }),
     )
     .mutation(({ ctx, input }) => runEmail(ctx, input)),

@@ -96,6 +96,21 @@ it("leaves one draft of an answer that is drafted three times, and one for each 
   await expect(save()).rejects.toMatchObject({ code: "CONFLICT" });
 });
 
+it("leaves one draft of a new mail that is drafted anew for somebody, and what others got", async () => {
+  const { google } = box;
+  answer(draft);
+  let after: string | undefined;
+  const write = async (to: string) => {
+    const { id } = await app.runEmail({ mode: "compose", instruction: "Invite them", after });
+    after = id;
+    await app.updateEmailDraft({ id, draft: { to, subject: "Party", body: "Come!" } });
+    expect(await app.saveEmailDraft({ id })).toMatchObject({ status: "sent" });
+    return google.drafts.size;
+  };
+  const [ann, bob] = ["ann@client.example", "bob@client.example"];
+  expect([await write(ann), await write(ann), await write(bob), await write(ann)]).toEqual([1, 1, 2, 2]);
+});
+
 it.each([
   ["the draft's subject", { body: "B", subject: "Offer" }, {}, "Email · Offer"],
   ["whom it goes to", { body: "B" }, { to: "ann@client.example" }, "Email · ann@client.example"],

@@ -1,3 +1,4 @@
+import { z } from "zod";
 import { isObject } from "../../../common/json.js";
 import {
   DRAFT_CHANGED,
@@ -18,12 +19,22 @@ export interface EmailRequest
   /** Slugs or ids of the projects whose clients the mail is about. */
   knowledgeProjectSlugs?: string[] | undefined;
   subject?: string | undefined;
+  /** The item whose new mail is written anew. */
+  after?: string | undefined;
 }
+
+const MAX_FORMER_DRAFTS = 10;
+/** An answer knows its earlier drafts by its thread. A new mail has none, so each item notes those of the ones before it. */
+const formerDrafts = z
+  .array(z.object({ draftId: z.string(), messageId: z.string().optional() }))
+  .optional()
+  .catch(undefined);
 
 /** Drafts a mail, however long that takes. What goes wrong is told on the item. */
 export async function runEmail(ctx: CoworkContext, request: EmailRequest): Promise<Item> {
   const items = await ctx.getCoworkerStore();
-  const { mode, threadId } = request;
+  const { mode, threadId, after } = request;
+  const former = mode === "compose" && after ? draftsOf((await items.get(after))?.links) : [];
   const { id } = await items.create({ type: "email", title: `Email · ${mode}`, input: request });
   const fail = (error: string) => items.update(id, { status: "failed", error });
   try {
@@ -35,6 +46,7 @@ export async function runEmail(ctx: CoworkContext, request: EmailRequest): Promi
       title: `Email · ${about}`,
       output,
       ...(threadId && { links: { gmailThreadId: threadId } }),
+      ...(former.length > 0 && { links: { formerDrafts: former } }),
     });
   } catch (error) {
     return fail(errorMessage(error) || "Email run failed");
@@ -42,7 +54,7 @@ export async function runEmail(ctx: CoworkContext, request: EmailRequest): Promi
 }
 
 async function draftFor({ mailDrafts }: CoworkContext, request: EmailRequest): Promise<EmailDraft | null> {
-  const { knowledgeProjectSlugs = [], subject = "", ...mail } = request;
+  const { knowledgeProjectSlugs = [], subject = "", after: _, ...mail } = request;
   const query = `${subject} ${mail.instruction}`.trim();
   const customerContext =
     knowledgeProjectSlugs.length > 0
@@ -80,15 +92,28 @@ export function saveEmailDraft(
   ctx: CoworkContext,
   { id, mayReplaceChanged = false }: { id: string; mayReplaceChanged?: boolean | undefined },
 ): Promise<Item> {
-  return handOver(ctx, id, "saveEmailDraft", async (draft, { gmailDraftId, gmailDraftMessageId } = {}) => {
-    const messageId = typeof gmailDraftMessageId === "string" ? gmailDraftMessageId : undefined;
-    const earlier = typeof gmailDraftId === "string" ? { draftId: gmailDraftId, messageId } : undefined;
-    const outcome = await ctx.mailDrafts.saveGmailDraft(draft, { earlier, mayReplaceChanged });
+  return handOver(ctx, id, "saveEmailDraft", async (draft, links) => {
+    const earlier = ownDraftOf(links);
+    const former = draftsOf(links).filter((known) => known.draftId !== earlier?.draftId);
+    const outcome = await ctx.mailDrafts.saveGmailDraft(draft, { earlier, former, mayReplaceChanged });
     if (!outcome.ok && outcome.isChanged) {
       throw new RpcError("CONFLICT", outcome.error, { type: DRAFT_CHANGED });
     }
     return outcome;
   });
+}
+
+/** What an item's mail was saved as. */
+function ownDraftOf({ gmailDraftId, gmailDraftMessageId }: NonNullable<Item["links"]> = {}) {
+  const messageId = typeof gmailDraftMessageId === "string" ? gmailDraftMessageId : undefined;
+  return typeof gmailDraftId === "string" ? { draftId: gmailDraftId, messageId } : undefined;
+}
+
+/** The same with those of the items before it, the newest first. */
+function draftsOf(links: Item["links"]) {
+  const own = ownDraftOf(links);
+  const former = formerDrafts.parse(links?.formerDrafts) ?? [];
+  return (own ? [own, ...former] : former).slice(0, MAX_FORMER_DRAFTS);
 }
 
 export function sendEmail(ctx: CoworkContext, { id }: { id: string }): Promise<Item> {

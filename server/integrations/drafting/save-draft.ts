@@ -11,6 +11,8 @@ import { type DraftInGmail, getMailProvider, type MailProvider } from "../mail/m
 export interface SaveOptions {
   /** What the same mail was saved as before. */
   earlier?: SavedAnswer | undefined;
+  /** The same for a mail without a thread that was written anew since, maybe for somebody else. The newest first. */
+  former?: readonly SavedAnswer[] | undefined;
   /** The user has agreed to lose what they changed in Gmail. */
   mayReplaceChanged?: boolean | undefined;
 }
@@ -78,10 +80,11 @@ async function saveInTurn(
 async function placeFor(
   provider: MailProvider,
   { threadId, to }: EmailDraft,
-  { earlier, mayReplaceChanged = false }: SaveOptions,
+  { earlier, former = [], mayReplaceChanged = false }: SaveOptions,
 ): Promise<DraftInGmail | "changed" | null> {
   const entry = threadId ? ownValue(await readTriage(provider.id), threadId) : undefined;
-  const noted = [...(entry?.answers ?? []).toReversed(), ...(entry?.draft ? [entry.draft] : [])];
+  const answers = [...(entry?.answers ?? []).toReversed(), ...(entry?.draft ? [entry.draft] : [])];
+  const noted = [...former, ...answers];
   for (const known of earlier ? [earlier, ...noted] : noted) {
     const now = await provider.getDraft(known.draftId);
     // Sent or removed, or an answer to somebody else in the thread.

@@ -23,7 +23,7 @@ interface MailToDraft {
 export async function draftMail({ place, mode, fields, suggested }: MailToDraft): Promise<void> {
   const work = workOf(place);
   if (work.get().isDrafting || !canDraft(fields, mode)) return;
-  const { recipients, instruction, tone, thread } = fields;
+  const { recipients, instruction, tone, thread, itemId } = fields;
   // Only an answer shows whose knowledge goes into it.
   const knowledge = mode === "reply" ? fields.knowledge : [];
   const entry = mailDrafts.entryOf(place);
@@ -36,7 +36,7 @@ export async function draftMail({ place, mode, fields, suggested }: MailToDraft)
       {
         mode,
         ...(mode === "compose"
-          ? to && { to }
+          ? { ...(to && { to }), ...(itemId && { after: itemId }) }
           : { threadId: thread?.threadId, messageId: thread?.messageId, subject: thread?.subject }),
         instruction: instruction.trim(),
         tone,
