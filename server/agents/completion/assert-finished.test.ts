@@ -2,8 +2,10 @@ import { describe, expect, it } from "vitest";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { TURN_NOTICE } from "../../../common/turn-notice.js";
 import { SessionManager } from "../../store/sessions/session-manager.js";
+import { withCard } from "../session/card-queue.js";
 import { TerminalManager } from "../terminal/terminal-manager.js";
 import { type AgentDoing, whatAgentDoes } from "./assert-finished.js";
+import { setCompletionStep } from "./progress.js";
 
 /** What the agent's terminal says; "busy": there is new output, without a sign that we know. */
 type Screen = "gone" | "waiting" | "working" | "busy" | "still";
@@ -68,5 +70,13 @@ describe("what a completion would cut short", () => {
   ])("%s", async (_, screen, session, doing) => {
     const { terminalManager, place } = look(screen, session);
     expect(await whatAgentDoes({ terminalManager }, place)).toEqual(doing);
+  });
+
+  it("an agent whose folder is still being made, and not the completion itself", async () => {
+    const { terminalManager, place } = look("gone", {});
+    const ask = () => withCard(place.cardId, () => whatAgentDoes({ terminalManager }, place));
+    expect(await ask()).toBe("works");
+    setCompletionStep(place.cardId, "Merging…");
+    expect(await ask()).toBeNull();
   });
 });

@@ -3,9 +3,11 @@ import type { SessionRecord } from "../../../common/records/session.js";
 import { turnNotice } from "../../../common/turn-notice.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { AgentsContext } from "../context.js";
+import { isCardInTurn } from "../session/card-queue.js";
 import type { SessionPlace } from "../session/card-session.js";
 import { isBackgroundWorkLive } from "../session/hook-events.js";
 import { hasUnsentText } from "../session/prompt-delivery.js";
+import { completionProgressOf } from "./progress.js";
 
 type Terminals = Pick<AgentsContext, "terminalManager">;
 type Place = Pick<SessionPlace, "cardId" | "sessions">;
@@ -69,11 +71,14 @@ export async function whatAgentDoes(
 ): Promise<AgentDoing> {
   if (terminalManager.needsInput(cardId)) return "asks";
   if (terminalManager.isWorking(cardId)) return "works";
+  const isAlive = terminalManager.isAlive(cardId);
+  // Its folder may still be made, which can take minutes.
+  if (!isAlive && isCardInTurn(cardId) && completionProgressOf(cardId)?.done !== false) return "works";
   const session = await sessions.get(cardId);
   if (!session) return null;
   const endedWith = turnNotice(session);
   const rest = endedWith === null ? null : { endedWith };
-  if (!terminalManager.isAlive(cardId)) return rest;
+  if (!isAlive) return rest;
   const { pendingPrompt, backgroundWork, claudeSessionId, state } = session;
   if (pendingPrompt?.length) return "works";
   // Shells alone are mostly a server that it has left running.
