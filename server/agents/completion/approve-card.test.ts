@@ -11,6 +11,7 @@ import {
 import { getHistory } from "../../store/projects/task-history.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { changeColumn } from "../cards/change-column.js";
+import { conflictsDir } from "../memory/clear-synced-files.js";
 import { approveCard } from "./approve-card.js";
 import { isAuthorKnown } from "./author-name.js";
 import { completionProgressOf } from "./progress.js";
@@ -86,6 +87,20 @@ describe("work that would stay behind", () => {
     });
     expect(await readFile(join(folder, "a.txt"), "utf8")).toBe("one\nmine\n");
     expect(await isThere(join(workspace, "new.txt"))).toBe(true);
+  });
+
+  it("is named with the results that an earlier completion had moved away when it was cut off", async () => {
+    const { ctx, slug, leave } = await openCardPlace();
+    const { id, workspace } = await leave();
+    await writeFile(join(workspace, ".gitignore"), "*.pdf\n");
+    await git(workspace, "add", ".gitignore");
+    await writeFile(join(workspace, "plan.pdf"), "new");
+    const path = conflictsDir(id);
+    await mkdir(join(path, "reports"), { recursive: true });
+    for (const file of ["offer.pdf", "reports/a.pdf", "CLAUDE.md", ".claude__buglog.2.json"])
+      await writeFile(join(path, file), "earlier");
+    const files = ["plan.pdf", "offer.pdf", "reports/"];
+    expect(await approveCard(ctx, slug, id)).toMatchObject({ ok: true, leftBehind: { path, files } });
   });
 
   it("is told when only its branch is left, or somebody chose to leave it there", async () => {

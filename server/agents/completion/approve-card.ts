@@ -17,6 +17,7 @@ import { assertDesignCardClosable } from "../designs/design-gate.js";
 import { conflictsDir } from "../memory/clear-synced-files.js";
 import { assertWorkingFolder, type SessionPlace, sessionPlace } from "../session/card-session.js";
 import { syncBrainAtCompletion } from "../session/project-cloud.js";
+import { allKeptOf } from "./all-kept.js";
 import type { ApproveOptions } from "./approve-options.js";
 import { assertFinished } from "./assert-finished.js";
 import { isDesignWork, wholeCardWork, withWorktree } from "./card-work.js";
@@ -123,7 +124,8 @@ async function landAndClose(
   };
   await closeCard(ctx, place, closing);
   finishCompletionStep(cardId);
-  return answerOf(landing, cardId, workspace);
+  const kept = await allKeptOf(cardId, landing.kept);
+  return answerOf({ ...landing, kept }, cardId, workspace);
 }
 
 /** What the card made on a branch of its own before its agent went on in the project's folder. */
