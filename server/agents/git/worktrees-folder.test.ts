@@ -6,6 +6,7 @@ import { type CardPlace, isThere, openCardPlace } from "../../../test/flows/card
 import { getWorktreesFoldersPath } from "../../store/paths.js";
 import { changeColumn } from "../cards/change-column.js";
 import { approveCard } from "../completion/approve-card.js";
+import { cardChanges } from "../completion/card-changes.js";
 import { finishCard } from "../completion/finish-card.js";
 import { stopSession } from "../session/pause-session.js";
 import { startSession } from "../session/start-session.js";
@@ -27,6 +28,7 @@ async function disconnect({ place: { worktreeDir } }: CardPlace): Promise<() => 
 const wishes: Record<string, (place: CardPlace, card: LeftCard) => Promise<unknown>> = {
   Complete: ({ ctx, slug }, { id }) => approveCard(ctx, slug, id),
   Finish: ({ ctx, slug }, { id }) => finishCard(ctx, slug, id),
+  "a look at its changes": ({ ctx, slug }, { id }) => cardChanges(ctx, { slug, cardId: id }),
   "a start of the card": ({ ctx, slug }, { id }) => startSession(ctx, { slug, cardId: id }),
   "a start of a new one": async ({ ctx, slug }, { id }) => {
     const board = await ctx.getBoardManager(slug);
