@@ -31,15 +31,15 @@ it("takes over what earlier versions put into worktrees, and hides no file of th
     [LAB]: "mine",
   });
   const later = new Date(Date.now() + 60_000);
-  await utimes(join(adapted.workspace, LAB), later, later);
+  for (const file of [LAB, "SOURCE-EMAIL.md"]) await utimes(join(adapted.workspace, file), later, later);
 
-  await noteOlderFiles();
+  await noteOlderFiles(Date.now());
   expect(await readFile(exclude, "utf8")).toBe("*.log\nSOURCE-EMAIL.md\n.claude-uploads/\n");
   for (const { workspace } of [same, adapted]) expect(await git(workspace, "status", "--porcelain")).toBe("");
   const { newFiles, ignored, hidden } = await contentOf(adapted.workspace);
   expect({ newFiles, ignored, hidden }).toEqual({
     newFiles: [],
-    ignored: [`${SKILL}/SKILL.md`, "email-assets/logo.png"],
+    ignored: [`${SKILL}/SKILL.md`, "SOURCE-EMAIL.md", "email-assets/logo.png"],
     hidden: [LAB],
   });
   expect(await approveCard(ctx, slug, same.id)).toEqual({
@@ -51,13 +51,13 @@ it("takes over what earlier versions put into worktrees, and hides no file of th
 
   // Once is enough: from now on such a line is the user's own.
   await write(folder, { ".git/info/exclude": "email-assets/\n" });
-  await noteOlderFiles();
+  await noteOlderFiles(Date.now());
   expect(await readFile(exclude, "utf8")).toBe("email-assets/\n");
 
   // With the disk away the lines stay, or an agent there would commit a mail.
   await rm(getOlderWorktreesPath());
   await rm(place.worktreeDir, { recursive: true });
-  await noteOlderFiles();
+  await noteOlderFiles(Date.now());
   expect(await readFile(exclude, "utf8")).toBe("email-assets/\n");
   expect(JSON.parse(await readFile(getOlderWorktreesPath(), "utf8"))).toEqual({ since: expect.any(Number) });
 });

@@ -22,6 +22,9 @@ const { emailAssets, reviewFiles, linkedTaskAssets, uploads, ...ownFiles } = SES
 const SHARED_FOLDERS = [emailAssets, reviewFiles, linkedTaskAssets];
 /** An agent takes longer to begin than the program to copy the Labs. */
 const LABS_COPIED_MS = 5_000;
+/** The mail and its like come once all repositories have their worktrees. */
+const SESSION_PREPARED_MS = 120_000;
+const WRITTEN_AT_ONCE_MS = 1_000;
 
 interface Passage {
   /** When this version was first started. Of worktrees that are younger all is noted. */
@@ -33,10 +36,10 @@ interface Passage {
  * Goes once through the worktrees that earlier versions have left, which noted nothing of what they put there. Afterwards
  * each repository's exclude file has only names that nobody else uses: before, an agent would commit a client's mail.
  */
-export async function noteOlderFiles(): Promise<void> {
+export async function noteOlderFiles(serverStart = Date.now() - process.uptime() * 1_000): Promise<void> {
   const known = await readJsonFile<Passage>(getOlderWorktreesPath());
   if (known?.isDone) return;
-  const passage = known ?? { since: Date.now() };
+  const passage = known ?? { since: serverStart };
   await writeJsonFile(getOlderWorktreesPath(), passage);
   const skills = await readdir(getBundledSkillsDir()).catch(() => []);
   let isDone = true;
@@ -95,14 +98,27 @@ async function noteWorktree(worktree: string, skills: readonly string[]): Promis
   }
 }
 
-/** Nobody else uses these names. */
+/** Nobody else uses these names, but an agent may have written on in such a file. */
 async function noteOwnNames(folder: string): Promise<void> {
   const names = await readdir(join(folder, uploads)).catch(() => []);
-  const files = [...Object.values(ownFiles), ...names.map((name) => `${uploads}/${name}`)];
-  const areThere = await Promise.all(files.map((file) => entryExists(join(folder, file))));
+  const { birthtimeMs: madeMs } = await stat(folder);
+  const files = [
+    ...Object.values(ownFiles).map((file) => ({ file, untilMs: madeMs + SESSION_PREPARED_MS })),
+    // They come at any time.
+    ...names.map((name) => ({ file: `${uploads}/${name}`, untilMs: Infinity })),
+  ];
+  const areAsWritten = await Promise.all(
+    files.map(({ file, untilMs }) =>
+      stat(join(folder, file)).then(
+        ({ birthtimeMs, mtimeMs }) => mtimeMs < Math.min(untilMs, birthtimeMs + WRITTEN_AT_ONCE_MS),
+        () => false,
+      ),
+    ),
+  );
+  const asWritten = files.filter((_, index) => areAsWritten[index]);
   await notePlaced(
     folder,
-    files.filter((_, index) => areThere[index]),
+    asWritten.map(({ file }) => file),
   );
 }
 
