@@ -117,6 +117,12 @@ describe("createWorktree", () => {
     await rm(join(path, "cache"));
     await again();
     expect(await git(path, "rev-parse", "HEAD")).toBe(loose);
+
+    // Also where git doesn't list it any more: a program that still ran has written there.
+    await git(repo, "worktree", "remove", path);
+    await mkdir(path);
+    await writeFile(join(path, "log"), "l");
+    await expect(again()).rejects.toThrow(`${path} is no worktree, but has files in it. Move them away`);
   });
 
   it("begins anew from the base after a try that failed while files were written", async () => {

@@ -142,8 +142,8 @@ async function prepareRegistration(repo: string, path: string): Promise<Registra
   // Git's own mark on a worktree whose files are not all there yet.
   const isHalfMade = worktree?.lockReason === BEING_MADE;
   if (worktree && isThere && !isHalfMade) return { isUsable: true };
-  if (!worktree) return { isUsable: false };
   if (!isThere) await clearWay(path);
+  if (!worktree) return { isUsable: false };
   const looseHead = await looseHeadOf(repo, worktree);
   const force = isHalfMade ? ["--force", "--force"] : ["--force"];
   await gitRun(repo, ["worktree", "remove", ...force, path], { check: true });
@@ -156,7 +156,7 @@ async function clearWay(path: string): Promise<void> {
     await rmdir(path);
   } catch (error) {
     if (!["ENOTEMPTY", "EEXIST"].includes(errorCode(error) ?? "")) return;
-    throw new Error(`${path} is no worktree any more, but has files in it. Move them away, then try again.`);
+    throw new Error(`${path} is no worktree, but has files in it. Move them away, then try again.`);
   }
 }
 

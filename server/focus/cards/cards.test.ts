@@ -80,13 +80,13 @@ describe("a worktree of its own", () => {
     expect(await workingDir()).toBe(repo);
   });
 
-  it("is refused outside a repository, and in git's words when something is in the way", async () => {
+  it("is refused outside a repository, and where files are in the way", async () => {
     await open();
     const { path } = await create("first");
     await (await ctx.getFocusStore()).updateSetup(sessionId, { workingProjectDir: repo });
     mkdirSync(join(dirname(path), "second"));
     writeFileSync(join(dirname(path), "second", "theirs"), "");
-    await expect(create("second")).rejects.toThrow(/fatal: .* already exists$/);
+    await expect(create("second")).rejects.toThrow(/second is no worktree, but has files in it\. Move them/);
     await (await ctx.getFocusStore()).updateSetup(sessionId, { workingProjectDir: place.home });
     await expect(create("x")).rejects.toThrow("This folder is not a Git repository.");
   });
