@@ -1,4 +1,5 @@
 import { skipToken } from "@tanstack/react-query";
+import { MAX_PROJECT_NAME } from "../../../common/field-limits.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import type { DraftEntry } from "../../kit/forms/draft-entry.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
@@ -7,6 +8,7 @@ import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import type { DriveFile } from "../../shell/pickers/drive-folder.js";
+import { useClientName } from "../../shell/publish/use-client-options.js";
 import { tellKeptText } from "../../shell/rewriting.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { startWork } from "../start-work.js";
@@ -133,7 +135,13 @@ export function useDesignForm(item: CoworkItem | undefined) {
   const clientSlug = useTypedField(form.entry, "clientSlug");
   const profile = rpc.brand.get.useQuery(clientSlug ? { clientSlug } : skipToken, cloudRead).data;
   const known = profile ? designOfProfile(profile) : EMPTY_DESIGN;
-  const kept = useDraft(drafts, form.place, { ...known, ...(item && designOfRequest(item.input)) });
+  const clientName = useClientName(clientSlug ?? "");
+  const projectName = known.projectName || clientName.slice(0, MAX_PROJECT_NAME);
+  const kept = useDraft(drafts, form.place, {
+    ...known,
+    projectName,
+    ...(item && designOfRequest(item.input)),
+  });
   const draft: Draft<NewDesign> = { ...kept, discard: form.discard };
   return {
     form,

@@ -4,7 +4,7 @@ import {
   designOfProfile,
   designOfRequest,
   EMPTY_DESIGN,
-  isComplete,
+  missingText,
   type NewDesign,
   requestOf,
   takenExample,
@@ -37,7 +37,7 @@ it.each<[string, Partial<NewDesign>, boolean]>([
   ["with files that say what to build", { projectName: "Bar", ...takenExample(brief) }, true],
   ["with files that only show the brand", { projectName: "Bar", ...takenExample(picture) }, false],
 ])("can be started %s: %#", (_, changes, isEnough) => {
-  expect(isComplete(design(changes))).toBe(isEnough);
+  expect(missingText(design(changes)) === null).toBe(isEnough);
 });
 
 it("asks the server for what was typed, without blanks around it", () => {

@@ -80,10 +80,16 @@ export function betterTexts(better: BrandTexts & { future: string }): BrandTexts
   return { brandDescription, brandVision: withFuture(brandVision, future) };
 }
 
-/** Files that say what to build take the place of a description. */
-export function isComplete({ projectName, example, exampleMode, brandDescription }: NewDesign): boolean {
+/** What an agent still has to be told; null when it can begin. Files that say what to build take the place of a description. */
+export function missingText({
+  projectName,
+  example,
+  exampleMode,
+  brandDescription,
+}: NewDesign): string | null {
+  if (!projectName.trim()) return "Give the design a project name.";
   const isTold = (example && exampleMode === "source") || brandDescription.trim();
-  return projectName.trim() !== "" && Boolean(isTold);
+  return isTold ? null : "Describe the brand, or add a brief.";
 }
 
 export const competitorsOf = ({ competitors }: NewDesign): string[] =>

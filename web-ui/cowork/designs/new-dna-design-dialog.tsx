@@ -15,7 +15,7 @@ import { ClientSlugPicker } from "../../shell/publish/client-slug-picker.js";
 import type { WorkflowProps } from "../workflows.js";
 import { type DesignForm, useDesignForm } from "./design-draft.js";
 import { ExampleFields } from "./example-fields.js";
-import { isComplete, type NewDesign } from "./new-design.js";
+import { missingText, type NewDesign } from "./new-design.js";
 
 const BUILD_TYPES: Record<BuildType, string> = {
   website: "Full website (multi-page)",
@@ -61,7 +61,8 @@ export function NewDnaDesignDialog({ onClose, item, onGenerateAsset }: NewDnaDes
           <Button
             type="button"
             variant="primary"
-            disabled={!isComplete(design) || isStarting || isUploading}
+            obstacle={missingText(design)}
+            disabled={isStarting || isUploading}
             onClick={() => void start()}
           >
             {isStarting ? "Starting..." : "Generate design"}
