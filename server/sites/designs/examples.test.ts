@@ -44,6 +44,30 @@ it("unpacks what Windows has packed, and leaves out what git or an agent would o
   expect(listed(example)).toEqual(["a..b.css", "site", "site/img", "site/index.html"]);
 });
 
+it("takes the names that a Mac has packed, and the text of Word documents", async () => {
+  const { worktree, example } = await openFolder();
+  const brief = Buffer.from(makeDocx(["Warm wood"]));
+  const files = {
+    ...{ "Ku\u0308che.png": strToU8("png"), "text/Brief.docx": brief, "text/Brief.txt": strToU8("Mine") },
+    ...{ "Broken.docx": strToU8("x"), "__MACOSX/._Brief.docx": strToU8("x") },
+  };
+  const bytes = Buffer.from(zipSync(files));
+  // The mark by which others say that a name is in UTF-8 is missing.
+  for (const [start, flags] of [
+    ["PK\u0001\u0002", 8],
+    ["PK\u0003\u0004", 6],
+  ] as const)
+    for (let at = bytes.indexOf(start); at >= 0; at = bytes.indexOf(start, at + 1))
+      bytes.writeUInt16LE(bytes.readUInt16LE(at + flags) & ~0x800, at + flags);
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  expect(await place(worktree, "site.zip", bytes)).toEqual({ ok: true });
+  expect(listed(example)).toEqual(
+    expect.arrayContaining(["K\u00fcche.png", "text/Brief.docx", "text/Brief.docx.txt", "text/Brief.txt"]),
+  );
+  const texts = ["Brief.docx.txt", "Brief.txt"].map((name) => readFile(join(example, "text", name), "utf8"));
+  expect(await Promise.all(texts)).toEqual(["Warm wood", "Mine"]);
+});
+
 it.each<[string, Files]>([
   ["unsafe path in archive: ../x", { "a.html": "a", "../x": "x" }],
   ["unsafe path in archive: a\\..\\..\\x", { "a\\..\\..\\x": "x" }],

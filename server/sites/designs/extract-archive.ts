@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { lstat, mkdir, rm } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { type Entry, getFileNameLowLevel, openPromise, type ZipFile } from "yauzl";
@@ -77,8 +78,12 @@ async function listEntries(zip: ZipFile, { maxEntries }: ArchiveLimits): Promise
   return entries;
 }
 
+const IS_UTF8 = 0x800;
+
 function safeName({ generalPurposeBitFlag, fileNameRaw, extraFields }: Entry): string {
-  const stored = getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, true);
+  // A Mac writes UTF-8 and doesn't say so, and has "ü" as two characters, which no page's link finds.
+  const flags = isUtf8(fileNameRaw) ? generalPurposeBitFlag | IS_UTF8 : generalPurposeBitFlag;
+  const stored = getFileNameLowLevel(flags, fileNameRaw, extraFields, true).normalize("NFC");
   // Old programs for Windows put it between the parts of a path.
   const name = stored.replaceAll("\\", "/");
   if (/^(?:\/|[a-z]:)|\0/i.test(name) || name.split("/").includes("..")) throw unsafePath(stored);

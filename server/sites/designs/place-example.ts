@@ -26,12 +26,15 @@ export const placeExampleInWorktree: DesignServices["placeDesignExample"] = asyn
     const example = await workspaceFolder(worktree, "example");
     if (!name) {
       const unpacked = await extractArchiveSafely(file, example);
-      if (unpacked.ok) return { ok: true };
+      if (unpacked.ok) {
+        await unpackDocuments(example);
+        return { ok: true };
+      }
       logWarning("dna-example", `example zip refused: ${unpacked.reason}`);
       return unpacked;
     }
     await writeWorkspaceFile(join(example, name), createReadStream(file));
-    if (ending === ".docx") await unpackDocxExample(file, example);
+    if (ending === ".docx") await unpackDocxExample(file, example, textNameOf(file), "media");
     return { ok: true };
   } catch (error) {
     const reason = errorMessage(error);
@@ -40,8 +43,34 @@ export const placeExampleInWorktree: DesignServices["placeDesignExample"] = asyn
   }
 };
 
+const MAX_DOCUMENTS = 20;
+
+/** The same for the Word documents of an archive. What can't be read of one keeps nobody from the others. */
+async function unpackDocuments(example: string): Promise<void> {
+  const entries = await readdir(example, { recursive: true, withFileTypes: true });
+  // Word and macOS leave hidden files of the same ending.
+  const documents = entries.filter((entry) => entry.isFile() && /^[^.~].*\.docx$/i.test(entry.name));
+  for (const { parentPath, name } of documents.slice(0, MAX_DOCUMENTS)) {
+    // The client may have sent a text of that name as well.
+    const isTaken = await entryExists(join(parentPath, textNameOf(name)));
+    const textName = isTaken ? `${name}.txt` : textNameOf(name);
+    await unpackDocxExample(join(parentPath, name), parentPath, textName, `${name} media`).catch(
+      (error: unknown) => {
+        logWarning("dna-example", `${name} has no text beside it: ${errorMessage(error)}`);
+      },
+    );
+  }
+}
+
+const textNameOf = (document: string) => `${basename(document, extname(document))}.txt`;
+
 /** Lays a Word document's text and pictures beside it, since agents can't open such a document. */
-async function unpackDocxExample(document: string, example: string): Promise<void> {
+async function unpackDocxExample(
+  document: string,
+  example: string,
+  textName: string,
+  pictureFolder: string,
+): Promise<void> {
   const unpacked = join(example, ".docx-unpack");
   try {
     const { ok, ...refused } = await extractArchiveSafely(document, unpacked);
@@ -51,12 +80,12 @@ async function unpackDocxExample(document: string, example: string): Promise<voi
     }
     if (await entryExists(join(unpacked, "word", "document.xml"))) {
       const text = await docxText(await readFile(document));
-      await writeWorkspaceFile(join(example, `${basename(document, extname(document))}.txt`), text);
+      await writeWorkspaceFile(join(example, textName), text);
     }
     const media = join(unpacked, "word", "media");
     const pictures = await readdir(media, { withFileTypes: true }).catch(() => []);
     if (pictures.length === 0) return;
-    const folder = await workspaceFolder(example, "media");
+    const folder = await workspaceFolder(example, pictureFolder);
     for (const { name } of pictures.filter((entry) => entry.isFile()))
       await rename(join(media, name), join(folder, name));
   } finally {

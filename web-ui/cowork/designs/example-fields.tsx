@@ -73,7 +73,7 @@ export function ExampleFields({ form, design, isUploading }: ExampleFieldsProps)
         <p id={`${id}-hint`} className="text-label text-faint">
           {isUploading
             ? "Uploading..."
-            : "Upload whatever the client sent: a zipped site, an HTML file, a PDF, a Word doc, or a screenshot. A discovery brief (.yml from the project-architect skill) makes the session start from its answers."}
+            : "Upload whatever the client sent: a zipped site, an HTML file, a PDF, a Word doc, or a screenshot. A discovery brief (.yml from the project-architect skill) makes the session start from its answers. Several files? Zip them, or add them in the chat afterwards."}
           {!isUploading && !example && (
             <>
               {" Or "}
