@@ -6,6 +6,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";
 import { asRefusal, edited, focusSession, withFileErrors } from "../guards.js";
 import { onSession, procedure } from "../input.js";
+import { assertMayChangeCard } from "./deploy-card.js";
 import { createFocusWorktree, type FocusWorktree } from "./focus-worktree.js";
 import { cardWasLetGo } from "./let-card-go.js";
 import { keepWorktree, lostWorktree, noteWorktree } from "./own-worktree.js";
@@ -47,6 +48,7 @@ export const cardProcedures = {
     .mutation(({ ctx, input }) => adoptCard(ctx, input)),
   unlinkCard: onSession.mutation(async ({ ctx, input }) => {
     const session = await (await ctx.getFocusStore()).get(input.sessionId);
+    if (session) await assertMayChangeCard(ctx, session, session.cardLink?.projectSlug);
     const unlinked = await edited(ctx, (store) => store.clearCardLink(input.sessionId));
     await cardWasLetGo(ctx, session?.cardLink);
     return unlinked;

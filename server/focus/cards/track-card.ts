@@ -11,6 +11,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { CardChanges } from "../../store/board/board-store.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import type { FocusContext } from "../context.js";
+import { assertMayChangeCard } from "./deploy-card.js";
 import { cardWasLetGo, letCardGo } from "./let-card-go.js";
 import { nameTrackedCard } from "./tracked-card-ops.js";
 
@@ -29,6 +30,7 @@ export async function linkCard(
 ): Promise<FocusSession> {
   const session = await existing(ctx, sessionId, "Focus session not found");
   const slug = await slugOf(ctx, projectSlug);
+  await assertMayChangeCard(ctx, session, session.cardLink?.projectSlug);
   const store = await ctx.getFocusStore();
   let linked = session;
   const card = await createCard(ctx, {
@@ -59,6 +61,7 @@ export async function adoptCard(
   const session = await existing(ctx, sessionId, "Focus session not found");
   assertTracksNone(session);
   const slug = await slugOf(ctx, projectSlug);
+  await assertMayChangeCard(ctx, session, slug);
   // A start of the card that is under way is over by then, and known.
   return withCard(cardId, async () => {
     const board = await ctx.getBoardManager(slug);

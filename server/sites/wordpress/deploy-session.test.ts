@@ -172,6 +172,14 @@ it("sends no second agent to a site from Focus either, nor one while a Focus ses
   const { id: sessionId } = await app.focus.create();
   await app.focus.adoptCard({ sessionId, projectSlug: slug, cardId: second.id });
   await expect(app.focus.spawn({ sessionId, mode: "fresh" })).rejects.toThrow('"First" has not ended');
+  // An agent that is there already would pass no look.
+  const running = vi.spyOn(await ctx.getFocusManager(), "isRunning").mockReturnValue(true);
+  const { id: other } = await app.focus.create();
+  const third = await board.createCard({ ...base, title: "Third", columnId: "backlog" });
+  const adopted = app.focus.adoptCard({ sessionId: other, projectSlug: slug, cardId: third.id });
+  await expect(adopted).rejects.toThrow("End this session first.");
+  await expect(app.focus.unlinkCard({ sessionId })).rejects.toThrow("End this session first.");
+  running.mockRestore();
 
   await board.moveCard(first.id, "done");
   await board.moveCard(second.id, "in-progress");
