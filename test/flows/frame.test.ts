@@ -139,7 +139,7 @@ describe("keys", () => {
 });
 
 it("leads the keyboard into each screen that somebody goes to", async () => {
-  const { url } = await serveFrame();
+  const { url } = await serveCard();
   const page = await openPage(url);
   const screens = page.getByRole("navigation", { name: "Screens" });
   for (const [name, title] of [
@@ -151,6 +151,34 @@ it("leads the keyboard into each screen that somebody goes to", async () => {
     await expect.poll(() => page.title()).toBe(title);
     await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe("MAIN");
   }
+  await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+  await backlog(page).waitFor();
+  await page.getByRole("button", { name: "Back to All Projects" }).press("Enter");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe("MAIN");
+});
+
+it("tells who only listens that a task waits for them, also where no project is open", async () => {
+  const session = {
+    kind: "card",
+    projectSlug: "site",
+    projectName: "Site",
+    taskId: "c1",
+    taskTitle: "Homepage",
+  };
+  const now = new Date().toISOString();
+  let needsInput = false;
+  const { url } = await serveFrame({
+    "project.activeSessions": () => [
+      { ...session, state: "running", needsInput, columnId: "in-progress", startedAt: now, updatedAt: now },
+    ],
+  });
+  const page = await openPage(url);
+  await page.getByText("Homepage").first().waitFor();
+  needsInput = true;
+  await page
+    .getByRole("status", { name: "Agents" })
+    .getByText("Homepage needs input")
+    .waitFor({ state: "attached" });
 });
 
 describe("a screen that can't be fetched", () => {

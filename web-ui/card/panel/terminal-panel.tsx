@@ -89,7 +89,8 @@ export function TerminalPanel(props: TerminalPanelProps) {
   return (
     <section
       aria-label="Terminals"
-      style={expanded ? { height, maxHeight: "80%" } : undefined}
+      // On a low screen one card keeps its room: the keyboard goes on through the board.
+      style={expanded ? { height, maxHeight: "max(40%, min(80%, 100% - 16rem))" } : undefined}
       className={classNames(
         "relative flex shrink-0 flex-col border-t bg-surface-1 transition-colors",
         roomForStrip,

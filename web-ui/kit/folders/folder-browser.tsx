@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, useId, useLayoutEffect, useRef } from "react";
 import { Button } from "../button.js";
 import { classNames } from "../class-names.js";
 import { Icon } from "../icon.js";
@@ -80,6 +80,7 @@ function FolderRows({ browser }: { browser: FolderBrowserState }) {
   const { listing, selected, problem, open, select } = browser;
   const list = useRef<HTMLDivElement>(null);
   const hadFocus = useRef(false);
+  const hint = useId();
   const current = listing?.current;
   useLayoutEffect(() => {
     if (current === undefined) return;
@@ -99,9 +100,12 @@ function FolderRows({ browser }: { browser: FolderBrowserState }) {
     open(path);
   };
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the rows inside.
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for the controls of a form.
     <div
       ref={list}
+      role="group"
+      aria-label="Folders"
+      aria-describedby={hint}
       onKeyDown={moveBetweenRows}
       onFocus={() => {
         hadFocus.current = true;
@@ -111,6 +115,9 @@ function FolderRows({ browser }: { browser: FolderBrowserState }) {
       }}
       className="min-h-0 flex-1 overflow-y-auto p-1.5"
     >
+      <p id={hint} hidden>
+        Arrow keys go from folder to folder.
+      </p>
       {!listing && !problem && <Spinner className="m-2" />}
       {hasParent && (
         <button

@@ -132,12 +132,13 @@ function KeyboardMark({ id, use }: { id: string; use: KeyboardUse }) {
       <p
         id={id}
         className={classNames(
-          // In a narrow terminal the card's drawers have the middle of its edge, and nearly all of it.
-          "absolute top-0 right-0 max-w-full @max-2xl:top-7 rounded-bl-control bg-elev px-2.5 py-1 text-label text-ink",
+          "absolute top-0 right-0 max-w-full rounded-bl-control bg-elev px-2.5 @max-2xl:px-1.5 py-1 text-label text-ink",
           use !== "passing" && "invisible",
         )}
       >
-        Tab goes on. Once you have typed, Ctrl+. does.
+        Tab goes on.
+        {/* In a narrow terminal the card's drawers have the middle of its edge, and a line below may be what is asked. */}
+        <span className="@max-2xl:sr-only"> Once you have typed, Ctrl+. does.</span>
       </p>
     </div>
   );

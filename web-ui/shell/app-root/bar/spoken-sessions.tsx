@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { rpc } from "../../../kit/rpc.js";
 import type { ProjectCards } from "../../project-records.js";
 import type { SessionStates } from "../frame.js";
 
@@ -51,6 +52,13 @@ export function SpokenSessions({ project, sessions, cards, openCard }: SpokenSes
   useEffect(() => {
     if (sessions && cards) look(sessions, new Map(cards.map(({ id, title }) => [id, title])));
   }, [sessions, cards]);
+  // Where no project is open, whoever waits for an answer is told of all the same. The bar polls them.
+  const anywhere = rpc.project.activeSessions.useQuery(undefined, { enabled: false }).data;
+  useEffect(() => {
+    if (project !== null || !anywhere) return;
+    const asking = anywhere.map(({ taskId, needsInput }) => [taskId, { state: "", needsInput }]);
+    look(Object.fromEntries(asking), new Map(anywhere.map(({ taskId, taskTitle }) => [taskId, taskTitle])));
+  }, [project, anywhere]);
   useEffect(() => {
     if (text === "") return;
     const timer = setTimeout(() => setText(""), STAYS_MS);
