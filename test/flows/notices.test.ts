@@ -81,3 +81,42 @@ it("tells what failed once, until it is tried again or has happened elsewhere", 
   await cardOf(page, "Card 4").waitFor();
   expect(await uncompleted.count()).toBe(1);
 });
+
+it("tells of a move in Active Sessions what it tells of one on the board", async () => {
+  const state: BoardState = { cards: [listedCard("1", "review")], dependencies: [] };
+  const now = new Date().toISOString();
+  const places = {
+    projectSlug: "a000000000000001",
+    projectName: "Web site",
+    taskId: "1",
+    taskTitle: "Card 1",
+  };
+  const session = {
+    kind: "card",
+    ...places,
+    state: "paused",
+    needsInput: false,
+    startedAt: now,
+    updatedAt: now,
+  };
+  const logged = { destination: "Teamwork", auto: false };
+  const { url } = await serveBoard(state, {
+    "session.list": () => ({ "1": { taskId: "1", state: "paused", alive: false } }),
+    "project.activeSessions": () => state.cards.map(({ columnId }) => ({ ...session, columnId })),
+    "board.getCard": () => state.cards[0],
+    "session.terminalBuffer": () => ({ data: "", offset: 0, run: "", alive: false }),
+    "coworker.canTurnIntoSkill": () => false,
+    "time.openTime": () => ({ isWaiting: true }),
+    "time.cardDestinations": () => ({ withTicket: logged, withoutTicket: logged, marrowbyUnknown: null }),
+  });
+  const page = await openBoard(url);
+  const moveTo = async (column: string) => {
+    await page.getByRole("button", { name: "Actions for Card 1" }).press("Enter");
+    await page.getByRole("menuitem", { name: column, exact: true }).click();
+    await page.getByText(`Moved "Card 1" to ${column}`).waitFor();
+  };
+  await moveTo("In Progress");
+  await page.getByText("Moved. No agent works on it yet.").waitFor();
+  await moveTo("Done");
+  await page.getByRole("dialog", { name: "Log time" }).waitFor();
+});

@@ -1,23 +1,38 @@
 import { DONE_COLUMN } from "../../../common/records/columns.js";
 import { refreshCards } from "../cards/card-lists.js";
 import { tellIdleCard } from "../cards/idle-card-notice.js";
-import { moveCard } from "../cards/move-card.js";
+import { type MoveAnswer, moveCard } from "../cards/move-card.js";
 import type { ListedCard } from "../cards/types.js";
 import { askInDialog } from "../page-dialogs.js";
 import { LogTimeDialog } from "../time/log-time-dialog.js";
 import type { TimeLogResult } from "../time/types.js";
 import { completeCard, tellUnlogged } from "./complete-card.js";
 import { tellWhatStarts } from "./tell-what-starts.js";
-import { hasOpenTime, mustLogTime } from "./time-log-gate.js";
+import { hasOpenTime, mustLogTime, type TimedCard } from "./time-log-gate.js";
 import { tellUnmergedMove } from "./unmerged-move.js";
 
-/**
- * Puts a card into another column, as a person does who drags it or chooses one, and tells what that has not done.
- * What follows a card into Done is its time, which is asked for here and only once.
- */
+/** Puts a card into another column, as a person does who drags it or chooses one, and tells what that has not done. */
 export async function moveToColumn(slug: string, card: ListedCard, toColumnId: string): Promise<void> {
   const answer = await moveCard(slug, card, toColumnId);
-  if (!answer) return;
+  if (answer) await followMove(slug, card, toColumnId, { answer, timed: async () => card });
+}
+
+interface Moved {
+  answer: MoveAnswer;
+  /** Asked for only where the card's time may be wanted; null when it can't be read. */
+  timed: () => Promise<TimedCard | null>;
+}
+
+/**
+ * What follows a person's move, from whatever screen. After one into Done that is the card's time, which is asked for here
+ * and only once.
+ */
+export async function followMove(
+  slug: string,
+  card: Pick<ListedCard, "id" | "title">,
+  toColumnId: string,
+  { answer, timed }: Moved,
+): Promise<void> {
   void refreshCards();
   void tellIdleCard(slug, card.id, toColumnId);
   if (toColumnId !== DONE_COLUMN) return;
@@ -25,7 +40,7 @@ export async function moveToColumn(slug: string, card: ListedCard, toColumnId: s
   tellUnmergedMove(answer, card.id, card.title, () =>
     completeCard(slug, card.id, { gate: async () => false }),
   );
-  if (!(await hasOpenTime(slug, card.id)) || !(await mustLogTime(slug, card))) return;
+  if (!(await hasOpenTime(slug, card.id)) || !(await mustLogTime(slug, await timed()))) return;
   const logged = await askInDialog<TimeLogResult | null>((answer) => (
     <LogTimeDialog
       slug={slug}

@@ -1,11 +1,10 @@
-import { DONE_COLUMN } from "../../../common/records/columns.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../cards/card-lists.js";
+import type { MoveAnswer } from "../cards/move-card.js";
 import { completeCard } from "../completion/complete-card.js";
-import { tellWhatStarts } from "../completion/tell-what-starts.js";
-import { tellUnmergedMove } from "../completion/unmerged-move.js";
+import { followMove } from "../completion/move-to-column.js";
 import { pageCache } from "../page-cache.js";
 import { needsManualTimeLog } from "../session-actions.js";
 import { sessionKey } from "../session-order.js";
@@ -49,15 +48,16 @@ export async function moveSession(
   column: { id: string; title: string },
 ): Promise<void> {
   const { projectSlug: slug, taskId, taskTitle } = session;
+  let answer: MoveAnswer;
   try {
-    const answer = await server.board.moveCard.mutate({ slug, cardId: taskId, toColumnId: column.id });
-    showToast(`Moved "${taskTitle}" to ${column.title}`, "success");
-    tellUnmergedMove(answer, taskId, taskTitle, () => completeSession(session));
-    if (column.id === DONE_COLUMN) void tellWhatStarts({ slug, taskId });
-    void refreshCards();
+    answer = await server.board.moveCard.mutate({ slug, cardId: taskId, toColumnId: column.id });
   } catch (error) {
     showToast(`Move failed: ${errorSentence(error)}`, "error");
+    return;
   }
+  showToast(`Moved "${taskTitle}" to ${column.title}`, "success");
+  const timed = () => pageCache.board.getCard.fetch({ slug, cardId: taskId }).catch(() => null);
+  await followMove(slug, { id: taskId, title: taskTitle }, column.id, { answer, timed });
 }
 
 export function completeSession({ projectSlug: slug, taskId }: ActiveSession): Promise<void> {
