@@ -115,9 +115,16 @@ describe("mergeAndCleanWorktree", () => {
     await expectUntouched(card, main);
   });
 
-  it("merges beneath an agent's hooks where the repository holds their file, and leaves them to the agent", async () => {
-    const hookFile = ".claude/settings.local.json";
-    const card = await makeCard({ files: { [hookFile]: "{}\n", "a.txt": "1\n" } });
+  it.each([
+    ["the repository holds their file", ".claude"],
+    ["it holds it behind a link", ".agents"],
+  ])("merges beneath an agent's hooks where %s, and leaves them to the agent", async (_, folder) => {
+    const hookFile = `${folder}/settings.local.json`;
+    const link = [["-c", `alias.link=!ln -s ${folder} .claude`, "link"], "add .claude", "commit -qm Link"];
+    const card = await makeCard({
+      files: { [hookFile]: "{}\n", "a.txt": "1\n" },
+      run: folder === ".claude" ? [] : link,
+    });
     await write(card.worktree, { [hookFile]: "hooks" });
     await hideSessionFiles(card.worktree);
     await commit(card.worktree, { "a.txt": "card\n" });
