@@ -1,12 +1,12 @@
 import { stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { DESIGN_DNA_PROJECT_NAME } from "../../common/team-project.js";
-import { isRemoteRepoUrl } from "../../server/agents/git/repo-identity.js";
-import { joinProject } from "../../server/api/project/cloud/join-project.js";
+import { cloneAddress, cloneAtTerminal, joinProject } from "../../server/api/project/cloud/join-project.js";
 import { type CloudProject, listCloudProjects } from "../../server/api/project/cloud/team-projects.js";
 import { findLiveOwner } from "../../server/boot/ownership.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { prepareDesignDnaRepo } from "../../server/sites/designs/design-dna-repo.js";
+import { requireCloud } from "../../server/store/cloud/require-cloud.js";
 import type { CloudAccess } from "../../server/store/context.js";
 import { findNamedProject } from "../find-project.js";
 import { openContext } from "../open-context.js";
@@ -16,14 +16,12 @@ import { serverRpcClient } from "../server-client.js";
 /** Brings a project of the team onto this machine. */
 export async function joinFromCloud(words: string, options: { path?: string }): Promise<void> {
   const ctx = await openContext();
-  const cloud = ctx.getCloudConfig();
-  if (!cloud) return fail("Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.");
+  const cloud = requireCloud(ctx);
   const project = await findTeamProject(cloud, words);
   if (!project) return;
   const { slug } = project;
   const isDesigns = project.name === DESIGN_DNA_PROJECT_NAME;
-  const url =
-    !isDesigns && project.repo_url && isRemoteRepoUrl(project.repo_url) ? project.repo_url.trim() : null;
+  const url = isDesigns ? null : cloneAddress(project);
   const target = isDesigns
     ? await prepareDesignDnaRepo()
     : resolve(options.path ?? join(process.cwd(), slug));
@@ -33,8 +31,10 @@ export async function joinFromCloud(words: string, options: { path?: string }): 
   );
   if (isDesigns) print(oneLine(`Vediza DAV uses this machine's own repository at ${target}.`));
   else if (!isThere && !url) return fail(nothingToClone(project, target));
-  else if (!isThere) print(oneLine(`Cloning ${url} → ${target}...`));
-  else {
+  else if (!isThere) {
+    print(oneLine(`Cloning ${url} → ${target}...`));
+    await cloneAtTerminal(ctx, cloud, project, target);
+  } else {
     if (!url)
       printError(
         oneLine(
@@ -45,7 +45,7 @@ export async function joinFromCloud(words: string, options: { path?: string }): 
   }
 
   const isKnown = (await ctx.registry.resolveSlug(slug)) === slug;
-  const request = { slug, localPath: target, clone: !isDesigns && !isThere };
+  const request = { slug, localPath: target, clone: false };
   // A running server keeps the old board in memory, and would go on writing that one.
   const owner = await findLiveOwner();
   const { brain, needsTickets } = owner

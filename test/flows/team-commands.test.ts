@@ -1,10 +1,14 @@
 import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
 import {
   apiOf,
+  git,
   makeRepo,
+  openPerson,
   openPlace,
   openTeamCloud,
   runProgram,
@@ -65,6 +69,43 @@ it("joins a project of the team, and sends the boards of this machine there", as
   expect(sent.stdout).toContain("  - shop: Already in the team cloud\n");
   expect(sent.stdout).toContain('  - wiki: Voxbury already has a project named "wiki"\n');
   expect(cloud.projects.get("blog")?.cards).toMatchObject([{ prompt: "Write a post" }]);
+});
+
+/** A repository that only whoever signs in can read. */
+async function serveWithLogin(repo: string): Promise<string> {
+  await git(repo, "update-server-info");
+  const login = `Basic ${Buffer.from("ann:secret").toString("base64")}`;
+  const server = createServer(async ({ url = "", headers }, response) => {
+    if (headers.authorization !== login) {
+      response.writeHead(401, { "www-authenticate": 'Basic realm="shop"' }).end();
+      return;
+    }
+    const path = join(repo, ".git", new URL(url, "http://host").pathname.replace("/shop.git", ""));
+    const bytes = await readFile(path).catch(() => null);
+    response.writeHead(bytes ? 200 : 404).end(bytes);
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  onTestFinished(() => void server.close());
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/shop.git`;
+}
+
+it("joins a project whose repository asks for a login, also beside a running server", async () => {
+  const place = openPlace();
+  const cloud = await openTeamCloud();
+  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
+  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
+  const repo = await makeRepo({ place, files: { "README.md": "Ours." } });
+  cloud.addProject("shop", { name: "Shop", repo_url: await serveWithLogin(repo) });
+  await startServer(place);
+  const ann = await openPerson(place, { columns: 200 });
+  await ann.enter("plenara join shop");
+  await ann.sees("Username for");
+  await ann.enter("ann");
+  await ann.sees("Password for");
+  await ann.enter("secret");
+  await ann.sees("Joined project 'Shop'");
+  expect(readFileSync(join(place.home, "shop/README.md"), "utf8")).toBe("Ours.");
+  await ann.leave();
 });
 
 it("changes boards and settings through the server that has them in memory", async () => {

@@ -53,7 +53,7 @@ export async function assertCloneOf(folder: string, address: string): Promise<vo
 export async function cloneForJoin(
   folder: string,
   address: string,
-  { prompt = false, timeoutMs = CLONE_TIMEOUT_MS } = {},
+  { prompt = false, timeoutMs = CLONE_TIMEOUT_MS }: { prompt?: boolean | undefined; timeoutMs?: number } = {},
 ): Promise<void> {
   if (await entryExists(folder)) return assertCloneOf(folder, address);
   const target = resolve(folder);
@@ -61,7 +61,9 @@ export async function cloneForJoin(
   const draft = join(dirname(target), `.${basename(target)}.${randomBytes(4).toString("hex")}.clone`);
   await mkdir(dirname(target), { recursive: true });
   try {
-    await gitNew(["clone", "--", address, draft], { check: true, prompt, timeoutMs });
+    // At a terminal it would say that it clones into the draft.
+    const shown = prompt ? ["--quiet", ...(process.stderr.isTTY ? ["--progress"] : [])] : [];
+    await gitNew(["clone", ...shown, "--", address, draft], { check: true, prompt, timeoutMs });
     await rename(draft, target);
   } catch (error) {
     await rm(draft, { recursive: true, force: true, maxRetries: 3 });

@@ -66,7 +66,7 @@ async function join(
 ): Promise<JoinedProject> {
   const { registry } = ctx;
   const { slug, name } = shared;
-  const known = (await registry.resolveSlug(slug)) === slug ? await registry.get(slug) : null;
+  const known = await knownHere(ctx, slug);
   assertOfThisCloud(known, cloud);
   // Somebody who had the repository here before it was shared works on in that folder.
   const ownFolder = known && !known.cloudSynced ? known.repoPath : "";
@@ -74,11 +74,11 @@ async function join(
   const browseOnly = !place;
   const isDesigns = name === DESIGN_DNA_PROJECT_NAME;
   const folder = browseOnly ? "" : isDesigns ? await prepareDesignDnaRepo() : typedFolder(place);
-  const address = shared.repo_url && isRemoteRepoUrl(shared.repo_url) ? shared.repo_url.trim() : null;
+  const address = cloneAddress(shared);
 
   await assertFreePlace(ctx, slug, known, folder);
   const hasCode = !browseOnly && !isDesigns;
-  if (hasCode) await provideClone(folder, shared, address, clone);
+  if (hasCode) await provideClone(folder, shared, { clone });
 
   await asBadRequest("Failed to register project", async () => {
     if (!known) await registry.add(folder, name, null, slug);
@@ -106,6 +106,28 @@ async function join(
   return { id, slug, name, localPath: folder, browseOnly, brain, needsTickets };
 }
 
+async function knownHere({ registry }: Context, slug: string): Promise<ProjectMeta | null> {
+  return (await registry.resolveSlug(slug)) === slug ? registry.get(slug) : null;
+}
+
+/** Where the team's repository can be cloned from; null for a folder on somebody's machine. */
+export function cloneAddress({ repo_url: url }: Pick<CloudProject, "repo_url">): string | null {
+  return url && isRemoteRepoUrl(url) ? url.trim() : null;
+}
+
+/** For a command, which has a terminal: there git can ask for a login, as it does for the same clone by hand. */
+export async function cloneAtTerminal(
+  ctx: Context,
+  cloud: CloudAccess,
+  shared: CloudProject,
+  folder: string,
+): Promise<void> {
+  const known = await knownHere(ctx, shared.slug);
+  assertOfThisCloud(known, cloud);
+  await assertFreePlace(ctx, shared.slug, known, folder);
+  await provideClone(folder, shared, { clone: true, prompt: true });
+}
+
 /** Before anything is written: neither the project may be elsewhere, nor another one in this folder. */
 async function assertFreePlace(
   { registry }: Context,
@@ -130,10 +152,11 @@ async function assertFreePlace(
 
 async function provideClone(
   folder: string,
-  { name, repo_url: repoUrl }: CloudProject,
-  address: string | null,
-  clone: boolean,
+  shared: CloudProject,
+  { clone, prompt }: { clone: boolean; prompt?: boolean },
 ): Promise<void> {
+  const { name, repo_url: repoUrl } = shared;
+  const address = cloneAddress(shared);
   if (!address) {
     if (!clone) return;
     const elsewhere = repoUrl && !repoUrl.includes("::") ? `: ${repoUrl} is a folder on another machine` : "";
@@ -143,7 +166,7 @@ async function provideClone(
     );
   }
   try {
-    await (clone ? cloneForJoin(folder, address) : assertCloneOf(folder, address));
+    await (clone ? cloneForJoin(folder, address, { prompt }) : assertCloneOf(folder, address));
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
     if (error instanceof NotThatRepositoryError) throw new RpcError("CONFLICT", error.message);
