@@ -1,8 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { finished } from "node:stream";
-
-/** The same limit as that of the stores. */
-export const MAX_UPLOAD_BYTES = 50 * 1024 * 1024;
+import { MAX_UPLOAD_BYTES, tooLargeText } from "../../common/upload-limit.js";
 
 /** The whole body, or null when it is larger than an upload may be. The rest is still to be read then. */
 export async function readUpload(request: IncomingMessage): Promise<Buffer | null> {
@@ -16,6 +14,12 @@ export async function readUpload(request: IncomingMessage): Promise<Buffer | nul
     chunks.push(chunk);
   }
   return Buffer.concat(chunks);
+}
+
+/** Refuses an upload that `readUpload` has not taken. */
+export function refuseTooLarge(request: IncomingMessage, response: ServerResponse, name: string): void {
+  const size = Number(request.headers["content-length"] ?? 0);
+  refuseUpload(request, response, 413, tooLargeText(name, size));
 }
 
 /**

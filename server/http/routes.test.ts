@@ -3,10 +3,10 @@ import { request } from "node:http";
 import { dirname, join } from "node:path";
 import { beforeAll, describe, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
+import { MAX_UPLOAD_BYTES } from "../../common/upload-limit.js";
 import { filePlace, makeRepo, openTeamCloud } from "../../test/bench/index.js";
 import { contextFor, type OpenServer, openHttpServer } from "../../test/flows/http-server.fixture.js";
 import { getCardAssetsDir, getDesignUploadsDir, getFocusAssetsDir } from "../store/paths.js";
-import { MAX_UPLOAD_BYTES } from "./read-upload.js";
 
 let server: OpenServer;
 let repo: string;
@@ -105,15 +105,15 @@ describe("uploads", () => {
   });
 
   it.each([
-    ["told beforehand", true],
-    ["found out on the way", false],
-  ])("says why a file of twice the limit is refused, its size %s", async (_, isTold) => {
+    ["told beforehand", true, "a.zip has 100 MB, 50 MB is the most."],
+    ["found out on the way", false, "a.zip is too large, 50 MB is the most."],
+  ])("says why a file of twice the limit is refused, its size %s", async (_, isTold, error) => {
     const before = await designUploads();
     const size = 2 * MAX_UPLOAD_BYTES;
     const answer = await new Promise((resolve, reject) => {
       const upload = request(`${server.url}/api/upload-design?filename=a.zip`, {
         method: "POST",
-        headers: isTold ? { "content-length": size } : {},
+        headers: isTold ? { "content-length": size } : { "transfer-encoding": "chunked" },
       });
       upload.on("error", reject).on("response", async (response) => {
         const chunks = await response.toArray();
@@ -121,7 +121,7 @@ describe("uploads", () => {
       });
       upload.end(Buffer.alloc(size));
     });
-    expect(answer).toEqual([413, { error: "File too large (> 52428800 bytes)" }]);
+    expect(answer).toEqual([413, { error }]);
     expect(await designUploads()).toEqual(before);
   });
 });

@@ -32,7 +32,7 @@ describe("uploadFile", () => {
       new File(["x"], "a.SH"),
       "Blocked file type: a.SH. Executable files cannot be uploaded.",
     ],
-    ["a huge file", sized(52_428_801), "File too large (50.0 MB, max 50 MB)"],
+    ["a huge file", sized(52_428_801), "big.png has 50.1 MB, 50 MB is the most."],
   ])("refuses %s before it sends anything", async (_, file, sentence) => {
     const fetch = answerUploads(200, "{}");
     await expect(uploadFile(task, file)).rejects.toThrow(sentence);

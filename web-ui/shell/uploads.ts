@@ -1,3 +1,5 @@
+import { MAX_UPLOAD_BYTES, tooLargeText } from "../../common/upload-limit.js";
+
 export const BLOCKED_UPLOAD_ENDINGS: readonly string[] = [
   ".exe",
   ".bat",
@@ -8,9 +10,6 @@ export const BLOCKED_UPLOAD_ENDINGS: readonly string[] = [
   ".pif",
   ".sh",
 ];
-export const MAX_UPLOAD_BYTES = 52_428_800;
-
-const MEGABYTE = 1_048_576;
 
 export type UploadTarget =
   { type: "task"; taskId: string } | { type: "project"; slug: string } | { type: "focus"; sessionId: string };
@@ -82,10 +81,7 @@ function assertUploadable(file: File): void {
   if (!isUploadAllowed(file)) {
     throw new Error(`Blocked file type: ${file.name}. Executable files cannot be uploaded.`);
   }
-  if (file.size > MAX_UPLOAD_BYTES) {
-    const size = (file.size / MEGABYTE).toFixed(1);
-    throw new Error(`File too large (${size} MB, max ${MAX_UPLOAD_BYTES / MEGABYTE} MB)`);
-  }
+  if (file.size > MAX_UPLOAD_BYTES) throw new Error(tooLargeText(file.name, file.size));
 }
 
 function targetQuery(target: UploadTarget): Record<string, string> {

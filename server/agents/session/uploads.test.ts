@@ -42,7 +42,7 @@ describe("storeUpload", () => {
 
   it.each([
     ["nothing", "a.png", Buffer.alloc(0), 400, "a.png is empty."],
-    ["too much", "a.png", Buffer.alloc(50 * 1024 * 1024 + 1), 413, "File too large (50.0 MB, max 50 MB)"],
+    ["too much", "a.png", Buffer.alloc(50 * 1024 * 1024 + 1), 413, "a.png has 50.1 MB, 50 MB is the most."],
     ["a script", "run.SH", bytes, 415, blocked(".SH")],
     ["a script in disguise", "run.sh ", bytes, 415, blocked(".sh")],
     ["another one", "run.exe.", bytes, 415, blocked(".exe")],

@@ -1,13 +1,13 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { plainFileName } from "../../../common/file-name.js";
+import { MAX_UPLOAD_BYTES, tooLargeText } from "../../../common/upload-limit.js";
 import { digestOf } from "../../lib/digest.js";
 import { errorCode } from "../../lib/file-error.js";
 import { SESSION_FILES } from "./session-files.js";
 import { appendGitExclude, LeadsOutsideError, notePlacedFiles, workspaceFolder } from "./workspace-files.js";
 
 const FOLDER = SESSION_FILES.uploads;
-const MAX_UPLOAD_BYTES = 50 * 1024 * 1024;
 const MAX_PART_BYTES = 80;
 const BLOCKED_EXTENSIONS = new Set([".exe", ".bat", ".cmd", ".msi", ".com", ".scr", ".pif", ".sh"]);
 
@@ -66,10 +66,8 @@ export async function storeWorktreeUpload(
 
 function acceptedName(filename: string, bytes: Uint8Array): string {
   if (bytes.length === 0) throw new UploadRefusedError(400, `${basename(filename)} is empty.`);
-  if (bytes.length > MAX_UPLOAD_BYTES) {
-    const size = (bytes.length / 1024 / 1024).toFixed(1);
-    throw new UploadRefusedError(413, `File too large (${size} MB, max 50 MB)`);
-  }
+  if (bytes.length > MAX_UPLOAD_BYTES)
+    throw new UploadRefusedError(413, tooLargeText(basename(filename), bytes.length));
   const name = safeUploadName(filename);
   // Judged as it will be stored: cleaning turns "run.sh " into "run.sh".
   const extension = extname(name);

@@ -1,7 +1,7 @@
 import { EXAMPLE_EXTENSIONS } from "../../../common/designs/uploads.js";
 import { storeDesignUpload } from "../../sites/designs/design-uploads.js";
 import { type Answer, sendJson, sentenceOf } from "../exchange.js";
-import { MAX_UPLOAD_BYTES, readUpload, refuseUpload } from "../read-upload.js";
+import { readUpload, refuseTooLarge, refuseUpload } from "../read-upload.js";
 
 /** Keeps a file that a design is to follow. The page refers to it by its id from then on. */
 export const uploadDesign: Answer = async ({ request, response, query }) => {
@@ -15,7 +15,7 @@ export const uploadDesign: Answer = async ({ request, response, query }) => {
   try {
     const bytes = await readUpload(request);
     if (!bytes) {
-      refuseUpload(request, response, 413, `File too large (> ${MAX_UPLOAD_BYTES} bytes)`);
+      refuseTooLarge(request, response, given);
       return;
     }
     sendJson(response, 200, await storeDesignUpload(given, bytes));

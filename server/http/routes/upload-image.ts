@@ -9,7 +9,7 @@ import type { ServerContext } from "../../api/context.js";
 import { getBlueprintImageTmpDir, getFocusAssetsDir } from "../../store/paths.js";
 import { type Answer, sendJson, sentenceOf } from "../exchange.js";
 import { findSession } from "../find-session.js";
-import { MAX_UPLOAD_BYTES, readUpload, refuseUpload } from "../read-upload.js";
+import { readUpload, refuseTooLarge, refuseUpload } from "../read-upload.js";
 
 type Save = (filename: string, bytes: Buffer) => Promise<StoredUpload>;
 
@@ -50,7 +50,7 @@ export const uploadImage: Answer = async ({ request, response, query, site }) =>
   try {
     const bytes = await readUpload(request);
     if (!bytes) {
-      refuseUpload(request, response, 413, `Image too large (> ${MAX_UPLOAD_BYTES} bytes)`);
+      refuseTooLarge(request, response, filename);
       return;
     }
     const save = await TARGETS[target]?.(site.ctx, query.get(target) ?? "", query.get("kind"));
