@@ -77,6 +77,18 @@ it.each<[string, string | null, (branch: string, head: string) => Promise<string
     },
   ],
   [
+    "after a completion that was stopped had merged main into it",
+    null,
+    async (branch, head) => {
+      await commit(team, { "b.txt": "earlier\n" });
+      await git(team, "push", "--quiet", "origin", "main");
+      await git(site.folder, "pull", "--quiet");
+      await git(card.workspace, "merge", "--quiet", "--no-edit", "main");
+      await squash(branch, { "a.txt": "reviewed\n" });
+      return head;
+    },
+  ],
+  [
     "with a line that the reviewer changed",
     null,
     async (branch, head) => {
@@ -154,6 +166,14 @@ it("asks while the pull request is open, unless a push brings the work to the te
   await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
   answer("OPEN", next);
   expect(await complete()).toMatchObject({ merged: [{ branch: "main" }], push: { state: "pushed" } });
+});
+
+it("goes on as ever where the host doesn't answer", async () => {
+  await commit(card.workspace, { "a.txt": "mine\n" });
+  await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
+  answerTool(site.place, { tool: "gh", exit: 4, stderr: "not signed in" });
+  expect(await complete()).toEqual({ ok: true, merged: [{ branch: "main" }] });
+  expect(await git(site.folder, "show", "main:a.txt")).toBe("mine");
 });
 
 it("sends nothing up once more when a merged card is finished", async () => {
