@@ -15,24 +15,33 @@ const BLOCKS = setOf(
   "address article aside blockquote body center dd details dialog div dl dt fieldset figcaption figure footer form " +
     "h1 h2 h3 h4 h5 h6 header html li main menu nav ol p pre section summary ul",
 );
-const TABLE_PARTS = setOf("table caption thead tbody tfoot tr td th");
+const TABLE_PARTS = setOf("caption thead tbody tfoot tr td th");
+const TABLE = setOf("table");
 /** What is closed in here closes nothing around it. */
 const CELLS = setOf("table caption td th template");
-const LISTS = setOf("ul ol dl");
-/** Those that end where the next one begins. */
-const NEIGHBOURS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
+const LISTS = setOf("ul ol");
+/** Blocks through which an entry of a list ends the one before. */
+const PLAIN = setOf("address div p");
+const PARAGRAPH = setOf("p");
+/** What ends where the next one begins. */
+const ENDED_BY: ReadonlyMap<string, ReadonlySet<string>> = new Map([
   ["li", setOf("li")],
   ["dt", setOf("dt dd")],
   ["dd", setOf("dt dd")],
   ["td", setOf("td th")],
   ["th", setOf("td th")],
   ["tr", setOf("tr")],
+  ["a", setOf("a")],
+  ["h1", setOf("h1")],
 ]);
+/** The end tag of any heading ends them all. */
+const HEADING = /^h[1-6]$/;
 /** Browsers build no deeper pages, and a search through more would take minutes. */
 const DEEPEST = 512;
 
 type Test = (name: string) => boolean;
 const isBlock: Test = (name) => BLOCKS.has(name) || CELLS.has(name);
+const isTable: Test = (name) => name === "table" || name === "template";
 
 /**
  * Follows the tags of a page and tells what it hides by `hidden`, `display:none` or `<template>`. What nobody has closed
@@ -49,41 +58,50 @@ export class HiddenParts {
 
   /** Takes the next tag, and gives whether it belongs to what is hidden. */
   takes(tag: Tag): boolean {
-    const { name, isClosing } = tag;
-    if (isClosing) {
-      const at = this.end((open) => open === name, boundsOf(name));
-      const isEndOfHidden = at === this.hiddenAt;
+    const name = tag.name.replace(HEADING, "h1");
+    // Browsers pass over it where no table is.
+    if (TABLE_PARTS.has(name) && this.find(TABLE, isTable) === null) return this.isHiding;
+    if (tag.isClosing) {
+      const isEndOfHidden = this.end(new Set([name]), boundsOfEnd(name)) === this.hiddenAt;
       if (!this.isHiding) this.hiddenAt = Number.POSITIVE_INFINITY;
       return isEndOfHidden || this.isHiding;
     }
-    const neighbours = NEIGHBOURS.get(name);
-    if (BLOCKS.has(name)) this.end((open) => open === "p", isBlock);
-    if (neighbours) this.end((open) => neighbours.has(open), boundsOf(name));
+    if (BLOCKS.has(name)) this.end(PARAGRAPH, isBlock);
+    const ended = ENDED_BY.get(name);
+    if (ended) this.end(ended, boundsOfStart(name));
     if (!this.isHiding) this.hiddenAt = isHidden(tag) ? this.open.length : Number.POSITIVE_INFINITY;
     if (!WITHOUT_END.has(name)) this.open.push(name);
     return this.isHiding;
   }
 
-  /** Ends the innermost element of a kind, with all that stands open in it, and gives its place. */
-  private end(isWanted: Test, isBound: Test): number | null {
+  /** Ends the innermost of these elements, with all that stands open in it, and gives its place. */
+  private end(names: ReadonlySet<string>, isBound: Test): number | null {
+    const at = this.find(names, isBound);
+    if (at !== null) this.open.length = at;
+    return at;
+  }
+
+  private find(names: ReadonlySet<string>, isBound: Test): number | null {
     const last = this.open.length - 1;
     for (let at = last; at >= 0 && at > last - DEEPEST; at--) {
       const open = this.open[at] ?? "";
-      if (isWanted(open)) {
-        this.open.length = at;
-        return at;
-      }
+      if (names.has(open)) return at;
       if (isBound(open)) return null;
     }
     return null;
   }
 }
 
-/** Beyond what a tag ends nothing. */
-function boundsOf(name: string): Test {
-  if (TABLE_PARTS.has(name)) return (open) => open === "table" || open === "template";
-  if (name === "li" || name === "dt" || name === "dd") return (open) => LISTS.has(open) || CELLS.has(open);
+/** What an end tag doesn't reach beyond. */
+function boundsOfEnd(name: string): Test {
+  if (TABLE_PARTS.has(name) || name === "table") return isTable;
+  if (name === "li") return (open) => LISTS.has(open) || CELLS.has(open);
   return BLOCKS.has(name) ? (open) => CELLS.has(open) : isBlock;
+}
+
+function boundsOfStart(name: string): Test {
+  if (TABLE_PARTS.has(name)) return isTable;
+  return BLOCKS.has(name) && name !== "h1" ? (open) => isBlock(open) && !PLAIN.has(open) : isBlock;
 }
 
 function isHidden({ name, attributes }: Tag): boolean {

@@ -36,11 +36,15 @@ it.each([
   ["<div><span hidden>x</div>a", "a"],
   ["<ul><li hidden>x<ul><li>x</ul>x<li>a</ul>", "- a"],
   ["<table><tr><td hidden>x<table><tr><td>x</table><td>a<td>b</table>", "a | b"],
+  ["<h2 hidden>x</h3>a<i hidden>x<h2>x</h2></i>", "a"],
+  ["<a hidden>x<a>a</a>", "a"],
+  ["<ul><li hidden>x<h2>x<li>x</h2></ul>a", "a"],
   ["<table hidden><tr><td>x<td>x</table>a<table><tr><td>b<td>c</table>", "a\nb | c"],
   // What ends something else.
   ["<b><div hidden>x</b>x</i></p>x</div>a", "a"],
   ["<div><table><tr><td><p hidden>x</div>x</table>a", "a"],
   // What hides nothing.
+  ["<td hidden>a", "a"],
   ['<img style="display:none" src="a.png">a<input type="hidden">b', "ab"],
   ['<p hidden style="display:block">a</p><p style="font-size:0;visible:hidden">b</p>', "a\nb"],
   ["a<!-->b<!--x-->c<!--->d", "abcd"],
