@@ -1,3 +1,4 @@
+import { mergeCardDefaults } from "../../../common/card-defaults.js";
 import type { Card, LinkedTask } from "../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import { chooseBase } from "../../agents/cards/choose-base.js";
@@ -83,6 +84,8 @@ async function importInTurn(ctx: AgentsContext, input: ImportInput, place: Place
     .then((manager) => manager.list())
     .catch(() => ({}));
   const project = await ctx.registry.get(board.slug);
+  // Not its permissions: an issue is a stranger's text.
+  const usual = mergeCardDefaults(project?.cardDefaults, ctx.config.cardDefaults);
   const baseRef = defaults.baseRef?.trim() || (await chooseBase(ctx, project, "issue"));
   const toEnhance: CardToEnhance[] = [];
 
@@ -142,7 +145,7 @@ async function importInTurn(ctx: AgentsContext, input: ImportInput, place: Place
         prompt,
         columnId,
         baseRef,
-        autoReview: defaults.autoReview ?? false,
+        autoReview: defaults.autoReview ?? usual.autoReview,
         linkedTask: { ...linkedTask, ...(old && { supersedesCardId: old.cardId }) },
       },
     });

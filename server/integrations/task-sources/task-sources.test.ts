@@ -136,7 +136,14 @@ describe("importTasks", () => {
     ]);
     const board = await ctx.getBoardManager(slug);
     expect(await board.getCards()).toMatchObject([
-      { title: "#7 Tax", baseRef: "master", columnId: "backlog" },
+      {
+        title: "#7 Tax",
+        baseRef: "master",
+        columnId: "backlog",
+        autoReview: true,
+        // As for all that strangers write, whatever the usual choice is.
+        dangerouslySkipPermissions: false,
+      },
     ]);
   });
 
