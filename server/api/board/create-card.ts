@@ -3,6 +3,7 @@ import { teamworkFlags } from "../../../common/teamwork-flags.js";
 import * as doors from "../../agents/cards/create-card.js";
 import { sessionPlace, slugOf } from "../../agents/session/card-session.js";
 import { stampPrimary } from "../../agents/session/primary-stamp.js";
+import { noteMailCard } from "../../integrations/inbox/note-mail-card.js";
 import { createIssueForCard } from "../../integrations/tickets/marrowby.js";
 import { newTicketFailure } from "../../integrations/tickets/marrowby-error.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
@@ -80,6 +81,8 @@ async function makeCard(ctx: ServerContext, input: CardCreateInput): Promise<Car
     if (!ticket.marrowbyIssueKey || error instanceof FolderNotTrustedError) throw error;
     throw withoutCard(ticket, error);
   });
+  const { threadId } = card.sourceEmail ?? {};
+  if (threadId) await noteMailCard(ctx, threadId, { slug, cardId: whole.id, title: whole.title });
   return withLateWords(await ctx.getBoardManager(slug), card, whole);
 }
 

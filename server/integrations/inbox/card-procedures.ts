@@ -1,26 +1,20 @@
 import type { CardMakerContext } from "../../agents/cards/create-card.js";
 import type { AgentsContext } from "../../agents/context.js";
-import { errorMessage, logFailure } from "../../lib/log.js";
+import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import { readCredentials } from "../mail/google-credentials.js";
 import { getMailProvider } from "../mail/mail-provider.js";
 import { type ConvertToTaskInput, convertThreadToCard } from "./convert-thread.js";
 import { readInlineImages, saveInlineImages } from "./inline-images.js";
-import { patchTriage } from "./triage.js";
+import { noteMailCard } from "./note-mail-card.js";
 
 export async function convertToTask(
   ctx: CardMakerContext,
   input: ConvertToTaskInput,
 ): Promise<{ cardId: string; slug: string; images: number }> {
   const { cardId, slug, title, images } = await convertThreadToCard(ctx, input);
-  const provider = ctx.config.email?.provider ?? "gmail";
-  // The card is the newest word on whose thread it is.
-  const done = { converted: true, card: { slug, cardId, title }, project: undefined };
-  await patchTriage(provider, input.threadId, done).catch(
-    // The card is there. Whoever heard of a failure would make another one.
-    (error: unknown) => logFailure("inbox.convertToTask", "could not note the card on its thread", error),
-  );
+  await noteMailCard(ctx, input.threadId, { slug, cardId, title });
   return { cardId, slug, images };
 }
 

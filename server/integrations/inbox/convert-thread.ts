@@ -4,6 +4,7 @@ import { DONE_COLUMN } from "../../../common/records/columns.js";
 import { type CardMakerContext, createCard } from "../../agents/cards/create-card.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import { buildEmailCardDraft, type EmailAction } from "../gmail/email-card.js";
+import { labelImported } from "../gmail/gmail-procedures.js";
 import { getMailProvider } from "../mail/mail-provider.js";
 import { readInlineImages, saveInlineImages } from "./inline-images.js";
 
@@ -88,6 +89,8 @@ export async function convertThreadToCard(
       return undefined;
     },
   });
+  // By that the import of unread mails knows it, on other machines too. What goes wrong there is logged.
+  await labelImported({ threadIds: [threadId] });
   return { cardId: card.id, slug, title: draft.title, images: pictures.length };
 }
 

@@ -238,6 +238,27 @@ it("leaves a thread where its user has put it", async () => {
   expect(await place()).toBe("shop");
 });
 
+it("makes no second card of a mail that has one, whichever screen made it", async () => {
+  const { app, ctx } = box;
+  await ctx.registry.add("", "Shop");
+  box.receive("a", "ann@client.example", "Please add the tax.");
+  box.receive("b", "ann@client.example", "And the logo.");
+  const offered = async () => (await app.gmail.fetchUnread({})).drafts.map(({ email }) => email.threadId);
+  expect((await offered()).sort()).toEqual(["a", "b"]);
+  await app.inbox.convertToTask({
+    threadId: "a",
+    projectSlug: "shop",
+    from: "Ann",
+    subject: "Tax",
+    snippet: "Please",
+  });
+  expect(await offered()).toEqual(["b"]);
+  const sourceEmail = { messageId: "b", threadId: "b", from: "Ann", subject: "Logo", gmailUrl: "u" };
+  const card = { title: "Logo", prompt: "Do it", columnId: "backlog", isolation: "worktree" } as const;
+  const { id: cardId } = await app.board.createCard({ slug: "shop", ...card, sourceEmail });
+  expect((await app.inbox.list({})).triage).toMatchObject({ b: { converted: true, card: { cardId } } });
+});
+
 it("answers with the card, even when the thread can't be marked", async () => {
   const { app, ctx } = box;
   await ctx.registry.add("", "Shop");

@@ -141,5 +141,5 @@ it("makes a card of a thread, with its pictures", async () => {
   const provider = getMailProvider(ctx.config);
   expect(await provider.unreadCount()).toBe(1);
   await provider.archive("t");
-  expect(google.mails[0]?.labels).toEqual(["UNREAD"]);
+  expect(google.mails[0]?.labels).not.toContain("INBOX");
 });
