@@ -127,6 +127,11 @@ it("leaves the project for an area, and folds no open terminal", () => {
   expect(selectTerminal(start, "2", true).isTerminalOpen).toBe(true);
 });
 
+it("opens a card beside the list of projects, also from the inbox, which has none", () => {
+  expect(openCard(openArea(start, "inbox"), "id-site", "1").area).toBe("tasks");
+  expect(openCard(openArea(start, "sites"), "id-site", "1").area).toBe("sites");
+});
+
 describe("the address", () => {
   it.each([
     ["?openCard=site/7&x=1", { slug: "site", cardId: "7", search: false }, "/?x=1"],

@@ -77,7 +77,9 @@ export function openProject(at: Navigation, project: string): Navigation {
 }
 
 export function openCard(at: Navigation, project: string, card: string): Navigation {
-  return { ...at, project, card, gitBranch: null };
+  // The inbox has no list of projects, to which the way back from the card leads.
+  const area = at.area === "inbox" ? "tasks" : at.area;
+  return { ...at, area, project, card, gitBranch: null };
 }
 
 export function selectTerminal(at: Navigation, taskId: string, mayUnfold: boolean): Navigation {
