@@ -28,9 +28,10 @@ export function serveBoard(
     "board.getDependencies": () => state.dependencies,
     "board.getCards": (input) => {
       const [only, without] = [fieldOf(input, "columnId"), fieldOf(input, "excludeColumns")];
-      return state.cards.filter(({ columnId }) =>
-        only ? columnId === only : !without || columnId !== "done",
-      );
+      const limit = Number(fieldOf(input, "limit")) || undefined;
+      return state.cards
+        .filter(({ columnId }) => (only ? columnId === only : !without || columnId !== "done"))
+        .slice(0, limit);
     },
     "board.moveCard": (input) => {
       const change = { columnId: `${fieldOf(input, "toColumnId")}`, updatedAt: new Date().toISOString() };

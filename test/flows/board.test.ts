@@ -121,6 +121,18 @@ it("ends an arrow at the edge of its column where the card is scrolled away", as
   expect(arrow.y).toBeGreaterThan(heading.y + heading.height);
 });
 
+it("finds a done card however old it is", async () => {
+  const newer = Array.from({ length: 100 }, (_, n) => listedCard(`n${n}`, "done"));
+  const site = await serveBoard(board(listedCard("a"), ...newer, listedCard("old", "done")));
+  const page = await openBoard(site.url);
+  await cardOf(page, "Card n0").waitFor();
+  await press(page, "Control+f");
+  await page.keyboard.type("card old");
+  await expect.poll(() => titlesIn(page, "Done")).toEqual(["Card old"]);
+  await page.keyboard.type("er");
+  await page.getByText('No cards match "card older" on this board.').waitFor();
+});
+
 it("keeps its columns where they are while a search finds nothing", async () => {
   const site = await serveBoard(board(listedCard("a")));
   const page = await openBoard(site.url);

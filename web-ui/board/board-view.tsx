@@ -1,7 +1,8 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { DONE_COLUMN } from "../../common/records/columns.js";
 import { useReadFailure } from "../kit/read-failure.js";
 import { rpc } from "../kit/rpc.js";
-import { useCardLists } from "../shell/cards/card-lists.js";
+import { useAllCards, useCardLists } from "../shell/cards/card-lists.js";
 import { FolderTrustNotice } from "../shell/cards/folder-trust-notice.js";
 import type { NewTaskInitialValues } from "../shell/cards/types.js";
 import { onDemand } from "../shell/on-demand.js";
@@ -69,7 +70,7 @@ const RunProjectPanel = onDemand(
 
 /** A project's kanban board. */
 export function BoardView(props: BoardViewProps) {
-  const { slug, cards, onOpenTask, onSelectTerminal, onOpenProjectSettings } = props;
+  const { slug, onOpenTask, onSelectTerminal, onOpenProjectSettings } = props;
   const [marks] = useState(() => new BoardMarks());
   const openBoth = useRef((_: string) => {});
   useEffect(() => {
@@ -99,10 +100,11 @@ export function BoardView(props: BoardViewProps) {
   const { isComplete, failure: cardFailure } = useCardLists(slug);
   const columnFailure = useReadFailure(columnsQuery);
 
+  const { search, setSearch, searched } = useBoardSearch(props.search);
   const ownerOf = useOwners();
   const factsOf = useCardFacts(slug, props.sessionMap, ownerOf);
-  const owners = useOwnerFilter({ project: slug, cards, isComplete, ownerOf });
-  const { search, setSearch, searched } = useBoardSearch(props.search);
+  const owners = useOwnerFilter({ project: slug, cards: props.cards, isComplete, ownerOf });
+  const { cards, isAllSearched } = useSearchedCards(slug, props.cards, searched);
   const shown = useShownCards(cards, owners, searched);
   useEffect(() => {
     startAll.current = () => void startBacklog(slug, cards, shown);
@@ -120,7 +122,7 @@ export function BoardView(props: BoardViewProps) {
 
   const columns = columnsQuery.data;
   if (!columns || !cards) return <BoardWaiting failure={columnFailure ?? cardFailure} />;
-  const hasNoMatch = searched.trim() !== "" && cards.length > 0 && shown.length === 0;
+  const hasNoMatch = searched.trim() !== "" && isAllSearched && cards.length > 0 && shown.length === 0;
   return (
     <BoardContext value={board}>
       <MarksContext value={marks}>
@@ -175,6 +177,22 @@ export function BoardView(props: BoardViewProps) {
       </MarksContext>
     </BoardContext>
   );
+}
+
+/**
+ * The board has only the newest done cards. While something is searched for, the older ones are added. Of the others that list
+ * knows nothing new, since nobody polls it.
+ */
+function useSearchedCards(slug: string, cards: ProjectCards, searched: string) {
+  const isSearching = searched.trim() !== "";
+  const { cards: all, failure } = useAllCards(isSearching ? slug : null);
+  const isAllSearched = !isSearching || all !== undefined || failure !== null;
+  return useMemo(() => {
+    if (!isSearching || !all || !cards) return { cards, isAllSearched };
+    const known = new Set(cards.map(({ id }) => id));
+    const older = all.filter(({ id, columnId }) => columnId === DONE_COLUMN && !known.has(id));
+    return { cards: older.length > 0 ? [...cards, ...older] : cards, isAllSearched };
+  }, [isSearching, all, cards, isAllSearched]);
 }
 
 /** Another screen proposes a card. */

@@ -129,7 +129,7 @@ it("leaves the project for an area, and folds no open terminal", () => {
 
 it("opens a card beside the list of projects, also from the inbox, which has none", () => {
   expect(openCard(openArea(start, "inbox"), "id-site", "1").area).toBe("tasks");
-  expect(openCard(openArea(start, "sites"), "id-site", "1").area).toBe("sites");
+  expect(openCard(openArea(start, "emails"), "id-site", "1").area).toBe("emails");
 });
 
 describe("the address", () => {
