@@ -16,6 +16,9 @@ export interface DesignBrief {
   brandDescription: string;
   brandVision: string;
   future?: string;
+  /** How the client's profile wants the brand to sound, and to whom. */
+  tone?: string;
+  targetAudience?: string;
   buildType: BuildType;
   paletteIntent?: PaletteIntent;
   hasExample: boolean;

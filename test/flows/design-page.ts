@@ -27,6 +27,7 @@ export async function openDesignTeam() {
   cloud.brand.profiles.set("joes", {
     ...{ client_slug: "joes", name: "Joe's Café", description: "Slow coffee", vision: "A calm room" },
     ...{ future: "Ten shops", competitors: ["https://fast-coffee.example"] },
+    tone: "Dry wit",
   });
   const settings = {
     cloud: { enabled: true, workersUrl: cloud.url, apiToken: cloud.token },

@@ -1,5 +1,6 @@
 import type { BuildType, DesignBrief, ExampleMode, PaletteIntent } from "../../../common/designs/brief.js";
 import { BRIEF_FILE_RE } from "../../../common/designs/uploads.js";
+import type { ClientBrand } from "../../../common/records/brand.js";
 import type { CoworkerItem } from "../../../common/records/cowork.js";
 import { DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
 import { createItemCard, type ItemCard } from "../../agents/session/start-item-card.js";
@@ -7,6 +8,7 @@ import { startSession } from "../../agents/session/start-session.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { getBrandProfile } from "../brand/client-brands.js";
 import type { CoworkContext } from "../context.js";
 
 export interface DnaRequest {
@@ -82,14 +84,28 @@ async function createDesignCard(
   );
 }
 
+/** What the form shows of it is in the request. A design can be begun without the rest. */
+async function profileOf(ctx: CoworkContext, clientSlug: string): Promise<ClientBrand | null> {
+  const cloud = ctx.getCloudConfig();
+  return cloud
+    ? getBrandProfile(cloud, clientSlug.trim()).catch((error: unknown) => {
+        logWarning("coworker.runDna", `the profile of ${clientSlug} is missing: ${errorMessage(error)}`);
+        return null;
+      })
+    : null;
+}
+
 async function briefOf(ctx: CoworkContext, request: DnaRequest): Promise<DesignBrief> {
-  const { projectName: _, clientSlug: __, exampleName: ___, exampleUploadId, ...brief } = request;
-  const [upload, recentSelections] = await Promise.all([
+  const { projectName: _, clientSlug, exampleName: __, exampleUploadId, ...brief } = request;
+  const [profile, upload, recentSelections] = await Promise.all([
+    clientSlug ? profileOf(ctx, clientSlug) : null,
     exampleUploadId ? ctx.designs.resolveStoredUpload(exampleUploadId) : null,
     ctx.newDesigns.recentSelections(),
   ]);
   return {
     ...brief,
+    ...(profile?.tone && { tone: profile.tone }),
+    ...(profile?.target_audience && { targetAudience: profile.target_audience }),
     hasExample: exampleUploadId !== undefined,
     hasBrief: upload !== null && BRIEF_FILE_RE.test(upload.name),
     recentSelections,

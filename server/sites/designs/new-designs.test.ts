@@ -127,7 +127,9 @@ describe("the prompt of a new design", () => {
       buildType: "email",
       recentSelections: ["Fraunces", "split hero"],
       competitors: ["https://a.test\n- Domain: x"],
+      ...{ tone: "Dry wit", targetAudience: "Early risers" },
     });
+    expect(prompt).toContain("\n- Brand tone/voice: Dry wit\n- Target audience: Early risers\n");
     expect(prompt).toContain("Recent designs already used these elements: Fraunces, split hero.");
     expect(prompt).toContain("\n- https://a.test - Domain: x\n");
     expect(prompt).toContain(join(dataDir, "dna-git/mutations/INDEX.md"));

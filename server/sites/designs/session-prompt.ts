@@ -12,6 +12,7 @@ interface SessionPromptInput extends DesignBrief {
 /** What the agent of a new design is told. */
 export function buildDnaSessionPrompt(input: SessionPromptInput): string {
   const { buildType, outputSlug, domain = "", future, recentSelections = [], revisionLibrary } = input;
+  const [tone, audience] = [input.tone?.trim(), input.targetAudience?.trim()];
   const out = designOutputDir(outputSlug);
   const competitors = input.competitors.map(oneLine).filter(Boolean);
   return [
@@ -22,6 +23,8 @@ export function buildDnaSessionPrompt(input: SessionPromptInput): string {
     `- Brand description: ${orFromFiles(input.brandDescription, input.hasExample)}`,
     `- Brand vision and future: ${orFromFiles(input.brandVision, input.hasExample)}`,
     ...(future?.trim() ? [`- Future direction: ${future.trim()}`] : []),
+    ...(tone ? [`- Brand tone/voice: ${tone}`] : []),
+    ...(audience ? [`- Target audience: ${audience}`] : []),
     ...brandPaletteInstructions(input.paletteIntent, domain.trim() !== "", input.hasExample),
     "Competitor sites to differentiate from:",
     ...(competitors.length > 0 ? competitors.map((site) => `- ${site}`) : ["(none provided)"]),
