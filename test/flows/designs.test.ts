@@ -36,7 +36,7 @@ it("designs from a client's brief, and shows the pages as they are written", asy
     "ask: Which type? | Serif | Sans",
     `write: ${out}/index.html <h1>Joe</h1>${PRYING}`,
     "until: seen",
-    `write: ${out}/about.html <h1>Us</h1>`,
+    `write: ${out}/about.html <h1>Us</h1><a href="index.html">Home</a>`,
   ];
   await form.getByLabel("Brand description", { exact: true }).fill(orders.join("\n"));
   // A key too many costs nobody their brief, and no reload either.
@@ -62,6 +62,8 @@ it("designs from a client's brief, and shows the pages as they are written", asy
   await agentEvent(place.agentDir, "order", ({ verb }) => verb === "ask", AGENT_LIMIT);
   const [item] = await api.coworker.listItems.query();
   const cardId = String(item?.links?.boardCardId);
+  const card = await api.board.getCard.query({ slug: "vediza-dav", cardId });
+  expect(card?.prompt).toContain("\n- Brand tone/voice: Dry wit\n");
   const worktree = join(place.worktreeDir, cardId);
   expect(readFileSync(join(worktree, "example/Brief.txt"), "utf8")).toBe("Warm wood");
   expect(readFileSync(join(worktree, ".claude/skills/dna/SKILL.md"), "utf8")).toContain("name: dna");
@@ -79,6 +81,15 @@ it("designs from a client's brief, and shows the pages as they are written", asy
   releaseAgent(place.agentDir, "seen");
   await button(page, "About").click();
   await preview(page).getByRole("heading", { name: "Us" }).waitFor();
+  // A link in the page leads elsewhere, and the button back.
+  const isMarked = () => button(page, "About").getAttribute("aria-pressed");
+  expect(await isMarked()).toBe("true");
+  await preview(page).getByRole("link", { name: "Home" }).click();
+  await preview(page).getByRole("heading", { name: "Joe" }).waitFor();
+  await expect.poll(isMarked).toBe("false");
+  await button(page, "About").click();
+  await preview(page).getByRole("heading", { name: "Us" }).waitFor();
+  expect(await isMarked()).toBe("true");
   // The page scrolls, and the dialog around it does not.
   const beyond = await page.locator('iframe[title="Design preview"]').evaluate((frame) => {
     const body = frame.closest(".overflow-y-auto");

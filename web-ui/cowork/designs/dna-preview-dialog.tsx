@@ -117,6 +117,12 @@ function Preview({ place, card, title }: PreviewProps) {
   const [chosen, setChosen] = useState("index.html");
   /** A new number loads the page anew, also at the same address. */
   const [visit, setVisit] = useState(0);
+  /** A link in the page leads where nobody here can see: a frame that loads once more shows another one. */
+  const [loaded, setLoaded] = useState({ frame: "", count: 0 });
+  const load = (file: string) => {
+    setChosen(file);
+    setVisit(visit + 1);
+  };
   const listing = rpc.coworker.dnaPreview.useQuery(
     { cardId, outputSlug: card.dnaOutputSlug },
     { refetchInterval: POLL_MS },
@@ -132,6 +138,8 @@ function Preview({ place, card, title }: PreviewProps) {
   const { pages, base } = listing.data;
   const page = shownPage(pages, chosen);
   const address = previewAddress(cardId, base, page);
+  const frame = `${address} ${visit}`;
+  const hasLeft = loaded.frame === frame && loaded.count > 1;
   return (
     <div className="flex h-full flex-col gap-3">
       <div className="flex flex-wrap items-center gap-2">
@@ -140,8 +148,8 @@ function Preview({ place, card, title }: PreviewProps) {
             key={file}
             type="button"
             size="sm"
-            aria-pressed={file === page}
-            onClick={() => setChosen(file)}
+            aria-pressed={file === page && !hasLeft}
+            onClick={() => load(file)}
           >
             {name}
           </Button>
@@ -153,7 +161,7 @@ function Preview({ place, card, title }: PreviewProps) {
             variant="ghost"
             onClick={() => {
               void listing.refetch();
-              setVisit(visit + 1);
+              load(page);
             }}
           >
             Refresh
@@ -176,9 +184,10 @@ function Preview({ place, card, title }: PreviewProps) {
       <Failure>{publish.failure}</Failure>
       <PublishedAt card={card} />
       <iframe
-        key={`${address} ${visit}`}
+        key={frame}
         title="Design preview"
         src={address}
+        onLoad={() => setLoaded((last) => ({ frame, count: last.frame === frame ? last.count + 1 : 1 }))}
         sandbox={SANDBOX}
         referrerPolicy="no-referrer"
         className="min-h-60 w-full flex-1 rounded-control border border-hairline bg-paper"
