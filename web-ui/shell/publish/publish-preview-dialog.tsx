@@ -116,7 +116,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
               {
                 value: "new",
                 label: "New version",
-                note: publishTargetUrl(designsPublicUrl, "", nextVersion),
+                note: publishTargetUrl(designsPublicUrl, clientSlug.trim(), nextVersion),
               },
               { value: "replace", label: `Replace v${currentVersion}`, note: "same URL, fresh build" },
             ]}
