@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../kit/button.js";
+import { ExternalLink } from "../../kit/external-link.js";
 import { SavedField } from "../../kit/forms/saved-field.js";
 import { rpc } from "../../kit/rpc.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
@@ -51,7 +52,20 @@ export default function ShowcaseSettings({ config }: ConfiguredPaneProps) {
       </div>
       <SavedField
         label="Showcase Pages project"
-        hint={[address && `The showcase is at ${address}.`, UNUSED_NAME].filter(Boolean).join(" ")}
+        hint={
+          <>
+            {address && (
+              <>
+                The showcase is at{" "}
+                <ExternalLink href={address} className="sentence-link">
+                  {address}
+                </ExternalLink>
+                .{" "}
+              </>
+            )}
+            {UNUSED_NAME}
+          </>
+        }
         placeholder="designs"
         text={settingTexts.textOf("showcase/pagesProject")}
         stored={showcase.pagesProject}
