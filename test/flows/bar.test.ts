@@ -104,9 +104,19 @@ describe("the branch", () => {
     await chooseBranch(page, "login");
     await expect.poll(() => branch.innerText()).toBe("fix/login");
 
-    // Somebody switches in a terminal.
+    // Somebody switches in a terminal, and nothing is in the way any more.
+    repo.refusal = "error: Your local changes to the following files would be overwritten by checkout";
+    const stash = page.getByRole("button", { name: "Stash + switch" });
+    await chooseBranch(page, "feat");
+    await stash.waitFor();
+    await page.getByRole("button", { name: "Dismiss" }).press("Enter");
+    expect(await stash.count()).toBe(0);
+    expect(await hasFocus()).toBe(true);
+    await chooseBranch(page, "feat");
+    await stash.waitFor();
     repo.current = "main";
     await expect.poll(() => branch.innerText(), { timeout: 30_000 }).toBe("main");
+    await expect.poll(() => stash.count()).toBe(0);
   });
 
   it("leads to the card whose worktree holds it", async () => {

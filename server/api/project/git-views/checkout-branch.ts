@@ -1,7 +1,7 @@
 import { findBase } from "../../../agents/git/find-base.js";
 import { ignoredFilesOf } from "../../../agents/git/ignored-files.js";
 import { lostBySwitching } from "../../../agents/git/loose-work.js";
-import { refExists, revisionOf } from "../../../agents/git/refs.js";
+import { checkedOutBranch, refExists, revisionOf } from "../../../agents/git/refs.js";
 import { GitCommandError, gitRun, withRepoLock } from "../../../agents/git/run-git.js";
 import { errorMessage } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";
@@ -39,7 +39,9 @@ export async function checkoutBranch(
     // Before the stash, which would end a merge as well.
     const lost = await lostBySwitching(repoPath);
     if (lost) throw refusal(failure, `${repoPath} ${lost}`);
-    const stashed = stashFirst && (await stash(repoPath, branch));
+    // Somebody may have switched in a terminal, and written something new since.
+    const isThere = stashFirst && (await checkedOutBranch(repoPath)) === branch;
+    const stashed = stashFirst && !isThere && (await stash(repoPath, branch));
     const target = await targetOf(repoPath, wanted, branch);
     const note = stashed ? STASHED : "";
     try {

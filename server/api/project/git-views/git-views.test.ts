@@ -254,9 +254,12 @@ describe("project.checkoutBranch", () => {
     const switched = await project.checkoutBranch({ slug, branch: "old", stashFirst: true });
     expect(switched).toEqual({ ok: true, branch: "old", stashed: true });
     expect(await git(repo, "stash", "list")).toMatch(/plenara: switching to old at \d{4}-/);
-    expect(await project.checkoutBranch({ slug, branch: "main", stashFirst: true })).toMatchObject({
-      stashed: false,
-    });
+    // By then it is checked out, and what is new there is in nobody's way.
+    await writeFile(join(repo, "new"), "");
+    for (const branch of ["old", "main"]) {
+      const stashed = branch === "main";
+      expect(await project.checkoutBranch({ slug, branch, stashFirst: true })).toMatchObject({ stashed });
+    }
   });
 
   it("names the worktree that holds the branch, and says where the changes are", async () => {

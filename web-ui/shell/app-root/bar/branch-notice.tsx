@@ -9,16 +9,17 @@ interface BranchNoticeBadgeProps {
   isBusy: boolean;
   onOpenTask: (taskId: string) => void;
   onStashAndSwitch: (branch: string) => void;
+  onDismiss: () => void;
   className?: string;
 }
 
 /** Why a branch could not be switched to, with the way out; or what came of the changes that were in the way. */
 export function BranchNoticeBadge(props: BranchNoticeBadgeProps) {
-  const { notice, isBusy, onOpenTask, onStashAndSwitch, className } = props;
+  const { notice, isBusy, onOpenTask, onStashAndSwitch, onDismiss, className } = props;
   const { message, isSwitched, heldByTask, blockedBranch } = notice;
   if (heldByTask !== undefined) {
     return (
-      <Frame title={message} className={className}>
+      <Frame title={message} onDismiss={onDismiss} className={className}>
         <Words>Can't switch — branch held by task</Words>
         <NoticeButton
           title={`Open task ${heldByTask}`}
@@ -33,7 +34,7 @@ export function BranchNoticeBadge(props: BranchNoticeBadgeProps) {
   }
   if (blockedBranch !== undefined) {
     return (
-      <Frame title={message} className={className}>
+      <Frame title={message} onDismiss={onDismiss} className={className}>
         <Words>Working tree has uncommitted changes blocking the switch.</Words>
         <NoticeButton
           title="Stash all local changes (modified + untracked) and switch. Recover via `git stash pop` in the project repo."
@@ -46,7 +47,7 @@ export function BranchNoticeBadge(props: BranchNoticeBadgeProps) {
     );
   }
   return (
-    <Frame title={message} isSwitched={isSwitched} className={className}>
+    <Frame title={message} isSwitched={isSwitched} onDismiss={onDismiss} className={className}>
       <Words>{message}</Words>
     </Frame>
   );
@@ -55,23 +56,27 @@ export function BranchNoticeBadge(props: BranchNoticeBadgeProps) {
 interface FrameProps {
   title: string;
   isSwitched?: boolean;
+  onDismiss: () => void;
   className?: string;
   children: ReactNode;
 }
 
-function Frame({ title, isSwitched = false, className, children }: FrameProps) {
+function Frame({ title, isSwitched = false, onDismiss, className, children }: FrameProps) {
   return (
     <div
       role="status"
       title={title}
       className={classNames(
-        "flex h-6 min-w-0 items-center rounded-pill px-2 text-label",
+        "flex h-6 min-w-0 items-center rounded-pill px-2 text-label @max-sm:px-1",
         toneBadgeClasses[isSwitched ? "done" : "blocked"],
         className,
       )}
     >
-      <Icon name={isSwitched ? "check" : "warning"} className="mr-1.5 size-3.5!" />
+      <Icon name={isSwitched ? "check" : "warning"} className="mr-1.5 size-3.5! @max-sm:hidden" />
       {children}
+      <NoticeButton title="Dismiss" aria-label="Dismiss" className="@sm:ml-1" onClick={onDismiss}>
+        <Icon name="close" className="size-3!" />
+      </NoticeButton>
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { branchSwitchFailure, STASHED } from "./branch-switch-failure.js";
+import { branchSwitchFailure, isOver, STASHED } from "./branch-switch-failure.js";
 
 const held = (path: string) => `fatal: 'fix' is already used by worktree at '${path}'`;
 const inTheWay =
@@ -29,4 +29,18 @@ it("shows where the changes are when it fails after they were put away, and offe
     const message = `${reason}\n${STASHED}`;
     expect(branchSwitchFailure(message, "fix")).toEqual({ message });
   }
+});
+
+it.each([
+  ["while it is true", inTheWay, "main", 2, false],
+  ["after a switch in a terminal", inTheWay, "fix", 1, true],
+  ["once the changes are committed", inTheWay, "main", 0, true],
+  ["for a reason that has nothing to do with changes", "fatal: a lock", "main", 0, false],
+  ["after a switch elsewhere, for whatever reason", "fatal: a lock", "fix", 0, true],
+  ["that says where changes were put", `${inTheWay}\n${STASHED}`, "fix", 0, false],
+])("knows whether a refusal is over %s", (_, message, branch, changedFiles, expected) => {
+  const refusal = branchSwitchFailure(message, "fix");
+  expect(isOver({ ...refusal, refusedOn: "main" }, { branch, changedFiles })).toBe(expected);
+  // The status at hand may be older than the refusal.
+  expect(isOver(refusal, { branch, changedFiles })).toBe(false);
 });

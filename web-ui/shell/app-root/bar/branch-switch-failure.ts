@@ -9,10 +9,24 @@ export interface BranchNotice {
   heldByTask?: string;
   /** The branch that local changes are in the way of. */
   blockedBranch?: string;
+  /** What was checked out when it was refused. Missing until the folder was looked at anew. */
+  refusedOn?: string | null;
 }
 
 export const STASHED =
   "Your prior working changes are stashed — recover with `git stash pop` in the project repo.";
+
+/**
+ * Whether a refusal has become untrue, going by what was read of the folder since: the branch was switched elsewhere, or no
+ * changes are in the way any more. What tells where somebody's changes were put stays true.
+ */
+export function isOver(
+  { message, blockedBranch, refusedOn }: BranchNotice,
+  { branch, changedFiles }: { branch: string | null; changedFiles: number },
+): boolean {
+  if (refusedOn === undefined || message.trimEnd().endsWith(STASHED)) return false;
+  return branch !== refusedOn || (blockedBranch !== undefined && changedFiles === 0);
+}
 
 const HELD = /already used by worktree at '([^']*)'/;
 const IN_THE_WAY =

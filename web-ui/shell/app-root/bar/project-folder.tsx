@@ -84,6 +84,10 @@ export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps
             returnFocus(switcher);
             stashAndSwitch(branch);
           }}
+          onDismiss={() => {
+            returnFocus(switcher);
+            clearNotice();
+          }}
           className={growth.notice}
         />
       )}

@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { rpc } from "../../../kit/rpc.js";
 import { useAction } from "../../../kit/use-action.js";
-import { type BranchNotice, branchSwitchFailure, STASHED } from "./branch-switch-failure.js";
+import { type BranchNotice, branchSwitchFailure, isOver, STASHED } from "./branch-switch-failure.js";
 
 const STATUS_POLL_MS = 10_000;
 
@@ -14,6 +14,7 @@ export function useBranchSwitch(slug: string | null) {
   const status = rpc.project.gitStatus.useQuery(input, { refetchInterval: STATUS_POLL_MS }).data;
   const cache = rpc.useUtils();
   const [notice, setNotice] = useState<BranchNotice | null>(null);
+  if (notice && status && isOver(notice, status)) setNotice(null);
 
   // A branch that was switched in a terminal shows first in the status, which is read more often.
   const actual = status?.branch;
@@ -29,8 +30,15 @@ export function useBranchSwitch(slug: string | null) {
       void cache.project.branches.invalidate({ slug: changed });
       void cache.project.gitStatus.invalidate({ slug: changed });
     },
-    onFailed: (error, { branch }) =>
-      setNotice(branchSwitchFailure(errorSentence(error, "Failed to switch branch"), branch)),
+    onFailed: (error, { slug: asked, branch }) => {
+      const refusal = branchSwitchFailure(errorSentence(error, "Failed to switch branch"), branch);
+      setNotice(refusal);
+      // The status at hand may be older than what was in the way.
+      void cache.project.gitStatus
+        .fetch({ slug: asked }, { staleTime: 0 })
+        .then(({ branch: refusedOn }) => setNotice((now) => (now === refusal ? { ...now, refusedOn } : now)))
+        .catch(() => {});
+    },
   });
   return {
     branches: list.data?.branches ?? [],
