@@ -302,6 +302,17 @@ it("keeps what somebody reads of a card's changes in its place while the agent g
   await panel.getByText("+166").first().waitFor();
   await expect.poll(topOf).toBe(top);
   expect(await panel.getByText("hidden").count()).toBe(0);
+
+  // Only the first file goes on, far above.
+  for (const count of [75, 80, 85]) {
+    answer = work(linesOf("first", count), [...linesOf("new", 15), ...linesOf("second", 80)]);
+    await page.clock.fastForward(6_000);
+    await panel
+      .getByText(`+${count + 96}`)
+      .first()
+      .waitFor();
+    await expect.poll(topOf).toBe(top);
+  }
 });
 
 it("tells why there are no commits to see", async () => {

@@ -66,11 +66,15 @@ export function showInline(options: InlineDiffOptions): InlineDiff {
   return { view, show };
 }
 
-/** Where the editor lies in a longer page, the line at that page's upper edge stays there. */
+/**
+ * Where the editor lies in a longer page, the line at that page's upper edge stays there. For a file above it most browsers
+ * see to that themselves, and what is made up for twice moves.
+ */
 function keepPlace(view: EditorView, change: Transaction): void {
   const scroller = scrollerAround(view.dom);
   const edge = scroller ? scroller.getBoundingClientRect().top - view.documentTop : 0;
-  const read = edge > 0 ? view.lineBlockAtHeight(edge) : null;
+  const isOwn = edge < view.contentHeight || !CSS.supports("overflow-anchor", "auto");
+  const read = edge > 0 && isOwn ? view.lineBlockAtHeight(edge) : null;
   view.dispatch(change);
   if (!scroller || !read) return;
   // Asked for any height, the editor measures its new lines first.
