@@ -93,9 +93,19 @@ it("lets one click decide between two trackers, and logs there, once and also af
   await key.press("Enter");
   await dialog.getByRole("button", { name: "Disconnect Clockify" }).waitFor();
   expect(await key.inputValue()).toBe("clck-key");
-  await key.fill("clock-key");
-  await key.press("Enter");
-  await page.getByText("Connected to Clockify as Ada").waitFor();
+  const refused = dialog.getByRole("status").filter({ hasText: "Clockify did not accept this key." });
+  for (const isAgain of [false, true]) {
+    await key.fill("clock-key");
+    await key.press("Enter");
+    await page.getByText("Connected to Clockify as Ada").waitFor();
+    await refused.waitFor({ state: "detached" });
+    if (isAgain) break;
+    // What was known of the key before says nothing of the next one.
+    await dialog.getByRole("button", { name: "Disconnect Clockify" }).click();
+    await key.fill("clck-key");
+    await key.press("Enter");
+    await refused.waitFor({ timeout: 4_000 });
+  }
   const question = "Both Clockify and Marrowby are set up. Choose which one receives your time below.";
   await dialog.getByText(question).waitFor();
   await dialog.getByRole("button", { name: "Clockify", exact: true }).click();

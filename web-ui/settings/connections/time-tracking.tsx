@@ -1,5 +1,6 @@
 import { TIME_TRACKERS, TRACKER_SETTINGS } from "../../../common/time/trackers.js";
 import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
@@ -101,6 +102,8 @@ function DestinationChoice({ destination, available, routes, note }: Destination
 }
 
 const NO_CLOCKIFY = { apiKey: "", workspaceId: "" };
+/** Of the notice that a key was refused. */
+const KEY_FAILURE = "clockify key";
 const clockifyDrafts = new DraftKind<typeof NO_CLOCKIFY>("clockify-connection", { hasSecret: true });
 
 function Clockify({ isConnected }: { isConnected: boolean }) {
@@ -111,11 +114,15 @@ function Clockify({ isConnected }: { isConnected: boolean }) {
   // A key that is refused is stored as well.
   const refresh = () => cache.time.invalidate();
   const connect = useAction(rpc.time.configureClockify, {
-    failureKey: "clockify key",
+    failureKey: KEY_FAILURE,
     onDone: ({ name }) => {
       showToast(name ? `Connected to Clockify as ${name}` : "Connected to Clockify", "success");
       draft.discard();
       return refresh();
+    },
+    onFailed: (error) => {
+      showToast(errorSentence(error), "error", { key: KEY_FAILURE });
+      void refresh();
     },
   });
   const disconnect = useAction(rpc.time.disconnectClockify, {
