@@ -5,12 +5,14 @@ import { watchPresses } from "./kit/presses.js";
 import { AppProviders } from "./shell/app-root/app-providers.js";
 import { migrateLocalStorageKeys } from "./shell/app-root/migrate-storage.js";
 import { applyStoredAppearance } from "./theme/appearance-store.js";
+import { watchPresence } from "./theme/presence.js";
 
 const root = document.getElementById("root");
 if (root) {
   applyStoredAppearance();
   migrateLocalStorageKeys();
   watchPresses();
+  watchPresence();
   // Without the strict mode: its double effects take the focus from open dialogs.
   void crashesRead.then(() => createRoot(root).render(<AppProviders />));
 }

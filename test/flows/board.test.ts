@@ -297,6 +297,20 @@ it("draws nothing while nothing changes, with 500 cards", async () => {
   expect(drawn).toEqual([]);
 });
 
+it("pulses only while somebody is there", async () => {
+  const { url } = await serveBoard(board(listedCard("a")));
+  const page = await openBoard(url);
+  const moving = () => page.evaluate(() => document.getAnimations().length);
+  await page.clock.install();
+  await page.reload();
+  await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+  await expect.poll(moving).toBeGreaterThan(0);
+  await page.clock.fastForward(130_000);
+  await expect.poll(moving).toBe(0);
+  await page.mouse.move(210, 200);
+  await expect.poll(moving).toBeGreaterThan(0);
+});
+
 it("is left when its project is removed in another window", async () => {
   let projects = frameProjects;
   const site = await serveBoard(board(), { "project.list": () => projects });
