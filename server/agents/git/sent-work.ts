@@ -47,23 +47,52 @@ export async function findSentWork(
   const own = ["rev-list", "--no-merges", "--max-count=1", ref, "--not", ...base.refs];
   const commit = (await gitFind(repo, own))?.trim();
   if (!commit && !(await isMergedThere(repo, ref, base))) return null;
-  const format = ["%(refname)", "%(objectname)", "%(upstream:remotename)", "%(upstream:remoteref)"];
-  const copies = `refs/remotes/${remote}/`;
-  const args = ["for-each-ref", `--contains=${commit || ref}`, `--format=${format.join("%00")}`, ref, copies];
-  const lines = (await gitRead(repo, args, { check: true })).stdout
-    .split("\n")
-    .map((line) => line.split("\0"));
-  const [, tip = "", upstream, sentAs = ""] = lines.find(([found]) => found === ref) ?? [];
-  const names = lines
+  const [state, isHeld] = await Promise.all([readBranch(repo, ref), isOnRemote(repo, commit || ref, remote)]);
+  if (!state || (commit && !isHeld && !state.sentAs)) return null;
+  const copies = isHeld ? await copiesWith(repo, remote, commit || ref) : [];
+  const names = copies
     // What was merged there is on each newer branch as well.
-    .filter(([found = "", at]) => found.startsWith(copies) && (commit || at === tip))
-    .map(([found = ""]) => found.slice(copies.length))
+    .filter(({ at }) => commit || at === state.tip)
+    .map((copy) => copy.name)
     .sort((a, b) => Number(b === branch) - Number(a === branch));
-  // A branch can also follow another one of the same repository.
-  if (upstream !== ".") names.unshift(sentAs.replace(/^refs\/heads\//, ""));
-  const others = [...new Set(names)].filter((sent) => sent && sent !== name && sent !== "HEAD");
-  if (!tip || (commit && others.length === 0)) return null;
+  const others = [...new Set([state.sentAs, ...names])].filter(
+    (sent) => sent && sent !== name && sent !== "HEAD",
+  );
+  if (commit && others.length === 0) return null;
+  const { tip } = state;
   return { repo, branch, tip, base: { ...base, remote }, names: others.slice(0, MAX_NAMES) };
+}
+
+/** The commit that a branch is at, and the name under which it was pushed; null when it is gone. */
+async function readBranch(repo: string, ref: string): Promise<{ tip: string; sentAs: string } | null> {
+  const format = ["%(refname)", "%(objectname)", "%(upstream:remotename)", "%(upstream:remoteref)"];
+  const { stdout } = await gitRead(repo, ["for-each-ref", `--format=${format.join("%00")}`, ref], {
+    check: true,
+  });
+  const found = stdout.split("\n").map((line) => line.split("\0"));
+  const [, tip, upstream, sentAs = ""] = found.find(([name]) => name === ref) ?? [];
+  // A branch can also follow another one of the same repository.
+  return tip ? { tip, sentAs: upstream === "." ? "" : sentAs.replace(/^refs\/heads\//, "") } : null;
+}
+
+/** One walk for all branches there: asked for each of thousands, git takes seconds. */
+async function isOnRemote(repo: string, commit: string, remote: string): Promise<boolean> {
+  const args = ["rev-list", "--max-count=1", commit, "--not", `--remotes=${remote}`];
+  return (await gitRead(repo, args, { check: true })).stdout === "";
+}
+
+async function copiesWith(
+  repo: string,
+  remote: string,
+  commit: string,
+): Promise<{ name: string; at: string }[]> {
+  const copies = `refs/remotes/${remote}/`;
+  const args = ["for-each-ref", `--contains=${commit}`, "--format=%(refname)%00%(objectname)", copies];
+  const { stdout } = await gitRead(repo, args, { check: true });
+  return stdout.split("\n").flatMap((line) => {
+    const [ref = "", at = ""] = line.split("\0");
+    return at ? [{ name: ref.slice(copies.length), at }] : [];
+  });
 }
 
 /** Whether a card's commits are on the base's copy already, and the base here lacks them. */
