@@ -208,3 +208,26 @@ describe("the tools of this machine", () => {
     expect(await headline.count()).toBe(0);
   });
 });
+
+it("leaves room for every button beside the organizations, and tells why one can't be chosen", async () => {
+  const { answers } = repository();
+  const organizations = ["Mill", "Bakery"].map((name) => ({ uuid: name, name, active: false }));
+  const { url } = await serveFrame({
+    ...answers,
+    "organizations.list": () => ({ organizations, active: null, available: true }),
+    "organizations.use": () => {
+      throw new Error("That organization's workspace is suspended.");
+    },
+  });
+  const page = await openPage(url);
+  await openProject(page);
+  expectPageError(page, "500");
+  await page.setViewportSize({ width: 390, height: 700 });
+  await page.getByLabel("Organization the department features use").selectOption("Bakery");
+  await page.getByText("That organization's workspace is suspended.").waitFor();
+  // A press on something that lies below another control fails.
+  for (const name of ["More", "Choose what shows in the bar"]) {
+    await bar(page).getByRole("button", { name }).click();
+    await page.keyboard.press("Escape");
+  }
+});

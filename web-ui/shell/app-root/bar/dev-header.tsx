@@ -40,7 +40,7 @@ export function DevHeader(props: DevHeaderProps) {
   return (
     <>
       {isPlatform && <DependencyBanner />}
-      <header className="@container flex h-10 shrink-0 items-center gap-2 border-b border-hairline bg-surface-1 pr-3 pl-4">
+      <header className="group/bar @container flex h-10 shrink-0 items-center gap-2 border-b border-hairline bg-surface-1 pr-3 pl-4">
         {slug !== null && project && (
           <ProjectFolder key={slug} slug={slug} repoPath={project.repoPath} onOpenTask={props.onOpenTask} />
         )}

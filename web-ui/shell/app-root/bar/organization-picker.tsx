@@ -1,5 +1,3 @@
-import { useState } from "react";
-import { errorSentence } from "../../../kit/error-sentence.js";
 import { cloudRead, rpc } from "../../../kit/rpc.js";
 import { Select } from "../../../kit/select.js";
 import { useAction } from "../../../kit/use-action.js";
@@ -8,22 +6,18 @@ const FRESH_MS = 60_000;
 
 /** Whose connections the features work with. Only for people in several organizations. */
 export function OrganizationPicker() {
-  const [failure, setFailure] = useState<string | null>(null);
   const cache = rpc.useUtils();
   const { data } = rpc.organizations.list.useQuery(undefined, { ...cloudRead, staleTime: FRESH_MS });
   const choose = useAction(rpc.organizations.use, {
-    onDone: () => {
-      setFailure(null);
-      // Everything on the page belongs to the other organization now.
-      return cache.invalidate();
-    },
-    onFailed: (error) => setFailure(errorSentence(error)),
+    // Everything on the page belongs to the other organization now.
+    onDone: () => cache.invalidate(),
+    failureKey: "organization",
   });
   if (!data?.available || data.organizations.length === 0) return null;
   return (
-    <div className="flex shrink-0 items-center gap-2 pr-2 text-label text-muted">
-      <span title={failure ?? undefined}>Organization</span>
-      <span className="w-40">
+    <div className="flex min-w-14 items-center gap-2 pr-2 text-label text-muted max-[37.5rem]:pr-0">
+      <span className="shrink-0 max-[37.5rem]:hidden">Organization</span>
+      <span className="w-40 min-w-0">
         <Select
           aria-label="Organization the department features use"
           value={data.active ?? ""}
@@ -39,7 +33,6 @@ export function OrganizationPicker() {
           ))}
         </Select>
       </span>
-      {failure && <span className="text-blocked">Could not switch</span>}
     </div>
   );
 }

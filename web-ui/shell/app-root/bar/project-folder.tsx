@@ -104,7 +104,14 @@ interface ChangeSummaryProps {
 function ChangeSummary({ changes, className }: ChangeSummaryProps) {
   const { changedFiles, insertions, deletions } = changes;
   return (
-    <span className={classNames("digits shrink-0 text-label text-muted", className)}>
+    <span
+      className={classNames(
+        "digits shrink-0 text-label text-muted",
+        // The organization picker needs its room.
+        "group-has-[select]/bar:@max-md:hidden",
+        className,
+      )}
+    >
       {`(${counted(changedFiles, "file")}`}
       <span className="@max-xl:hidden">
         {insertions > 0 && <span className="text-running">{` +${insertions}`}</span>}

@@ -30,10 +30,17 @@ export function TopNav(props: TopNavProps) {
     else props.onOpenSettings();
   };
   return (
-    <nav {...wayMark} aria-label="Screens" className="flex min-w-14 shrink-1000 items-center gap-1">
+    <nav
+      {...wayMark}
+      aria-label="Screens"
+      className="flex min-w-14 shrink-1000 items-center gap-1 has-[select]:min-w-28"
+    >
       <OrganizationPicker />
       {/* Entries that don't fit wrap to a second line, which nobody sees. */}
-      <div ref={list} className="flex h-7 min-w-0 flex-wrap justify-end gap-x-0.5 gap-y-4 overflow-clip">
+      <div
+        ref={list}
+        className="flex h-7 min-w-0 shrink-1000 flex-wrap justify-end gap-x-0.5 gap-y-4 overflow-clip"
+      >
         {row.map((entry) => (
           <Button
             key={entry.key}
