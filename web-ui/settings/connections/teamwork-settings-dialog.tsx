@@ -10,7 +10,7 @@ import { Input } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
-import { TrackerStatus } from "./tracker-status.js";
+import { TrackerStatus, useKeyTrouble } from "./tracker-status.js";
 
 const EMPTY = { siteUrl: "", apiKey: "" };
 const drafts = new DraftKind<typeof EMPTY>("teamwork-connection", { hasSecret: true });
@@ -26,6 +26,7 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
   const draft = useDraft(drafts, "", { ...EMPTY, siteUrl: stored?.siteUrl ?? "" });
   const { siteUrl, apiKey } = draft.value;
   const [isSaved, setSaved] = useState(false);
+  const trouble = useKeyTrouble("teamwork");
   const canSave = siteUrl.trim() !== "" && apiKey.trim() !== "";
   const refresh = async () => {
     await cache.invalidate();
@@ -93,7 +94,7 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
           )}
           <UnsavedMark draft={draft} />
         </div>
-        {isSaved && (
+        {isSaved && !trouble && (
           <p role="status" className="text-running">
             Settings saved successfully.
           </p>
