@@ -2,13 +2,18 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { ROOT, run } from "./run.mjs";
 
-/** Installs the packages when the lock file names others than are there. */
+/**
+ * Installs the packages when the lock file names others than are there. Not by "npm ci", which removes all of them before it
+ * fetches any: without a network nothing would start any more.
+ */
 export function ensurePackages({ quiet = false } = {}) {
   if (arePackagesCurrent()) return true;
   console.error("Installing packages…");
-  return run("npm", ["ci", "--include=dev", "--no-audit", "--no-fund"], {
+  const isDone = run("npm", ["install", "--no-save", "--include=dev", "--no-audit", "--no-fund"], {
     stdio: quiet ? ["ignore", 2, 2] : "inherit",
   });
+  if (!isDone) console.error("The packages could not be installed. npm's reason stands above.");
+  return isDone;
 }
 
 export function arePackagesCurrent() {
