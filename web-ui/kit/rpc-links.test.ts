@@ -135,6 +135,21 @@ describe("the ways to the server", () => {
     expect(site.requests).toEqual(["socket", "closed", "socket"]);
   });
 
+  it("sends a long call by HTTP where no socket gets through", async () => {
+    vi.stubGlobal(
+      "WebSocket",
+      class extends EventTarget {
+        constructor() {
+          super();
+          queueMicrotask(() => this.dispatchEvent(new Event("close")));
+        }
+        close() {}
+      },
+    );
+    expect(await site.client.mutation("length", "x".repeat(10), isLong)).toBe(10);
+    expect(site.requests).toEqual(["POST length"]);
+  });
+
   it("lets the server know that nobody waits for a long call any more", async () => {
     const waiting = new AbortController();
     const call = failureOf(site.client.query("held", undefined, { ...isLong, signal: waiting.signal }));

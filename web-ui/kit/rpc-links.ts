@@ -64,7 +64,7 @@ export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
       true: eventSocket(socketUrl),
       false: splitLink({
         condition: (operation) => operation.context.isLong === true && fitsFrame(operation),
-        true: socketPerCall(socketUrl),
+        true: socketPerCall(socketUrl, httpLink({ url, transformer, methodOverride: "POST" })),
         false: splitLink({
           condition: ({ context, path }) => context.isLarge === true || GROWING.has(path),
           true: httpLink({ url, transformer, methodOverride: "POST", fetch: fetchWithKnownAnswers() }),
@@ -124,14 +124,22 @@ function eventSocket(url: string): TRPCLink<PageRouter> {
 
 /**
  * The client library's own socket keeps a call that it can't send, and sends it when the server is back, minutes
- * after the click. Here it fails at once.
+ * after the click. Here it fails at once. Where no socket gets through, as by some proxies, nothing was sent, and it goes
+ * the other way.
  */
-function socketPerCall(url: string): TRPCLink<PageRouter> {
-  return () =>
-    ({ op }) =>
+function socketPerCall(url: string, otherWay: TRPCLink<PageRouter>): TRPCLink<PageRouter> {
+  return (runtime) => {
+    const callOtherWay = otherWay(runtime);
+    return ({ op, next }) =>
       observable((observer) => {
+        let isSent = false;
+        let isOver = false;
+        let other: { unsubscribe(): void } | undefined;
         const socket = new WebSocket(url);
-        socket.addEventListener("open", () => socket.send(frameOf(op)));
+        socket.addEventListener("open", () => {
+          isSent = true;
+          socket.send(frameOf(op));
+        });
         socket.addEventListener("message", ({ data }) => {
           const message: { result?: { data: unknown } } = JSON.parse(data);
           if (message.result) {
@@ -140,17 +148,23 @@ function socketPerCall(url: string): TRPCLink<PageRouter> {
           } else observer.error(TRPCClientError.from(message));
           socket.close();
         });
-        // After an answer this changes nothing any more.
-        socket.addEventListener("close", () => observer.error(silence(undefined)));
+        socket.addEventListener("close", () => {
+          if (isOver) return;
+          if (isSent) observer.error(silence(undefined));
+          else other = callOtherWay({ op, next }).subscribe(observer);
+        });
         // The server ends what nobody waits for when the socket closes.
         const abort = () => observer.error(TRPCClientError.from(op.signal?.reason));
         op.signal?.addEventListener("abort", abort);
         if (op.signal?.aborted) abort();
         return () => {
+          isOver = true;
           op.signal?.removeEventListener("abort", abort);
           socket.close();
+          other?.unsubscribe();
         };
       });
+  };
 }
 
 function frameOf({ id, type, path, input }: Operation): string {

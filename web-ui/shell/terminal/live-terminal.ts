@@ -23,6 +23,7 @@ export interface LiveTerminalOptions {
   onCopy(text: string): void;
   onFile(file: File): void;
   onIdleKey(): void;
+  onCutOff(isCutOff: boolean): void;
   onKeyboard(use: KeyboardUse): void;
   /** The element that says how the keyboard leaves it. */
   hintId: string;
@@ -74,6 +75,7 @@ export class LiveTerminal {
       stateChanged: options.onState,
       sizeWanted: () => this.fit(),
       idleKeyTyped: options.onIdleKey,
+      cutOff: options.onCutOff,
     });
 
     const isOwnReport = watchOwnFocusReports(terminal);

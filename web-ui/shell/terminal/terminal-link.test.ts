@@ -38,11 +38,13 @@ class FakeSocket extends EventTarget {
 
 let run = "run1";
 let sizesWanted = 0;
+let cuts: boolean[] = [];
 let link: TerminalLink;
 
 beforeEach(() => {
   run = "run1";
   sizesWanted = 0;
+  cuts = [];
   FakeSocket.opened.length = 0;
   vi.useFakeTimers();
   vi.stubGlobal("location", { protocol: "http:", host: "localhost" });
@@ -56,6 +58,7 @@ beforeEach(() => {
     showHistory: () => undefined,
     stateChanged: () => undefined,
     idleKeyTyped: () => undefined,
+    cutOff: (isCutOff) => void cuts.push(isCutOff),
     sizeWanted: () => {
       sizesWanted += 1;
     },
@@ -105,4 +108,17 @@ it("keeps what is typed during a cut in order, and connects at once for it", asy
   socket().accept();
   await soon();
   expect(socket().typed).toEqual([]);
+});
+
+it("tells when it has had no connection for a while, until there is one", async () => {
+  link.start();
+  socket().accept();
+  await vi.advanceTimersByTimeAsync(10_000);
+  socket().close();
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(cuts).toEqual([]);
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(cuts).toEqual([true]);
+  socket().accept();
+  expect(cuts).toEqual([true, false]);
 });

@@ -15,6 +15,9 @@ const CONNECTED_POLL_MS = 5_000;
 /** So long a new connection waits for word that the program can take keys. */
 const LONGEST_DOUBT_MS = 1_000;
 
+/** A restart of the server takes less. */
+const CUT_OFF_MS = 5_000;
+
 /** Reports of focus and mouse: nobody typed them, and they are worth nothing later. */
 const REPORT = /^\x1b\[(?:[IO]$|<|M)/;
 
@@ -32,6 +35,8 @@ export interface LinkEvents extends Omit<StreamView, "ask"> {
   sizeWanted(): void;
   /** A key was typed, but no program runs that could take it. */
   idleKeyTyped(): void;
+  /** Whether there has been no connection for a while: what is typed is kept for a moment only. */
+  cutOff(isCutOff: boolean): void;
 }
 
 /** The way between a view and its terminal on the server: what it shows, what is typed, and its size. */
@@ -44,6 +49,8 @@ export class TerminalLink {
   private polledAt = Number.NEGATIVE_INFINITY;
   /** Null until the server has said so: after its own restart it first has to find the program again. */
   private isAlive: boolean | null = null;
+  private connectedAt = performance.now();
+  private isCutOff = false;
   private run: string | null = null;
   private doubt: ReturnType<typeof setTimeout> | undefined;
 
@@ -113,7 +120,16 @@ export class TerminalLink {
     this.connection.dispose();
   }
 
+  private noteConnection(now: number): void {
+    if (this.connection.isOpen) this.connectedAt = now;
+    const isCutOff = now - this.connectedAt >= CUT_OFF_MS;
+    if (isCutOff === this.isCutOff) return;
+    this.isCutOff = isCutOff;
+    this.events.cutOff(isCutOff);
+  }
+
   private opened(): void {
+    this.noteConnection(performance.now());
     this.events.sizeWanted();
     this.stream.opened();
     this.isAlive = null;
@@ -124,6 +140,7 @@ export class TerminalLink {
   private poll(): void {
     // Not the clock on the wall, which may be set back by hours.
     const now = performance.now();
+    this.noteConnection(now);
     const isDue = now - this.polledAt >= CONNECTED_POLL_MS - POLL_MS / 2;
     if (!isDue && this.connection.isOpen && !this.stream.isStuck) return;
     this.polledAt = now;

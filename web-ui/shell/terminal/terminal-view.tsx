@@ -54,6 +54,7 @@ export function TerminalView(props: TerminalViewProps) {
   const live = useRef<LiveTerminal>(null);
   const [isReadAloud, setReadAloud] = useReadAloud();
   const [keyboard, setKeyboard] = useState<KeyboardUse>("none");
+  const [isCutOff, setCutOff] = useState(false);
   const files = useTerminalUpload(terminalId, (text) => live.current?.type(text));
 
   const onState = useEffectEvent((state: TerminalState) => props.onState?.(state));
@@ -80,6 +81,7 @@ export function TerminalView(props: TerminalViewProps) {
       onFile,
       onReady,
       onKeyboard: setKeyboard,
+      onCutOff: setCutOff,
       hintId,
     });
     live.current = terminal;
@@ -87,6 +89,7 @@ export function TerminalView(props: TerminalViewProps) {
     return () => {
       debugLifecycle("cleanup");
       live.current = null;
+      setCutOff(false);
       terminal.dispose();
     };
   }, [terminalId, fontSize, leavesPageKeys, hintId]);
@@ -110,6 +113,11 @@ export function TerminalView(props: TerminalViewProps) {
         className="min-h-0 flex-1 overflow-hidden [&>.xterm]:p-2 [&_.xterm-viewport]:bg-transparent!"
       />
       <KeyboardMark id={hintId} use={keyboard} />
+      {isCutOff && (
+        <p role="alert" className="absolute inset-x-0 top-0 bg-elev px-2.5 py-1 text-label text-ink">
+          Not connected. What you type doesn't reach the agent.
+        </p>
+      )}
       {files.isOver && <DropHint details={props.dropDetails} />}
       <UploadNotice status={files.status} uploadedText={props.uploadedText} onDismiss={files.dismiss} />
     </section>
