@@ -147,7 +147,10 @@ async function answerRequest(site: HttpSite, request: IncomingMessage, response:
 
 function explained(error: Error, port: number): Error {
   if (errorCode(error) === "EADDRINUSE") {
-    error.message = `port ${port} is already in use (another plenara instance still shutting down?): ${error.message}`;
+    const other = `plenara config set port ${port + 1}`;
+    error.message =
+      `port ${port} is already in use (another plenara instance still shutting down?): ${error.message}. ` +
+      `To use another port: ${other} (in a checkout: npm start -- ${other.replace("plenara ", "")})`;
   }
   return error;
 }
