@@ -1,4 +1,5 @@
 import { isFresh } from "../../lib/fresh.js";
+import { resolveClaudeBinary } from "../agent/agent-binary.js";
 import type { AgentDescriptor } from "../agent/agent-registry.js";
 import { runAgent } from "../agent/agent-run.js";
 
@@ -17,9 +18,9 @@ interface Known {
 
 const answers = new Map<string, Known>();
 
-/** Whether a card can run on an agent here. Claude counts as ready: the app does not run without it. */
+/** Whether a card can run on an agent here. Claude is only looked for, and says itself what else it lacks. */
 export async function agentReadiness(agent: Pick<AgentDescriptor, "id" | "bin">): Promise<AgentReadiness> {
-  if (agent.id === "claude") return "ready";
+  if (agent.id === "claude") return (await resolveClaudeBinary()) ? "ready" : "not-installed";
   const last = answers.get(agent.id);
   if (last && isFresh(last.at, last.keptMs)) return last.readiness;
   const asked: Known = { at: Date.now(), keptMs: KEPT_MS, readiness: ask(agent) };
