@@ -1,13 +1,14 @@
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { classNames } from "../../../kit/class-names.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
-import { longCall, rpc } from "../../../kit/rpc.js";
+import { byItself, longCall, rpc, server } from "../../../kit/rpc.js";
 import { ToneStripe } from "../../../kit/surface-card.js";
 import { useAction } from "../../../kit/use-action.js";
 import { useStacked } from "../../cards/notice-stack.js";
 import { useDependencyStatus } from "../../dependency-status.js";
 import { readStored, writeStored } from "../../stored.js";
+import { onceAtATime } from "../../under-way.js";
 import { dependencyBannerState } from "./dependency-banner-state.js";
 import { DependencyDetails } from "./dependency-details.js";
 
@@ -35,6 +36,8 @@ export function DependencyBanner() {
   });
   const recheck = useAction(rpc.dependencies.recheck, { trpc: longCall, onDone: readAgain });
 
+  const lacksRequired = status?.problems.some(({ level }) => level === "blocked") === true;
+  useCheckOnReturn(lacksRequired, () => void readAgain());
   const banner = dependencyBannerState(status, dismissed);
   const { isShown, more } = useStacked(banner?.tone === "blocked" ? "blocked" : "later", banner !== null);
   // With nothing left to tell, the details close for good. Else they would open by themselves with the next missing tool.
@@ -111,4 +114,25 @@ function FailedCommand({ command }: { command: string }) {
       <span className="font-mono">{command}</span> failed. Run it in a terminal to see why.
     </>
   );
+}
+
+/**
+ * Whoever comes back may have installed what is missing. Only for what nothing runs without: the check starts a dozen programs,
+ * and many people never install the rest.
+ */
+function useCheckOnReturn(isWanted: boolean, onDone: () => void): void {
+  const done = useEffectEvent(onDone);
+  useEffect(() => {
+    if (!isWanted) return;
+    const context = { ...longCall.context, ...byItself.context };
+    const check = () =>
+      void onceAtATime("check tools", () => server.dependencies.recheck.mutate(undefined, { context })).then(
+        done,
+        () => {
+          // The button says why, for whoever presses it.
+        },
+      );
+    window.addEventListener("focus", check);
+    return () => window.removeEventListener("focus", check);
+  }, [isWanted]);
 }

@@ -14,6 +14,7 @@ function openWindow(permission: string, visibilityState: string) {
     set onclick(press: () => void) {
       pressed.push(press);
     }
+    close() {}
   };
   vi.stubGlobal("Notification", Recorder);
   vi.stubGlobal("document", { visibilityState });
