@@ -21,6 +21,18 @@ it.each<[Parameters<typeof StartAllResults>[0], string[][]]>([
     { count: 0, skipped: skipped.slice(1) },
     [["Started nothing: 1 backlog card skipped.\n\nLogin: not assigned to you", "warn"]],
   ],
+  [
+    {
+      count: 5,
+      skipped: ["a", "b", "c"].map((id) => ({ cardId: id, title: id, reason: "concurrency limit reached" })),
+    },
+    [
+      [
+        "Started 5 backlog tasks, skipped 3.\n\n3 not started: no more agents may work at once. Press ▶ again when some have finished.",
+        "success",
+      ],
+    ],
+  ],
   [{ notAllowedFolder: "/site" }, [["/site", "refused"]]],
 ])("tells of %j", (answer, expected) => {
   const told: string[][] = [];

@@ -12,7 +12,7 @@ interface Ways {
 /** Tells how many cards started, and why others didn't. */
 export function StartAllResults(answer: StartAllAnswer, { toast, requestFolderTrust }: Ways): void {
   const { count = 0, skipped = [], notAllowedFolder } = answer;
-  const reasons = skipped.map(({ title, reason }) => `${title}: ${reason}`).join("\n");
+  const reasons = linesOf(skipped).join("\n");
   if (count > 0) {
     const started = `Started ${counted(count, "backlog task")}`;
     toast(
@@ -25,4 +25,17 @@ export function StartAllResults(answer: StartAllAnswer, { toast, requestFolderTr
     toast(`Started nothing: ${cards} skipped.\n\n${reasons}`, "warn", { sticky: true });
   }
   if (notAllowedFolder) requestFolderTrust(notAllowedFolder, { refused: true });
+}
+
+const NO_MORE_AGENTS = "no more agents may work at once. Press ▶ again when some have finished.";
+
+/** One for each reason: of 135 tasks, 130 may wait for the same. */
+function linesOf(skipped: NonNullable<StartAllAnswer["skipped"]>): string[] {
+  const reasons = [...new Set(skipped.map(({ reason }) => reason))];
+  return reasons.map((reason) => {
+    const cards = skipped.filter((card) => card.reason === reason);
+    const why = reason === "concurrency limit reached" ? NO_MORE_AGENTS : reason;
+    const [card, ...others] = cards;
+    return others.length === 0 ? `${card?.title}: ${why}` : `${cards.length} not started: ${why}`;
+  });
 }
