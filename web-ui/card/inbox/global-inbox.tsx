@@ -51,6 +51,9 @@ export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalI
   // What is missing from this view may be in the part that could not be read.
   const failure = inbox.failure ?? (projects.length === 0 ? inbox.cloudFailure : null);
   const isUnknown = failure !== null && cards.length === 0;
+  const nothing = search.trim()
+    ? "No card matches. Done cards aren't searched here."
+    : "Nothing in this view.";
   const foldAll = (fold: boolean) =>
     setInboxCollapsed(
       projects.map(({ slug }) => slug),
@@ -137,10 +140,10 @@ export function GlobalInbox({ onOpenCard, onOpenProject, onAddProject }: GlobalI
                 </Button>
               }
             >
-              Nothing in this view.
+              {nothing}
             </EmptyList>
           ) : (
-            <EmptyList>Nothing in this view.</EmptyList>
+            <EmptyList>{nothing}</EmptyList>
           ))}
       </ScreenColumn>
     </div>
