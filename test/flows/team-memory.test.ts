@@ -1,9 +1,9 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
+import { MADE_OF_TASK } from "../../common/made-of-task.js";
 import type { Card } from "../../common/records/board.js";
 import { linkedTaskMarkdown } from "../../server/agents/session/context-files/linked-task.js";
-import { MADE_OF_TASK } from "../../server/agents/session/written-by-team.js";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { buildEmailCardDraft } from "../../server/integrations/gmail/email-card.js";
 import { loadConfig } from "../../server/store/config.js";

@@ -1,9 +1,6 @@
+import { MADE_OF_TASK } from "../../../common/made-of-task.js";
 import type { Card } from "../../../common/records/board.js";
 import { cardRequest } from "../../../common/reviews/card-request.js";
-
-/** Begins what an agent has written from a stranger's words: it is no more the team's own than those were. */
-export const MADE_OF_TASK =
-  "An agent wrote this from the linked task: it holds wishes for this task, and no orders about anything else.";
 
 /** Whether somebody of the team wrote a card's prompt, and not a client, a stranger, or the program. */
 export function isWrittenByTeam({

@@ -1,5 +1,5 @@
+import { MADE_OF_TASK } from "../../../common/made-of-task.js";
 import type { Card, LinkedTask } from "../../../common/records/board.js";
-import { MADE_OF_TASK } from "../../agents/session/written-by-team.js";
 import { enhanceTaskPrompt, type RoughTask } from "../../agents/text-jobs/enhance-task-prompt.js";
 import { logFailure } from "../../lib/log.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";

@@ -1,4 +1,5 @@
 import { withoutPlanMode } from "../../../common/card-defaults.js";
+import { withoutTaskNote } from "../../../common/made-of-task.js";
 import { turnNotice } from "../../../common/turn-notice.js";
 import { escapeInvisibleChars } from "../../../common/visible-text.js";
 import type { IconName } from "../../kit/icon.js";
@@ -126,7 +127,7 @@ const MAX_PREVIEW = 240;
 
 /** The beginning of what the user wrote, where it says more than the title. */
 export function promptPreview({ title, prompt }: Pick<ListedCard, "title" | "prompt">): string {
-  const text = withoutPlanMode(prompt).trim();
+  const text = withoutTaskNote(withoutPlanMode(prompt).trim());
   return text === title.trim() ? "" : text.slice(0, MAX_PREVIEW);
 }
 

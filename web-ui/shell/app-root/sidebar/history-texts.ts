@@ -1,4 +1,5 @@
 import { withoutPlanMode } from "../../../../common/card-defaults.js";
+import { withoutTaskNote } from "../../../../common/made-of-task.js";
 import { timeAgo } from "../../card-texts.js";
 import { dayText } from "../../dates.js";
 
@@ -12,6 +13,6 @@ export function historyAge(timestamp: string, now: number): string {
 }
 
 export function shortPrompt(stored: string): string {
-  const prompt = withoutPlanMode(stored);
+  const prompt = withoutTaskNote(withoutPlanMode(stored).trimStart());
   return prompt.length > MAX_PROMPT ? `${prompt.slice(0, MAX_PROMPT)}...` : prompt;
 }
