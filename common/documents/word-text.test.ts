@@ -2,6 +2,11 @@ import { expect, it } from "vitest";
 import { cpuTime } from "../../test/bench/cpu-time.js";
 import { wordText } from "./word-text.js";
 
+const paragraph = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;
+const cell = (...texts: string[]) =>
+  `<w:tc><w:tcPr><w:tcW w:w="9"/></w:tcPr>${texts.map(paragraph).join("")}</w:tc>`;
+const row = (...cells: string[]) => `<w:tr w:rsidR="0">${cells.join("")}</w:tr>`;
+
 it.each([
   [
     "paragraphs and breaks",
@@ -14,6 +19,26 @@ it.each([
     "what is struck out",
     "Pay <w:delText xml:space='preserve'>100</w:delText>200<w:instrText>PAGEREF _T</w:instrText>",
     "Pay 200",
+  ],
+  [
+    "tables, each mark in its column",
+    `<w:tbl>${row(...["Leistung", "beauftragt", "optional"].map((text) => cell(text)))}${row(cell("Blog", "mit Suche"), cell(""), cell("", "x", ""))}${row(cell(""), cell(""))}</w:tbl><w:p>End</w:p>`,
+    "Leistung | beauftragt | optional |\nBlog\nmit Suche |  | x |\nEnd",
+  ],
+  [
+    "cells that take several columns, and tables in them",
+    row(
+      `<w:tc><w:tcPr><w:gridSpan w:val="2"/></w:tcPr><w:tbl>${row(cell("a"))}</w:tbl><w:p/></w:tc>`,
+      cell("x"),
+    ),
+    "a |  |  | x |",
+  ],
+  [
+    "ticks",
+    ["F0FE", "FC", "f0fd", "FB", "F0A8", "6F", "F04A"]
+      .map((sign) => `<w:sym w:font="Wingdings" w:char="${sign}"/>`)
+      .join(""),
+    "☑☑☒☒☐☐",
   ],
 ])("reads %s", (_, xml, text) => {
   expect(wordText(xml)).toBe(text);

@@ -1,26 +1,60 @@
 import { numberedCharacter } from "../html/references.js";
+import { withoutEnd } from "../without-end.js";
 
 /** Text that was struck out, and the codes of fields such as page numbers. */
 const NOT_IN_PRINT = /<w:(delText|instrText)\b[^<>]*>[^<]*/g;
 const TAG = /<[^<>]*>/g;
 const LINE_END = /^<(?:w:(?:br|cr)(?:\s[^<>]*)?\/|\/w:p\s*)>$/;
+const ROW_END = /^<\/w:tr\s*>$/;
 const TAB = /^<w:tab\s*\/>$/;
+const CELL = /^<w:tc[\s>]/;
+const CELL_WIDTH = /^<w:gridSpan\s[^<>]*w:val=["'](\d+)/;
+const CELL_END = /^<\/w:tc\s*>$/;
+const MAX_COLUMNS = 63;
+const HAS_WORDS = /[^\s|]/;
+
+const SYMBOL = /^<w:sym\s/;
+/** Word may write F0 before the number of a sign. */
+const SIGN = /\sw:char=["'](?:F0)?([0-9A-F]{2})["']/i;
+/** Ticked and empty boxes, as the font Wingdings draws them. */
+const BOXES: Readonly<Record<string, string>> = { FE: "☑", FC: "☑", FD: "☒", FB: "☒", A8: "☐", "6F": "☐" };
 
 const REFERENCE = /&(?:#x([0-9a-f]+)|#(\d+)|(amp|lt|gt|quot|apos));/gi;
 const NAMED: Readonly<Record<string, string>> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
 
-/** The text of a Word document, a line for each paragraph, from its `word/document.xml`. */
+/**
+ * The text of a Word document, from its `word/document.xml`: a line for each paragraph, and for each row of a table. A
+ * cell ends with " | ", also an empty one, since a mark means nothing without its column.
+ */
 export function wordText(xml: string): string {
-  const text = xml.replace(NOT_IN_PRINT, "").replace(TAG, textOfTag).replace(REFERENCE, decode);
+  /** Of the cells around this place: how many columns each one takes. */
+  const widths: number[] = [];
+  const textOfTag = (tag: string): string => {
+    if (LINE_END.test(tag)) return "\n";
+    // A table within a cell is no end of the row around it.
+    if (ROW_END.test(tag)) return widths.length > 0 ? "\n" : "\r";
+    if (TAB.test(tag)) return "\t";
+    if (SYMBOL.test(tag)) return boxOf(tag);
+    if (CELL.test(tag)) widths.push(1);
+    const width = CELL_WIDTH.exec(tag)?.[1];
+    if (width !== undefined) widths.splice(-1, 1, Math.min(Number(width), MAX_COLUMNS));
+    // Of all signs, this one alone can't be left in the text by now.
+    return CELL_END.test(tag) ? "<".repeat(widths.pop() ?? 1) : "";
+  };
+  const text = xml.replace(NOT_IN_PRINT, "").replace(TAG, textOfTag);
   return text
-    .split("\n")
-    .flatMap((line) => line.trim() || [])
+    .split("<")
+    .map((part, at) => withoutEnd(at > 0 ? part.replace(/^[ \t\n]+/, "") : part, " \t\n"))
+    .join(" | ")
+    .replace(REFERENCE, decode)
+    .split(/[\r\n]/)
+    .flatMap((line) => (HAS_WORDS.test(line) ? line.trim() : []))
     .join("\n");
 }
 
-function textOfTag(tag: string): string {
-  if (LINE_END.test(tag)) return "\n";
-  return TAB.test(tag) ? "\t" : "";
+function boxOf(tag: string): string {
+  if (!/\sw:font=["']Wingdings["']/i.test(tag)) return "";
+  return BOXES[SIGN.exec(tag)?.[1]?.toUpperCase() ?? ""] ?? "";
 }
 
 function decode(reference: string, hexadecimal?: string, decimal?: string, name?: string): string {

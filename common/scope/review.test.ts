@@ -91,13 +91,16 @@ describe("a scope under review", () => {
 
 describe("findSectionReference", () => {
   const text =
-    "[page 1]\n4 About\n  ## 3.2 Hosting and support\n13.2 Other\nSection 5: Training\nMind the (gap)";
+    "[page 1]\n4 About\n  ## 3.2 Hosting and support\n13.2 Other\nSection 5: Training\nMind the (gap)\nBlog | 6.1 | Rocket |\nShop   and till";
   it.each([
     ["§3.2 Hosting", "3.2 Hosting and support"],
     ["§3 Whatever, p. 4", null],
     ["section 5", "5: Training"],
     ["§9.9 Mind the (gap), pp. 3", "Mind the (gap)"],
     ["HOSTING AND", "Hosting and"],
+    ["§6.1 Rocket", "6.1 | Rocket |"],
+    ["6.2 shop and till", "Shop   and till"],
+    ["6.2 Blog 6.1", "Blog | 6.1"],
     ["p. 4", null],
     ["§", null],
   ])("finds %j", (reference, expected) => {

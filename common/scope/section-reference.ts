@@ -18,11 +18,11 @@ export function findSectionReference(text: string, reference: string): TextRange
   return (number === undefined ? null : findHeading(text, number)) ?? findWords(text, wanted, number);
 }
 
-/** The line that begins with the number, from there on. */
+/** The line that begins with the number, from there on, or the row of a table with a cell that does. */
 function findHeading(text: string, number: string): TextRange | null {
   const digits = number.replaceAll(".", "\\.");
   const heading = new RegExp(
-    `^([ \\t#>*_|-]*(?:§[ \\t]?|section )?)${digits}(?!\\.\\d)(?=[.):–\\s-]|$).*`,
+    `((?:^[ \\t#>*_|-]*|\\| )(?:§[ \\t]?|section )?)${digits}(?!\\.\\d)(?=[.):–\\s-]|$).*`,
     "im",
   );
   const match = heading.exec(text);
@@ -38,7 +38,8 @@ function findWords(text: string, reference: string, number: string | undefined):
     .replace(SIGNS_BEFORE, "");
   const words = withoutEnd(rest, SIGNS_BEHIND);
   if (words.length < MIN_PHRASE_CHARACTERS) return null;
-  const literal = new RegExp(words.replace(/[$()*+.?[\\\]^{|}]/g, "\\$&"), "i");
-  const start = text.search(literal);
-  return start < 0 ? null : { start, end: start + words.length };
+  // What stands in two columns has more than a blank between its words.
+  const pattern = words.replace(/[$()*+.?[\\\]^{|}]/g, "\\$&").replace(/[ \t]+/g, "[ \\t|]+");
+  const match = new RegExp(pattern, "i").exec(text);
+  return match && { start: match.index, end: match.index + match[0].length };
 }

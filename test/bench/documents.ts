@@ -1,14 +1,19 @@
 import { zipSync } from "fflate";
 
-/** A PDF with a page for each text; an empty text is an empty page. */
-export function makePdf(pages: readonly string[]): Buffer {
+const COLUMN_POINTS = 150;
+
+/** A PDF with a page for each text; an empty text is an empty page. After a tab, a line goes on in the next column. */
+export function makePdf(pages: readonly string[], letterPoints = 10): Buffer {
   const objects = [
     "<</Type/Catalog/Pages 2 0 R>>",
     `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, page) => `${4 + page * 2} 0 R`).join(" ")}]>>`,
     "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
     ...pages.flatMap((text, page) => {
-      const lines = text.split("\n").map((line) => `(${line.replace(/[()\\]/g, "\\$&")}) Tj T*`);
-      const stream = text && `BT /F1 10 Tf 12 TL 50 800 Td ${lines.join(" ")} ET`;
+      const lines = text.split("\n").map((line) => {
+        const cells = line.split("\t").map((cell) => `(${cell.replace(/[()\\]/g, "\\$&")}) Tj`);
+        return `${cells.join(` ${COLUMN_POINTS} 0 Td `)} ${(1 - cells.length) * COLUMN_POINTS} -12 Td`;
+      });
+      const stream = text && `BT /F1 ${letterPoints} Tf 50 800 Td ${lines.join(" ")} ET`;
       return [
         `<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 850]/Resources<</Font<</F1 3 0 R>>>>/Contents ${5 + page * 2} 0 R>>`,
         `<</Length ${stream.length}>>stream\n${stream}\nendstream`,

@@ -82,7 +82,9 @@ see 14.2 and 4.21
 > **5. Training** of the team
 7
 Section 8: Reporting
-Appendix with 9 pages`;
+Appendix with 9 pages
+Blog | 12 | Rocket with
+crew |`;
 
   it.each([
     ["§4.2 Reporting on nothing, p. 9", true],
@@ -97,6 +99,8 @@ Appendix with 9 pages`;
     ["Training of the team", false],
     ["data migration", true],
     ["Appendix with 9 pages", true],
+    ["§12 Rocket with crew", true],
+    ["Blog 12 Rocket", true],
     ["page 1", false],
     ["the", false],
   ])("takes %j for %s", (sourceRef, expected) => {

@@ -1,4 +1,5 @@
 import { pdfText } from "../../lib/documents/document-text.js";
+import { lengthOfWords } from "../../lib/documents/page-text.js";
 
 export type ScopeUpload =
   { kind: "text"; fileName: string; text: string } | { kind: "pdf"; fileName: string; base64: string };
@@ -13,7 +14,7 @@ export async function extractUploadText(upload: ScopeUpload, signal?: AbortSigna
     throw new Error("Unsupported file type. Use PDF, DOCX, Markdown or plain text.");
   const text = upload.kind === "pdf" ? await textOfPdf(upload.base64, signal) : upload.text;
   if (!text.trim()) throw new Error("The file is empty.");
-  if (text.length > MAX_CHARACTERS)
+  if (lengthOfWords(text) > MAX_CHARACTERS)
     throw new Error(
       "The document is too long to extract in one pass. Split it by section and upload the part that holds the scope.",
     );

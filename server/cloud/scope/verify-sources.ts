@@ -5,7 +5,8 @@ const PAGE_REFERENCE = /\b(?:pp|p|page)\.?\s*\d+/gi;
 const NUMBER = /\d+(?:\.\d+)*/;
 /** Numbers of sections that stand in the text as a whole: "4.2", but not the one within "14.2" or "4.21". */
 const WHOLE_NUMBERS = /(?<![\d.])\d+(?:\.\d+)*(?!\d|\.\d)/g;
-const LINE_NUMBERS = /^[ \t#>*_|-]*(?:§[ \t]?|section )?(\d+)(?=[.):–\s-])/gim;
+/** At the start of a line, or of a table's cell. */
+const LINE_NUMBERS = /(?:^[ \t#>*_|-]*|\| )(?:§[ \t]?|section )?(\d+)(?=[.):–\s-])/gim;
 const MIN_PHRASE_CHARACTERS = 4;
 const EDGE_CHARACTERS = " ,.:;-–—";
 
@@ -44,5 +45,8 @@ function phraseOf(text: string): string {
 }
 
 function normalised(text: string): string {
-  return text.toLowerCase().replace(/\s+/g, " ").trim();
+  return text
+    .toLowerCase()
+    .replace(/[\s|]+/g, " ")
+    .trim();
 }

@@ -23,7 +23,7 @@ it("makes a Word file in which each entry of a list has a line of its own", asyn
 it("breaks lines in a Word file where an agent wrote tags for that, and leaves out its notes", async () => {
   const body = "<!-- draft -->\n\n| a | b |\n|---|---|\n| one<br>two | c <!-- ? --> |\n\nend<br/>here";
   expect(await docxText(await buildWordDocument({ title: "Plan", body }))).toBe(
-    "Plan\na\nb\none\ntwo\nc\nend\nhere",
+    "Plan\na | b |\none\ntwo | c |\nend\nhere",
   );
 });
 
@@ -118,7 +118,7 @@ describe("a delivery", () => {
     made.push({ title: "Angebot für Größe & Licht", text: (await pdfText(printed)).replace("[page 1]", "") });
     for (const { title, text } of made) {
       expect(title).toBe("Angebot für Größe & Licht");
-      // A row is a line in some, and a line for each cell in others.
+      // A row is written in several ways.
       expect(text.replace(/[\s|]+/g, " ").trim()).toBe(words);
     }
     expect(made).toHaveLength(3);

@@ -2,11 +2,20 @@ import { describe, expect, it } from "vitest";
 import { makeDocx, makePdf } from "../../../test/bench/index.js";
 import { stopBoundRuns } from "../process/until-server-stops.js";
 import { docxText, pdfText } from "./document-text.js";
+import { pageText } from "./page-text.js";
 
 describe("pdfText", () => {
   it("marks each page that has a text with its number", async () => {
     const pdf = makePdf(["First (one)\nline two", "", "Third"]);
     expect(await pdfText(pdf)).toBe("[page 1]\nFirst (one)\nline two\n\n[page 3]\nThird");
+  });
+
+  it.each([7, 8, 12])("keeps each mark of a table in its column, in type of %i points", async (points) => {
+    const table = `Leistung\tbeauftragt\toptional\nBlog\t\tx\nSuche in Dokumenten\tx`;
+    const [, head = "", blog = "", search = ""] = (await pdfText(makePdf([table], points))).split("\n");
+    expect([blog.indexOf("x"), search.lastIndexOf("x")]).toEqual(
+      ["optional", "beauftragt"].map((name) => head.indexOf(name)),
+    );
   });
 
   it("refuses what is no PDF, and ends with its caller and with the server", async () => {
@@ -16,6 +25,20 @@ describe("pdfText", () => {
     stopBoundRuns();
     expect((await ends).map(({ status }) => status)).toEqual(["rejected", "rejected"]);
   });
+});
+
+it("puts a mark beside a cell of several lines into its column", () => {
+  const piece = (str: string, left: number, bottom = 700) => ({
+    ...{ str, hasEOL: true, width: str.length * 5 },
+    transform: [10, 0, 0, 10, left, bottom],
+  });
+  const page = (left: number) => pageText([piece("Blog with", 50), piece("comments", 50), piece("x", left)]);
+  expect(page(200)).toBe(`Blog with\ncomments\n${" ".repeat(40)}x`);
+  expect(page(300)).toBe(`Blog with\ncomments\n${" ".repeat(60)}x`);
+  const terms = ["All other terms are", "those of the general agreement"] as const;
+  expect(pageText([piece(terms[0], 50, 100), piece(terms[1], 300)])).toBe(terms.join("\n"));
+  // Drawings are of any size.
+  expect(page(1e12).length).toBeLessThan(1_000);
 });
 
 it("reads Word files, and says when one has no text", async () => {

@@ -1,5 +1,6 @@
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import * as pdfWorker from "pdfjs-dist/legacy/build/pdf.worker.mjs";
+import { lengthOfWords, pageText } from "./page-text.js";
 
 /** More is too long for every use there is. */
 const ENOUGH_CHARACTERS = 150_000;
@@ -20,15 +21,12 @@ export async function pdfTextHere(data: Uint8Array): Promise<string> {
   for (let number = 1; number <= document.numPages && length <= ENOUGH_CHARACTERS; number++) {
     const page = await document.getPage(number);
     const { items } = await page.getTextContent();
-    const text = items
-      .map((item) => ("str" in item ? `${item.str}${item.hasEOL ? "\n" : ""}` : ""))
-      .join("")
-      .trim();
+    const text = pageText(items.filter((item) => "str" in item));
     page.cleanup();
     if (!text) continue;
     const block = `[page ${number}]\n${text}`;
     blocks.push(block);
-    length += block.length;
+    length += lengthOfWords(block);
   }
   return blocks.join("\n\n");
 }

@@ -1,21 +1,30 @@
 import { memo, useLayoutEffect, useMemo, useRef } from "react";
 import { findSectionReference } from "../../../common/scope/section-reference.js";
+import { classNames } from "../../kit/class-names.js";
 import { type KeptState, useKeptState } from "../kept-state.js";
+import { narrowColumns, stretchesOf } from "./document-columns.js";
 
 export interface FocusedReference {
   reference: string | null;
 }
 
 interface ScopeDocumentPaneProps {
+  fileName: string;
   text: string;
   /** Which reference the person looks at. */
   focus: KeptState<FocusedReference>;
 }
 
 /** The document beside its checklist, with the place marked that is looked at. */
-export const ScopeDocumentPane = memo(({ text, focus }: ScopeDocumentPaneProps) => {
+export const ScopeDocumentPane = memo(({ fileName, text: whole, focus }: ScopeDocumentPaneProps) => {
   const reference = useKeptState(focus, (state) => state.reference);
+  const isPdf = /\.pdf$/i.test(fileName);
+  const text = useMemo(() => (isPdf ? narrowColumns(whole) : whole), [whole, isPdf]);
   const range = useMemo(() => (reference ? findSectionReference(text, reference) : null), [text, reference]);
+  const stretches = useMemo(
+    () => (isPdf ? stretchesOf(text) : [{ start: 0, text, isTable: false }]),
+    [text, isPdf],
+  );
   const box = useRef<HTMLElement>(null);
   const mark = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
@@ -34,19 +43,31 @@ export const ScopeDocumentPane = memo(({ text, focus }: ScopeDocumentPaneProps) 
         aria-label="Text of the document"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keys.
         tabIndex={0}
-        className="focus-inset max-h-[75vh] overflow-y-auto rounded-card border border-hairline bg-surface-1 p-4 text-muted whitespace-pre-wrap wrap-anywhere"
-      >
-        {range ? (
-          <>
-            {text.slice(0, range.start)}
-            <mark ref={mark} className="rounded-control bg-accent-soft text-ink">
-              {text.slice(range.start, range.end)}
-            </mark>
-            {text.slice(range.end)}
-          </>
-        ) : (
-          text
+        className={classNames(
+          "focus-inset max-h-[75vh] overflow-auto rounded-card border border-hairline bg-surface-1 p-4 text-muted whitespace-pre-wrap wrap-anywhere",
+          isPdf && "font-mono text-label",
         )}
+      >
+        {stretches.map(({ start, text: stretch, isTable }) => {
+          const from = range ? range.start - start : -1;
+          const to = range ? range.end - start : -1;
+          const isMarked = from >= 0 && from < stretch.length;
+          return (
+            <span key={start} className={isTable ? "whitespace-pre" : undefined}>
+              {isMarked ? (
+                <>
+                  {stretch.slice(0, from)}
+                  <mark ref={mark} className="rounded-control bg-accent-soft text-ink">
+                    {stretch.slice(from, to)}
+                  </mark>
+                  {stretch.slice(to)}
+                </>
+              ) : (
+                stretch
+              )}
+            </span>
+          );
+        })}
       </section>
     </section>
   );

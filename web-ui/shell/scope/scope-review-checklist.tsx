@@ -138,7 +138,13 @@ export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
         {text === null && (
           <p className="text-muted">Upload the document again to see it beside the checklist.</p>
         )}
-        <div className={text === null ? "" : "grid gap-5 @4xl:grid-cols-[minmax(0,3fr)_minmax(0,2fr)]"}>
+        <div
+          className={
+            text === null
+              ? ""
+              : "grid grid-cols-[minmax(0,1fr)] gap-5 @4xl:grid-cols-[minmax(0,3fr)_minmax(0,2fr)]"
+          }
+        >
           <div className="flex min-w-0 flex-col gap-4">
             <div className="flex flex-wrap gap-4">
               <Field label="Project start">
@@ -195,7 +201,7 @@ export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
           </div>
           {text !== null && (
             <div className="@4xl:sticky @4xl:top-12 @4xl:self-start">
-              <ScopeDocumentPane text={text} focus={focus} />
+              <ScopeDocumentPane fileName={base.fileName} text={text} focus={focus} />
             </div>
           )}
         </div>

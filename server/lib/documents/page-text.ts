@@ -1,0 +1,58 @@
+/** A stretch of text on a page of a PDF, as far as its place matters. */
+export interface PagePiece {
+  str: string;
+  /** Where it stands: the last two numbers are the distances from the left and from the bottom. */
+  transform: readonly number[];
+  width: number;
+  hasEOL: boolean;
+}
+
+/** In points. What stands further apart belongs to two columns. */
+const WIDE_GAP = 15;
+const LETTER_WIDTH = 5;
+/** A text that begins so much higher is the next column of a page, and no cell of a row. */
+const NEXT_COLUMN = { rise: 100, letters: 20 };
+/** No page has more; a drawing may lie anywhere. */
+const MAX_COLUMNS = 500;
+
+/**
+ * The text of a page. What stands apart from the words before it is put where it stands on the page, since a mark in a
+ * table means nothing without its column.
+ */
+export function pageText(pieces: readonly PagePiece[]): string {
+  const letterWidth = narrowestLetter(pieces);
+  let text = "";
+  let line = "";
+  let end = Number.POSITIVE_INFINITY;
+  let height = 0;
+  for (const { str, transform, width, hasEOL } of pieces) {
+    if (str.trim()) {
+      const [, , , , start = 0, bottom = 0] = transform;
+      const isNextColumn = bottom - height > NEXT_COLUMN.rise && str.length > NEXT_COLUMN.letters;
+      // A cell of several lines has the mark beside it on a line of its own.
+      if (start - end > WIDE_GAP && !isNextColumn) {
+        line = line.trimEnd();
+        const column = Math.min(Math.round(start / letterWidth), MAX_COLUMNS);
+        line = line.padEnd(Math.max(column, line.length + 2));
+      }
+      end = start + width;
+      height = bottom;
+    }
+    line += str;
+    if (!hasEOL) continue;
+    text += `${line}\n`;
+    line = "";
+  }
+  return (text + line).trim();
+}
+
+/** With wider letters, a long first cell would push what follows it out of its column. */
+function narrowestLetter(pieces: readonly PagePiece[]): number {
+  let narrowest = LETTER_WIDTH;
+  for (const { str, width } of pieces)
+    if (str.trim().length >= 3 && width > 0) narrowest = Math.min(narrowest, width / str.length);
+  return narrowest;
+}
+
+/** How much there is to read: what only keeps columns apart doesn't count. */
+export const lengthOfWords = (text: string) => text.replace(/ {2,}/g, " ").length;
