@@ -23,6 +23,12 @@ export function ScopeUploadStep({ slug, onCancel }: ScopeUploadStepProps) {
     <section className="flex max-w-160 flex-col gap-4">
       <div className="flex flex-col gap-1">
         <h3 className="text-title">{onCancel ? "Upload a new version" : "Upload the scope document"}</h3>
+        {onCancel && (
+          <p>
+            Choose the whole agreement as it holds now. For a change order alone, add its items to the saved
+            scope.
+          </p>
+        )}
         <p className="text-muted">
           Claude reads the document and proposes milestones, items and exclusions. You review the draft, and
           nothing is saved until you click Save scope.
