@@ -45,6 +45,11 @@ describe("a scope under review", () => {
     ]);
   });
 
+  it("keeps the title of an item that has no description", () => {
+    const { doc } = changeScopeItem(saved, "b", { title: "Invoices", description: " " });
+    expect(mergeScopeItems(doc, "b", "a").doc.items[0]?.description).toBe("About a. Invoices");
+  });
+
   it("sends links on to where an item ends up", () => {
     const once = applyScopeEdit(review, mergeScopeItems(saved, "a", "b"), saved);
     const twice = applyScopeEdit(once, mergeScopeItems(once.doc, "b", "c"), saved);

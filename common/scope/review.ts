@@ -62,7 +62,10 @@ export function addScopeItem(
   });
 }
 
-/** Folds one item into another, which keeps its id, its title and its place. */
+/**
+ * Folds one item into another, which keeps its id, its title and its place. The words of the other one go into its
+ * description, or nobody would know that they were agreed on.
+ */
 export function mergeScopeItems(doc: ScopeDocument, from: string, into: string): ScopeEdit {
   const other = doc.items.find(({ id }) => id === from);
   const target = doc.items.find(({ id }) => id === into);
@@ -70,7 +73,9 @@ export function mergeScopeItems(doc: ScopeDocument, from: string, into: string):
   const { sourceRef } = target;
   const merged: ScopeItem = {
     ...target,
-    description: [target, other].flatMap(({ description }) => description.trim() || []).join(" "),
+    description: [target.description, other.description.trim() || other.title]
+      .flatMap((text) => text.trim() || [])
+      .join(" "),
     sourceRef: sourceRef.split("; ").includes(other.sourceRef)
       ? sourceRef
       : `${sourceRef}; ${other.sourceRef}`,

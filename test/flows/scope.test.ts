@@ -88,8 +88,18 @@ it("turns a contract into the scope while the user does something else", async (
   await openScope(page);
 
   await title(page, "Basket").fill("Basket and checkout");
-  for (const name of ["Shop", "Basket and checkout"]) await page.getByLabel(`Select ${name}`).check();
-  await button(page, "Merge (2)").click();
+  const merge = async () => {
+    for (const name of ["Shop", "Basket and checkout"]) await page.getByLabel(`Select ${name}`).check();
+    await button(page, "Merge (2)").click();
+  };
+  await merge();
+  await button(page, "Undo").click();
+  await button(page, "Discard").click();
+  await button(page, "Undo").click();
+  await merge();
+  // Undone later, it would take newer words away.
+  await title(page, "Blog").fill("Weblog");
+  await button(page, "Undo").waitFor({ state: "detached" });
   await button(page, "Back to Board").click();
   await openScope(page);
   expect(await title(page, "Shop").inputValue()).toBe("Shop");
@@ -107,7 +117,7 @@ it("turns a contract into the scope while the user does something else", async (
     { body: { contentType: "application/pdf", fileBase64: contract.toString("base64") } },
   ]);
   expect(scope.scope?.doc).toMatchObject({
-    items: [{ title: "Shop", description: "A Shop. A Basket.", sourceVerified: true }, { title: "Blog" }],
+    items: [{ title: "Shop", description: "A Shop. A Basket.", sourceVerified: true }, { title: "Weblog" }],
     milestones: [{ start: "2026-03-02", due: "2026-03-15" }],
   });
 
@@ -161,6 +171,8 @@ it("never overwrites what a teammate saved, and gives back what work is linked t
   await page.getByText("Linked to card Pay. Merge it into another item or keep it.").waitFor();
 
   await title(page, "Shop").fill("My shop");
+  await button(page, "Discard edits").click();
+  await button(page, "Undo").click();
   await reload(page);
   await page.getByText("Save or discard your review edits first.").waitFor();
   Object.assign(scope.scope, { version: 2, doc: { ...doc, dateNote: "Theirs." } });

@@ -1,10 +1,9 @@
 import type { ScopeState } from "../../../common/records/scope.js";
 import { Button } from "../../kit/button.js";
-import { confirmDialog } from "../../kit/dialog-queue.js";
 import { useKeptState } from "../../shell/kept-state.js";
 import { ScopeReviewChecklist } from "../../shell/scope/scope-review-checklist.js";
 import { ScopeUploadStep } from "../../shell/scope/scope-upload-step.js";
-import { type ReviewState, scopeWorkOf } from "../../shell/scope/scope-work.js";
+import { discardDraft, type ReviewState, scopeWorkOf } from "../../shell/scope/scope-work.js";
 import { UnassignedLinks } from "./unassigned-links.js";
 
 interface ScopeReviewPanelProps {
@@ -13,8 +12,6 @@ interface ScopeReviewPanelProps {
   /** Of the saved scope. */
   review: ReviewState | null;
 }
-
-const LOSE_DRAFT = "The scope draft is not saved. Discard it?";
 
 /** Where a document becomes the scope, and where that one is put right. */
 export function ScopeReviewPanel({ slug, state, review }: ScopeReviewPanelProps) {
@@ -32,16 +29,7 @@ export function ScopeReviewPanel({ slug, state, review }: ScopeReviewPanelProps)
         review={draft}
         text={text?.text ?? null}
         knownItemIds={knownItemIds}
-        onDiscard={async () => {
-          if (
-            await confirmDialog(LOSE_DRAFT, {
-              title: "Discard scope draft",
-              confirmLabel: "Discard",
-              danger: true,
-            })
-          )
-            work.change({ draft: null });
-        }}
+        onDiscard={() => discardDraft(slug)}
       />
     );
   }

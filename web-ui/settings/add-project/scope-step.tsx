@@ -3,7 +3,7 @@ import { Button } from "../../kit/button.js";
 import { Failure } from "../../kit/failure.js";
 import { ScopeReviewChecklist } from "../../shell/scope/scope-review-checklist.js";
 import { ScopeUploadStep } from "../../shell/scope/scope-upload-step.js";
-import { scopeWorkOf } from "../../shell/scope/scope-work.js";
+import { discardDraft } from "../../shell/scope/scope-work.js";
 import type { RegisteredProject } from "./use-brain-step.js";
 import type { ScopeStepState } from "./use-scope-step.js";
 
@@ -35,7 +35,7 @@ export function ScopeStep({ project, state, onSaved, onOpenScope }: ScopeStepPro
         text={text}
         knownItemIds={[]}
         onSaved={onSaved}
-        onDiscard={() => scopeWorkOf(slug).change({ draft: null })}
+        onDiscard={() => discardDraft(slug)}
       />
     );
   }

@@ -10,6 +10,7 @@ import {
   scopeReviewProblem,
 } from "../../../common/scope/review.js";
 import { Button } from "../../kit/button.js";
+import { counted } from "../../kit/counted.js";
 import { Field } from "../../kit/field.js";
 import { KeptState, useKeptState } from "../kept-state.js";
 import { ReviewNotices } from "./review-notices.js";
@@ -28,6 +29,7 @@ import {
   saveReview,
   saveWithFile,
   saveWithoutFile,
+  withUndo,
 } from "./scope-work.js";
 
 export interface ScopeReviewChecklistProps {
@@ -92,8 +94,16 @@ export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
           milestones={doc.milestones}
           chosen={chosen}
           onAdd={() => setAddingTo(doc.milestones[0]?.id ?? null)}
-          onMerge={() => editChosen((ids) => mergeChosenItems(doc, ids))}
-          onDelete={() => editChosen((ids) => deleteScopeItems(doc, ids))}
+          onMerge={() =>
+            withUndo(review, `Merged ${counted(chosen, "item")}.`, () =>
+              editChosen((ids) => mergeChosenItems(doc, ids)),
+            )
+          }
+          onDelete={() =>
+            withUndo(review, `Deleted ${counted(chosen, "item")}.`, () =>
+              editChosen((ids) => deleteScopeItems(doc, ids)),
+            )
+          }
           onMove={(milestoneId) => editChosen((ids) => moveScopeItems(doc, ids, milestoneId))}
         >
           {base.baseVersion === null ? (
@@ -107,7 +117,7 @@ export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
               size="sm"
               obstacle={unedited}
               onClick={() => {
-                discardEdits(review);
+                withUndo(review, "Discarded your edits.", () => discardEdits(review));
                 select(NOTHING);
               }}
             >

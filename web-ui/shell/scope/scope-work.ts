@@ -10,6 +10,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { Drawer } from "../../kit/forms/drawer.js";
 import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { KeptState } from "../kept-state.js";
 import { pageCache } from "../page-cache.js";
 import { onceAtATime } from "../under-way.js";
@@ -31,6 +32,8 @@ export interface ReviewWork extends ScopeReview {
   base: ReviewBase;
   isSaving: boolean;
   failure: ScopeSaveFailure | null;
+  /** The name of the notice that offers to undo the last edit. */
+  undo: string | null;
 }
 
 export type ReviewState = KeptState<ReviewWork>;
@@ -116,10 +119,27 @@ export const scopeWorkOf = (slug: string): KeptState<ScopeWork> => scopeOf(slug)
 /** A document that Claude still reads ends with the page. */
 watchPageEnd({ isAtRisk: () => [...scopes.values()].some(({ work }) => work.get().step !== null) });
 
+const discardedKey = (slug: string) => `scope draft ${slug}`;
+
+/** Claude took minutes to read it. */
+export function discardDraft(slug: string): void {
+  const work = scopeWorkOf(slug);
+  const { draft } = work.get();
+  if (!draft) return;
+  endUndo(draft);
+  work.change({ draft: null });
+  const actions = [{ label: "Undo", run: () => work.change({ draft }) }];
+  showToast("Discarded the draft.", "info", { key: discardedKey(slug), sticky: true, actions });
+}
+
 /** Ends what is under way and forgets what it brought. */
 export function dropScopeWork(slug: string): void {
+  takeBackToast(discardedKey(slug));
   extractions.get(slug)?.abort();
-  scopeWorkOf(slug).change(EMPTY);
+  const work = scopeWorkOf(slug);
+  const { draft } = work.get();
+  if (draft) endUndo(draft);
+  work.change(EMPTY);
 }
 
 const extractions = new Map<string, AbortController>();
@@ -132,6 +152,7 @@ export async function extractScope(slug: string): Promise<void> {
   await onceAtATime(`scope extraction ${slug}`, async () => {
     const abort = new AbortController();
     extractions.set(slug, abort);
+    takeBackToast(discardedKey(slug));
     work.change({ step: "reading-file", failure: null });
     const outcome = await readByClaude(slug, file, projectStart, abort.signal, () =>
       work.change({ step: "extracting" }),
@@ -167,7 +188,7 @@ function newReview(base: ReviewBase): ReviewState {
 }
 
 function untouched(base: ReviewBase): ReviewWork {
-  return { base, doc: base.doc, merges: [], blocked: [], isSaving: false, failure: null };
+  return { base, doc: base.doc, merges: [], blocked: [], isSaving: false, failure: null, undo: null };
 }
 
 type SavedScope = NonNullable<RpcOutputs["sow"]["get"]["scope"]>;
@@ -180,6 +201,8 @@ export function reviewOfSaved(slug: string, { doc, fileName, version }: SavedSco
     const { base, isSaving } = kept.get();
     if (isSaving || isEdited(kept.get()) || base.doc === doc || isSameVersion(base, { doc, version }))
       return kept;
+    // This page is just being drawn.
+    queueMicrotask(() => endUndo(kept));
   }
   const review = newReview({ doc, fileName, baseVersion: version });
   scope.saved = review;
@@ -196,12 +219,35 @@ export function isEdited({ base, doc }: ReviewWork): boolean {
 
 export function editReview(review: ReviewState, edit: (doc: ScopeDocument) => ScopeEdit): void {
   const state = review.get();
-  if (!state.isSaving) review.change(applyScopeEdit(state, edit(state.doc), savedDocument(state)));
+  if (state.isSaving) return;
+  endUndo(review);
+  review.change(applyScopeEdit(state, edit(state.doc), savedDocument(state)));
 }
 
 export function discardEdits(review: ReviewState): void {
   const { base } = review.get();
   review.change({ doc: base.doc, merges: [], blocked: [], failure: null });
+}
+
+let undos = 0;
+
+/** For what takes words away. The notice stays until the next edit, which an undo would take back as well. */
+export function withUndo(review: ReviewState, message: string, change: () => void): void {
+  const { doc, merges, blocked } = review.get();
+  endUndo(review);
+  change();
+  undos += 1;
+  const undo = `scope review ${undos}`;
+  review.change({ undo });
+  const run = () => review.change({ doc, merges, blocked, undo: null });
+  showToast(message, "info", { key: undo, sticky: true, actions: [{ label: "Undo", run }] });
+}
+
+function endUndo(review: ReviewState): void {
+  const { undo } = review.get();
+  if (undo === null) return;
+  takeBackToast(undo);
+  review.change({ undo: null });
 }
 
 /** What the cloud has of the document under review. */
@@ -235,6 +281,7 @@ export async function saveReview(
     review.change({ failure: { kind: "file-gone", fileName } });
     return false;
   }
+  endUndo(review);
   review.change({ isSaving: true, failure: null });
   try {
     const input = { slug, doc, fileName, baseVersion, confirmReplace, ...file };
