@@ -86,6 +86,7 @@ function liveSuggestion(
 ): ScopeSuggestion | null {
   const entry = Object.hasOwn(suggestions, cardId) ? suggestions[cardId] : undefined;
   if (!entry || isDismissal(entry) || matchMode !== "suggest") return null;
+  const { work: _, ...suggestion } = entry;
   const itemIds = entry.itemIds.filter((wanted) => doc.items.some(({ id }) => id === wanted));
-  return itemIds.length > 0 ? { ...entry, itemIds } : null;
+  return itemIds.length > 0 ? { ...suggestion, itemIds } : null;
 }

@@ -1,11 +1,17 @@
-import { type ScopeLink, scopeMatchSchema } from "../../../common/records/scope.js";
+import { scopeMatchSchema } from "../../../common/records/scope.js";
 import type { ScopeServices } from "../../agents/context.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import type { CloudAccess } from "../../store/context.js";
 import { ScopeClient } from "./scope-client.js";
 import { changeScope } from "./scope-states.js";
 import { scopeSummaryText } from "./scope-summary.js";
-import { isSuggestionDismissed, suggestScope } from "./suggestions.js";
+import {
+  type CardWork,
+  isSuggestionDismissed,
+  keepCardWork,
+  keptCardWork,
+  suggestScope,
+} from "./suggestions.js";
 
 const SUMMARY_LIMIT_MS = 3_000;
 const MAX_MATCHED_CHARACTERS = 2_000;
@@ -53,7 +59,6 @@ export const matchCardToScope: ScopeServices["matchCardToScope"] = async ({
   }
 };
 
-type NewLink = Pick<ScopeLink, "kind" | "ref" | "title"> & { prState?: string };
 type Card = { slug: string; cardId: string } & CloudAccess;
 
 /** Links the commits of a landed card to what it was to deliver. Never fails. */
@@ -73,11 +78,19 @@ export function tracePullRequest({ url, ...card }: Card & { url: string }): Prom
   return traceLinks(card, "pull request trace", [{ kind: "pr", ref: url, title: url, prState: "merged" }]);
 }
 
-/** Puts work beside each item that the card is linked to, unless it stands there already. */
+/** The same for what landed before somebody confirmed an item. Never fails. */
+export async function traceKeptWork(card: Card): Promise<void> {
+  await traceLinks(card, "trace of earlier work", await keptCardWork(card.slug, card.cardId));
+}
+
+/**
+ * Puts work beside each item that the card is linked to, unless it stands there already. Without one, the work waits
+ * with what is suggested for the card.
+ */
 async function traceLinks(
   { slug, cardId, ...cloud }: Card,
   what: string,
-  work: readonly NewLink[],
+  work: readonly CardWork[],
 ): Promise<void> {
   if (work.length === 0) return;
   try {
@@ -86,6 +99,10 @@ async function traceLinks(
     const itemIds = new Set(
       links.flatMap(({ kind, ref, itemId }) => (kind === "card" && ref === cardId ? [itemId] : [])),
     );
+    if (itemIds.size === 0) {
+      await keepCardWork(slug, cardId, work);
+      return;
+    }
     const known = new Set(links.map((link) => keyOf(link, link.itemId)));
     const wanted = [...itemIds].flatMap((itemId) =>
       work
@@ -103,7 +120,7 @@ async function traceLinks(
 }
 
 function keyOf(
-  { kind, ref, prState }: Pick<NewLink, "kind" | "ref"> & { prState?: string | null },
+  { kind, ref, prState }: Pick<CardWork, "kind" | "ref"> & { prState?: string | null },
   itemId: string,
 ) {
   return JSON.stringify([itemId, kind, ref, prState ?? null]);

@@ -15,6 +15,7 @@ import {
   cardScopeOf,
   NO_CARD_SCOPE,
 } from "./card-badges.js";
+import { traceKeptWork } from "./card-scope.js";
 import { extractScopeDocument } from "./extract-scope.js";
 import { ScopeClient, type ScopeFlagResolution } from "./scope-client.js";
 import { changeScope, recentScopeState } from "./scope-states.js";
@@ -22,7 +23,7 @@ import {
   dismissScopeSuggestion,
   readScopeSuggestions,
   type ScopeSuggestions,
-  writeScopeSuggestion,
+  settleSuggestion,
 } from "./suggestions.js";
 import { extractUploadText, type ScopeUpload } from "./upload-text.js";
 import { verifyScopeSources } from "./verify-sources.js";
@@ -89,11 +90,11 @@ export async function change(
   ctx: Context,
   place: Place,
   request: (client: ScopeClient) => Promise<unknown>,
-  afterwards?: (slug: string) => Promise<void>,
+  afterwards?: (project: ScopeProject) => Promise<void>,
 ): Promise<unknown> {
-  const { slug, cloud } = await requireScopeProject(ctx, place);
-  const answer = await translated(changeScope(cloud, slug, request));
-  await afterwards?.(slug);
+  const project = await requireScopeProject(ctx, place);
+  const answer = await translated(changeScope(project.cloud, project.slug, request));
+  await afterwards?.(project);
   return answer;
 }
 
@@ -105,8 +106,10 @@ export function linkToScope(
     ctx,
     { slug: place },
     (client) => client.link(link),
-    async (slug) => {
-      if (link.kind === "card") await writeScopeSuggestion(slug, link.ref, null);
+    async ({ slug, cloud }) => {
+      if (link.kind !== "card") return;
+      await traceKeptWork({ slug, cardId: link.ref, ...cloud });
+      await settleSuggestion(slug, link.ref, link.itemId);
     },
   );
 }
@@ -119,7 +122,7 @@ export function unlinkFromScope(
     ctx,
     place,
     (client) => client.unlink(linkId),
-    async (slug) => {
+    async ({ slug }) => {
       if (cardId) await dismissScopeSuggestion(slug, cardId);
     },
   );

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
@@ -196,6 +196,26 @@ describe("a card that starts", () => {
       ["a", "b"].flatMap((id) => [`${id} 1`, `${id} 2`, `${id} 3`, `${id} https://x/pull/1`]),
     );
     expect(traced.at(-1)).toMatchObject({ kind: "pr", prState: "merged", source: "match" });
+  });
+
+  it("brings what landed before a person has confirmed its items", async () => {
+    scope.match = { verdict: "in", itemIds: ["a", "b"], exclusionId: null, reason: "r" };
+    await matchCardToScope(card("c1"));
+    const place = { slug, cardId: "c1", ...access() };
+    for (const _ of "12")
+      await traceCommits({ ...place, commits: [{ sha: "1", subject: "Do it", date: "" }] });
+    await tracePullRequest({ ...place, url: "https://x/pull/1" });
+    // The card is started once more.
+    await matchCardToScope(card("c1"));
+    expect((await app.sow.cardScope({ slug, cardId: "c1" })).suggestion).not.toHaveProperty("work");
+    expect(scope.links).toEqual([]);
+    for (const itemId of ["a", "b"])
+      await app.sow.link({ slug, itemId, kind: "card", ref: "c1", title: "Pay", source: "manual" });
+    const traced = scope.links.filter(({ kind }) => kind !== "card");
+    expect(traced.map(({ itemId, ref }) => `${itemId} ${ref}`).sort()).toEqual(
+      ["a", "b"].flatMap((id) => [`${id} 1`, `${id} https://x/pull/1`]),
+    );
+    expect(readFileSync(getScopeSuggestionsPath(slug), "utf8")).not.toContain("c1");
   });
 
   it("knows of the scope when the cloud answers, and does without when it doesn't", async () => {

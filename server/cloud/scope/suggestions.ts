@@ -1,5 +1,9 @@
+import type { ScopeLink } from "../../../common/records/scope.js";
 import { readJsonFile, readStateFile, UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import { getScopeSuggestionsPath } from "../../store/paths.js";
+
+/** A commit or a pull request that a card brought, to stand beside what the card was to deliver. */
+export type CardWork = Pick<ScopeLink, "kind" | "ref" | "title"> & { prState?: string };
 
 export interface ScopeSuggestion {
   verdict: "in" | "partial";
@@ -7,6 +11,8 @@ export interface ScopeSuggestion {
   exclusionId: string | null;
   reason: string;
   matchedAt: string;
+  /** What landed while nobody had confirmed an item yet. */
+  work?: CardWork[];
 }
 
 /** A person said that the card belongs to no item, or took it away from one. */
@@ -34,15 +40,6 @@ export async function isSuggestionDismissed(slug: string, cardId: string): Promi
   return entry !== undefined && isDismissal(entry);
 }
 
-/** Null removes the card's entry. */
-export async function writeScopeSuggestion(
-  slug: string,
-  cardId: string,
-  entry: ScopeSuggestion | ScopeDismissal | null,
-): Promise<void> {
-  await changeEntry(slug, cardId, () => entry ?? undefined);
-}
-
 type Entry = ScopeSuggestion | ScopeDismissal | undefined;
 
 async function changeEntry(slug: string, cardId: string, change: (earlier: Entry) => Entry): Promise<void> {
@@ -64,11 +61,37 @@ export async function suggestScope(
   cardId: string,
   suggestion: ScopeSuggestion | null,
 ): Promise<void> {
-  await changeEntry(slug, cardId, (earlier) =>
-    earlier && isDismissal(earlier) ? earlier : (suggestion ?? undefined),
-  );
+  await changeEntry(slug, cardId, (earlier) => {
+    if (earlier && isDismissal(earlier)) return earlier;
+    return suggestion && earlier?.work ? { ...suggestion, work: earlier.work } : (suggestion ?? undefined);
+  });
+}
+
+/** Keeps what landed until a person confirms an item. Without a suggestion, nobody will. */
+export async function keepCardWork(slug: string, cardId: string, work: readonly CardWork[]): Promise<void> {
+  await changeEntry(slug, cardId, (earlier) => {
+    if (!earlier || isDismissal(earlier)) return earlier;
+    const known = earlier.work ?? [];
+    const added = work.filter(({ kind, ref }) => !known.some((one) => one.kind === kind && one.ref === ref));
+    return added.length > 0 ? { ...earlier, work: [...known, ...added] } : earlier;
+  });
+}
+
+export async function keptCardWork(slug: string, cardId: string): Promise<CardWork[]> {
+  const suggestions = await readScopeSuggestions(slug);
+  const entry = Object.hasOwn(suggestions, cardId) ? suggestions[cardId] : undefined;
+  return entry && !isDismissal(entry) ? (entry.work ?? []) : [];
+}
+
+/** The card is linked to that item now. Others that were suggested with it may follow. */
+export async function settleSuggestion(slug: string, cardId: string, itemId: string): Promise<void> {
+  await changeEntry(slug, cardId, (earlier) => {
+    if (!earlier || isDismissal(earlier)) return undefined;
+    const itemIds = earlier.itemIds.filter((id) => id !== itemId);
+    return itemIds.length > 0 ? { ...earlier, itemIds } : undefined;
+  });
 }
 
 export function dismissScopeSuggestion(slug: string, cardId: string): Promise<void> {
-  return writeScopeSuggestion(slug, cardId, { dismissed: true, dismissedAt: new Date().toISOString() });
+  return changeEntry(slug, cardId, () => ({ dismissed: true, dismissedAt: new Date().toISOString() }));
 }
