@@ -217,6 +217,8 @@ it("keeps a proposal through Escape and a reload, and polishes what was typed la
   await page.keyboard.press("Escape");
   await dialog(page, "Build presentation").waitFor({ state: "hidden" });
   await dialog(page, "Proposal intake").waitFor();
+  await page.getByLabel("Narrative (rough notes; AI will polish)").fill("smile alone");
+  await page.getByText("The portal still has the former wording.").waitFor();
   expect(await item.count()).toBe(1);
 });
 

@@ -28,6 +28,59 @@ export interface Proposal {
   creative: { approach: string };
 }
 
+const TEXTS = ["overview", "market", "strategy", "creative"] as const;
+
+/** The texts of a proposal that an agent polishes. All else are facts, which nobody but the user changes. */
+export type ProposalWording = Readonly<Record<(typeof TEXTS)[number], string>>;
+
+export function wordingOf({ overview, market, strategy, creative }: Proposal): ProposalWording {
+  return {
+    overview: overview.narrative,
+    market: market.narrative,
+    strategy: strategy.narrative,
+    creative: creative.approach,
+  };
+}
+
+export function withWording(proposal: Proposal, wording: ProposalWording): Proposal {
+  const { overview, market, strategy } = proposal;
+  return {
+    ...proposal,
+    overview: { ...overview, narrative: wording.overview },
+    market: { ...market, narrative: wording.market },
+    strategy: { ...strategy, narrative: wording.strategy },
+    creative: { approach: wording.creative },
+  };
+}
+
+/** What the client gets: the facts as they are by now, in the words that were polished. */
+export function offeredProposal(draft: Proposal, polished: Proposal): Proposal {
+  const [typed, words] = [wordingOf(draft), wordingOf(polished)];
+  const offered = (name: keyof ProposalWording) => typed[name].trim() && (words[name] || typed[name]);
+  return withWording(draft, {
+    overview: offered("overview"),
+    market: offered("market"),
+    strategy: offered("strategy"),
+    creative: offered("creative"),
+  });
+}
+
+/**
+ * What the client would get otherwise than it was typed last: a text in its "former" words, or one that was "added" and
+ * that nobody has polished. `polishedFrom` is the wording that was sent to be polished.
+ */
+export function unpolishedWording(draft: Proposal, polishedFrom: unknown): "former" | "added" | null {
+  if (!isObject(polishedFrom)) return null;
+  const typed = wordingOf(draft);
+  const before = looseRecord(polishedFrom, "overview");
+  const changed = TEXTS.filter((name) => {
+    const text = typed[name].trim();
+    return text && text !== before.text(name).trim();
+  });
+  if (changed.length === 0) return null;
+  return changed.some((name) => before.text(name).trim()) ? "former" : "added";
+}
+
 /** Null when there is none. Rows without a name are kept: somebody is just about to fill them. */
 export function readProposal(stored: unknown): Proposal | null {
   if (!isObject(stored)) return null;

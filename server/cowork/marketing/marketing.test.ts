@@ -354,6 +354,33 @@ describe("a proposal", () => {
     await coworker.setCreativeRadio({ itemId, script: "Hi" });
   });
 
+  it("shows its client the facts as they were typed last, in the words that were polished", async () => {
+    const texts = {
+      client: "Lakeside",
+      overview: { launchDate: "3 August", narrative: "two for one" },
+      market: { narrative: "few others" },
+      packages: [{ name: "Growth", price: "$900" }],
+    };
+    const { itemId } = await coworker.saveProposalDraft({ content: texts });
+    const answer = { overviewNarrative: "Bring a friend.", marketNarrative: "Nobody else does this." };
+    steerAgent(place.agentDir, { printAnswers: [{ answer }] });
+    await coworker.professionalizeProposal({ itemId });
+    await coworker.saveProposalDraft({
+      itemId,
+      content: {
+        client: "Hillside",
+        overview: { launchDate: "1 September", narrative: "three for one" },
+        market: { narrative: " " },
+        packages: [{ name: "Growth", price: "$1,400" }],
+        creative: { approach: "Bright colours" },
+      },
+    });
+    const { html } = await coworker.buildPortal({ itemId, choices });
+    const words = ["Hillside", "1 September", "$1,400", "Bring a friend.", "Bright colours"];
+    expect(words.filter((word) => !html.includes(word))).toEqual([]);
+    expect(html).not.toMatch(/Lakeside|3 August|\$900|Nobody else does this/);
+  });
+
   it("stays as it was when the agent fails", async () => {
     const { itemId } = await coworker.saveProposalDraft({ content: SAMPLE_PROPOSAL });
     steerAgent(place.agentDir, { printAnswers: [{ answer: "Here you are!" }] });

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { unpolishedWording } from "../../../common/cowork/plans/proposal.js";
 import { isObject } from "../../../common/json.js";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -14,10 +15,15 @@ import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { PresentationBuilder } from "../presentation/presentation-builder.js";
 import { type IntakeDraft, intakeDraft } from "./intake-draft.js";
-import { placeName } from "./intake-form.js";
+import { placeName, proposalOf } from "./intake-form.js";
 import { IntakeSections } from "./intake-sections.js";
 
 const SAVING = { idle: "", saving: "Saving...", saved: "All changes saved" };
+
+const UNPOLISHED = {
+  former: "The portal still has the former wording.",
+  added: "The portal has the texts that you added as you typed them.",
+};
 
 const polishName = (itemId: string | null) => `proposal ${itemId}`;
 
@@ -55,6 +61,11 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
   const isWaiting = waiting.length > 0;
   const isRead = useKeptState(draft, ({ form }) => form !== null);
   const item = useCoworkItem(itemId);
+  const output = isObject(item?.output) ? item.output : {};
+  const hasPortal = isObject(output.proposal);
+  const unpolished = useKeptState(draft, ({ form }) =>
+    hasPortal && form ? unpolishedWording(proposalOf(form), output.polishedFrom) : null,
+  );
   const isPolishing = useIsUnderWay(polishName(itemId));
   const [isPresenting, setPresenting] = useState(false);
   useEffect(() => draft.open(), [draft]);
@@ -75,14 +86,24 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
         }}
         labels={Object.fromEntries(waiting.map((place) => [place, placeName(place)]))}
       />
-      {isObject(item?.output) && isObject(item.output.proposal) && (
-        <Button type="button" variant="primary" className="order-last" onClick={() => setPresenting(true)}>
+      {unpolished && !isPolishing && <span className="text-label text-warn">{UNPOLISHED[unpolished]}</span>}
+      {hasPortal && (
+        <Button
+          type="button"
+          variant={unpolished ? "secondary" : "primary"}
+          className="order-last"
+          onClick={() => {
+            // The portal is made of what is stored.
+            void draft.store();
+            setPresenting(true);
+          }}
+        >
           Open portal
         </Button>
       )}
       <Button
         type="button"
-        variant={isObject(item?.output) && isObject(item.output.proposal) ? "secondary" : "primary"}
+        variant={hasPortal && !unpolished ? "secondary" : "primary"}
         disabled={itemId === null || isPolishing}
         obstacle={isWaiting ? "First choose what stays of what was changed elsewhere." : null}
         onClick={() => void polish(draft)}

@@ -50,7 +50,7 @@ function isPlan(answer: JsonObject | null): answer is Answer {
 
 /** What a plan is made of later. An answer that has it already would show the client what nobody here has made. */
 const NOT_THE_AGENTS = [
-  ...["portal", "presentation", "proposal", "proposalDraft", "landingUrl", "radioScript"],
+  ...["portal", "presentation", "proposal", "proposalDraft", "polishedFrom", "landingUrl", "radioScript"],
   ...["imagesStatus", "heroImageUrl", "assetStatus", "creativeStatus", "creativeAssets"],
   ...["heroVideoUrl", "heroPosterUrl", "closeVideoUrl", "closePosterUrl"],
   ...["publishSlug", "publishedUrl", "portalSlug", "portalUrl"],

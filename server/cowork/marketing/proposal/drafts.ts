@@ -1,4 +1,4 @@
-import { type Proposal, readProposal } from "../../../../common/cowork/plans/proposal.js";
+import { type Proposal, readProposal, wordingOf } from "../../../../common/cowork/plans/proposal.js";
 import type { ProposalDraft } from "../../../../common/cowork/plans/schemas.js";
 import { isObject } from "../../../../common/json.js";
 import type { CoworkerItem } from "../../../../common/records/cowork.js";
@@ -118,7 +118,7 @@ export async function professionalizeProposal(
   }
   const proposal = await enhanceProposalNarratives(draft);
   await (await ctx.getCoworkerStore()).update(itemId, ({ output }) => ({
-    output: extended(output, { proposal }),
+    output: extended(output, { proposal, polishedFrom: wordingOf(draft) }),
     // Nothing else will finish the item of a proposal. That of a plan waits for the plan.
     ...(item.kind !== "marketing-plan" && { status: "ready", error: undefined }),
   }));

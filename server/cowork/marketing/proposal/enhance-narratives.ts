@@ -1,5 +1,5 @@
 import { brandWritingRules } from "../../../../common/brand/writing-rules.js";
-import type { Proposal } from "../../../../common/cowork/plans/proposal.js";
+import { type Proposal, withWording } from "../../../../common/cowork/plans/proposal.js";
 import { isObject, parseJson } from "../../../../common/json.js";
 import { orgLabel } from "../../../../common/org-brand.js";
 import { runClaudePrint } from "../../../agents/agent/claude-print.js";
@@ -13,13 +13,12 @@ export async function enhanceProposalNarratives(draft: Proposal): Promise<Propos
   const failure = "Failed to invoke claude for proposal enhancement";
   const stdout = await runClaudePrint(narrativePrompt(draft), { model: WRITING_MODEL, failure });
   const rewritten = readRewrites(readPrintAnswer(stdout).result);
-  return {
-    ...draft,
-    overview: { ...overview, narrative: rewritten("overviewNarrative", overview.narrative) },
-    market: { ...market, narrative: rewritten("marketNarrative", market.narrative) },
-    strategy: { ...strategy, narrative: rewritten("strategyNarrative", strategy.narrative) },
-    creative: { approach: rewritten("creativeNarrative", creative.approach) },
-  };
+  return withWording(draft, {
+    overview: rewritten("overviewNarrative", overview.narrative),
+    market: rewritten("marketNarrative", market.narrative),
+    strategy: rewritten("strategyNarrative", strategy.narrative),
+    creative: rewritten("creativeNarrative", creative.approach),
+  });
 }
 
 function readRewrites(result: string): (key: string, draft: string) => string {

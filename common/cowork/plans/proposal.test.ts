@@ -1,0 +1,16 @@
+import { expect, it } from "vitest";
+import { readProposal, unpolishedWording, wordingOf } from "./proposal.js";
+
+const proposal = (overview: string, approach = "") =>
+  readProposal({ overview: { narrative: overview }, creative: { approach } }) ?? expect.fail();
+
+it.each([
+  ["nothing after other facts or blanks", proposal("two for one "), null],
+  ["nothing of a text that was taken away", proposal(""), null],
+  ["a text that was written anew", proposal("three for one", "Bright"), "former"],
+  ["a text that came later", proposal("two for one", "Bright"), "added"],
+])("tells %s to be polished again", (_, draft, expected) => {
+  expect(unpolishedWording(draft, wordingOf(proposal("two for one")))).toBe(expected);
+  // Nobody knows what a proposal of former versions was polished from.
+  expect(unpolishedWording(draft, undefined)).toBeNull();
+});
