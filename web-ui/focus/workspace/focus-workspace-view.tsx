@@ -178,6 +178,7 @@ function useWorkspace({ sessionId, folder, layout, onLayout }: FocusWorkspaceVie
         turn: () => turn(),
         lockedPaths: () => lockedPaths(),
         showEditors: () => showEditors(),
+        isInPreview: () => document.activeElement instanceof HTMLIFrameElement,
         keepFocus,
       }),
   );

@@ -12,14 +12,20 @@ afterEach(() => {
 
 const turnFile = (path: string) => ({ kind: "turnFile", path, at: 0 }) as const;
 
-it("takes a burst of the agent's files in at once, follows the last one, and forgets them with the turn", () => {
+const openWorkspace = (isInPreview = false) => {
   const workspace = new Workspace("s1", "/shop", {
     turn: () => "working",
     lockedPaths: () => new Set(),
     showEditors: () => {},
+    isInPreview: () => isInPreview,
     keepFocus: () => () => {},
   });
   workspace.change({ follow: "on" });
+  return workspace;
+};
+
+it("takes a burst of the agent's files in at once, follows the last one, and forgets them with the turn", () => {
+  const workspace = openWorkspace();
   let changes = 0;
   workspace.subscribe(() => changes++);
   for (let at = 0; at < 1_000; at++) workspace.take(turnFile(`file-${at}.php`));
@@ -32,4 +38,11 @@ it("takes a burst of the agent's files in at once, follows the last one, and for
   workspace.take({ kind: "turn", state: "idle", turnId: 1 });
   vi.runAllTimers();
   expect(workspace.get().livePaths.size).toBe(0);
+});
+
+it("follows nobody away from a preview, where somebody may be typing", () => {
+  const workspace = openWorkspace(true);
+  workspace.take(turnFile("new.php"));
+  vi.runAllTimers();
+  expect(workspace.get()).toMatchObject({ tabs: { open: [] }, follow: "paused" });
 });

@@ -41,6 +41,8 @@ interface Surroundings {
   lockedPaths(): ReadonlySet<string>;
   /** The editors come up again if they were minimized. */
   showEditors(): void;
+  /** The user is in a preview's page, of whose keys and presses this one hears nothing. */
+  isInPreview(): boolean;
   /** For a change of tabs that may take the focused one, or its editor, away. */
   keepFocus(): () => void;
 }
@@ -160,7 +162,8 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     }
     if (!isAsked) return;
     if (line !== undefined) editor.revealLine(line, columns);
-    editor.focus();
+    // Somebody may look for the next file already, and would go on in this one.
+    if (!document.activeElement?.closest('[role="dialog"]')) editor.focus();
   };
 
   // Closing
@@ -322,8 +325,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   };
 
   private async followFile(path: string): Promise<void> {
-    // Of keys and presses inside a preview this page hears nothing.
-    if (document.activeElement instanceof HTMLIFrameElement) {
+    if (this.around.isInPreview()) {
       this.noteMove();
       return;
     }
