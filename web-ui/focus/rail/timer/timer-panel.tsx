@@ -177,7 +177,7 @@ function RunningClock({ session }: { session: FocusSession }) {
       />
       <Readout
         label={timerPaused ? "Worked · paused" : "Worked"}
-        title="Time that goes into time entries, paused time left out"
+        title="Time that goes into time entries, without pauses and longer breaks"
         value={formatElapsed(span.workedMs)}
         isPaused={timerPaused}
       />
