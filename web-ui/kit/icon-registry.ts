@@ -8,6 +8,7 @@ import {
   faAtom,
   faBolt,
   faBookmark,
+  faBoxArchive,
   faBullhorn,
   faCheck,
   faChevronDown,
@@ -75,6 +76,7 @@ import {
 export const ICONS = {
   "angles-down": faAnglesDown,
   "angles-up": faAnglesUp,
+  archive: faBoxArchive,
   "arrow-right": faArrowRight,
   "chevron-left": faChevronLeft,
   "chevron-right": faChevronRight,

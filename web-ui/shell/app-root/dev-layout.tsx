@@ -38,7 +38,7 @@ export function DevLayout({ at, names, go, data, canOpenAdmin }: DevLayoutProps)
       {area !== "inbox" && (
         <Sidebar
           activeProject={project}
-          activeTaskId={card ?? at.activeTerminal}
+          activeTaskId={card ?? (at.isTerminalOpen ? at.activeTerminal : null)}
           onSelectProject={onSelectProject}
           onAddProject={go.openWizard}
           onShowGlobalInbox={go.showAllProjects}

@@ -32,7 +32,8 @@ export function ActionBar(props: ActionBarProps) {
     >
       <Button
         type="button"
-        variant={areDrafted ? "secondary" : "primary"}
+        // For a single mail the button beside its text is the one.
+        variant={targets.length > 1 && !areDrafted ? "primary" : "secondary"}
         size="sm"
         disabled={targets.length === 0 || isRunning}
         onClick={props.onDraftReplies}
@@ -50,7 +51,7 @@ export function ActionBar(props: ActionBarProps) {
       <Action icon="plus" isDisabled={!only} onClick={() => only && props.onCreateCard(only)}>
         Create card
       </Action>
-      <Action icon="check" isDisabled={targets.length === 0} isBusy={isArchiving} onClick={props.onArchive}>
+      <Action icon="archive" isDisabled={targets.length === 0} isBusy={isArchiving} onClick={props.onArchive}>
         Archive
       </Action>
       <Action
