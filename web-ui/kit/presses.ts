@@ -7,6 +7,8 @@ interface Press {
   y: number;
   atMs: number;
   button: Element | null;
+  /** What the button stands in: a card, a dialog, a screen's bar. */
+  around: Element | null;
   /** Of the button by then: the page may use one element for two buttons in turn. */
   isGrave: boolean;
 }
@@ -18,6 +20,7 @@ const GRAVE = "[data-grave]";
  * "Resume" pressed twice would merge half of an agent's work by the "Complete" that took its place.
  *
  * - A grave button takes no press that follows another one on the same spot, unless that was meant for it too.
+ * - Where a grave button has gone with all around it, its spot takes none either: the next card would open.
  * - A held key does nothing to what did not have the keyboard when it went down.
  */
 export function watchPresses(): void {
@@ -29,7 +32,8 @@ export function watchPresses(): void {
     if (event.button !== 0 || !event.isPrimary) return;
     const now = pressOf(event);
     const isMeant = last?.isGrave && last.button === now.button;
-    isHeldBack = now.isGrave && last !== null && follows(now, last) && !isMeant;
+    const hasGone = last?.isGrave && last.around?.isConnected === false;
+    isHeldBack = last !== null && follows(now, last) && !isMeant && (now.isGrave || hasGone === true);
     if (!isHeldBack) last = now;
   };
   const click = (event: MouseEvent) => {
@@ -49,7 +53,8 @@ export function watchPresses(): void {
 
 function pressOf({ clientX: x, clientY: y, timeStamp: atMs, target }: PointerEvent): Press {
   const button = target instanceof Element ? target.closest("button") : null;
-  return { x, y, atMs, button, isGrave: button?.matches(GRAVE) === true };
+  const around = button?.parentElement ?? null;
+  return { x, y, atMs, button, around, isGrave: button?.matches(GRAVE) === true };
 }
 
 const follows = (press: Press, other: Press) =>
