@@ -1,4 +1,5 @@
 import type { Card } from "../../../../common/records/board.js";
+import { IN_PROGRESS_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionRecord } from "../../../../common/records/session.js";
 import { shownState } from "../../../agents/session/shown-state.js";
 import { getMyTeamworkIdentityCached } from "../../../integrations/teamwork/teamwork-client.js";
@@ -94,7 +95,9 @@ async function lastKnownCards(
   const copy = cloudSynced ? await readLastBoardOf(slug, cloudBrain).catch(() => null) : null;
   const rows = copy?.cards ?? [];
   const missing = started.filter((id) => terminalManager.isAlive(id) && !rows.some((row) => row.id === id));
-  return [...rows, ...missing.map((id) => ({ id, title: id }))].map(cardFromRow);
+  return [...rows, ...missing.map((id) => ({ id, title: id, column_id: IN_PROGRESS_COLUMN }))].map(
+    cardFromRow,
+  );
 }
 
 function cardRow(
