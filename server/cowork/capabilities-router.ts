@@ -7,6 +7,7 @@ import { errorMessage } from "../lib/log.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { orgPagesUrl } from "../store/cloud/platform-cloud-config.js";
+import { noCloud } from "../store/cloud/require-cloud.js";
 import { type CatalogGroup, groupCatalog } from "./chips/catalog.js";
 import { listFeatures } from "./chips/features.js";
 import type { CapabilityClient } from "./chips/registry/capability-client.js";
@@ -25,7 +26,7 @@ const NO_REGISTRY = "Cloud sync is not configured, so the chip registry cannot b
 function registryOf({ config }: Config): CapabilityClient {
   const client = getCapabilityClient(config);
   if (client) return client;
-  throw new RpcError("PRECONDITION_FAILED", NO_REGISTRY);
+  throw noCloud(config, NO_REGISTRY);
 }
 
 /** The parts of the app are switched where they are listed: in the organization that the user works for. */
@@ -33,7 +34,7 @@ function switchboardOf({ config }: Config, family: "feature" | undefined): Capab
   if (!family) return registryOf({ config });
   const client = getOrgCapabilityClient(config);
   if (client) return client;
-  throw new RpcError("PRECONDITION_FAILED", NO_REGISTRY);
+  throw noCloud(config, NO_REGISTRY);
 }
 
 function organizationOf({ config }: Config): CapabilityClient {

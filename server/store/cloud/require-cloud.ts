@@ -1,18 +1,26 @@
 import { TOKEN_NEEDED } from "../../../common/cloud-token.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import { withoutTrailingSlashes } from "../../../common/without-end.js";
-import { RpcError } from "../../lib/rpc-error.js";
+import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
 import type { CloudAccess, StoreContext } from "../context.js";
 import { lacksToken } from "./platform-cloud-config.js";
 
 export const CLOUD_NOT_CONFIGURED =
   "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.";
 
-export function brainNotConnected(config: Pick<AppConfig, "cloud">): RpcError {
-  return lacksToken(config)
+/** Why there is no team cloud to ask. Where only the token is missing, to enable what is enabled leads nowhere. */
+export function noCloud(
+  config: Pick<AppConfig, "cloud"> | undefined,
+  otherwise: string,
+  code: RpcErrorCode = "PRECONDITION_FAILED",
+): RpcError {
+  return config && lacksToken(config)
     ? new RpcError("PRECONDITION_FAILED", TOKEN_NEEDED)
-    : new RpcError("FORBIDDEN", "The brain is not connected.");
+    : new RpcError(code, otherwise);
 }
+
+export const brainNotConnected = (config: Pick<AppConfig, "cloud">): RpcError =>
+  noCloud(config, "The brain is not connected.", "FORBIDDEN");
 
 /** This machine's team cloud, for what can't be done without. */
 export function requireCloud(
@@ -20,12 +28,6 @@ export function requireCloud(
   otherwise = CLOUD_NOT_CONFIGURED,
 ): CloudAccess {
   const cloud = ctx.getCloudConfig();
-  if (!cloud) {
-    // To enable what is enabled leads nowhere.
-    throw new RpcError(
-      "PRECONDITION_FAILED",
-      ctx.config && lacksToken(ctx.config) ? TOKEN_NEEDED : otherwise,
-    );
-  }
+  if (!cloud) throw noCloud(ctx.config, otherwise);
   return { workersUrl: withoutTrailingSlashes(cloud.workersUrl), apiToken: cloud.apiToken };
 }

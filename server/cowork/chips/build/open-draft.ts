@@ -1,5 +1,6 @@
 import type { ChipPackage } from "../../../../common/cowork/chip-package.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { noCloud } from "../../../store/cloud/require-cloud.js";
 import type { CoworkContext } from "../../context.js";
 import { readDraftPackage } from "../package/read-package.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
@@ -22,7 +23,7 @@ export async function openDraft(ctx: CoworkContext, itemId: string): Promise<Ope
   const draft = await readDraftPackage(run.workspace);
   if (!draft.ok) throw refused(draft.problem);
   const client = getCapabilityClient(ctx.config);
-  if (!client) throw refused("Cloud sync is not configured, so chips cannot run.");
+  if (!client) throw noCloud(ctx.config, "Cloud sync is not configured, so chips cannot run.");
   const found = await findChipId(client, draft.pkg, run.item.input);
   if (typeof found === "object") throw refused(found.problem);
   return { ...run, pkg: draft.pkg, client, isOwn: found === "own" };

@@ -1,6 +1,7 @@
 import { checkResultChoice } from "../../../../common/cowork/results.js";
 import type { ItemCard } from "../../../agents/session/start-item-card.js";
 import { RpcError } from "../../../lib/rpc-error.js";
+import { noCloud } from "../../../store/cloud/require-cloud.js";
 import type { CoworkContext } from "../../context.js";
 import { startChipRunCard } from "../../items/chip-run-card.js";
 import type { Capability } from "../registry/capability.js";
@@ -23,9 +24,7 @@ export interface ChipRequest {
 /** Lets an agent carry out a chip for a person. Everything is checked before anything is written. */
 export async function runChip(ctx: CoworkContext, input: ChipRequest): Promise<ItemCard> {
   const client = getCapabilityClient(ctx.config);
-  if (!client) {
-    throw new RpcError("PRECONDITION_FAILED", "Cloud sync is not configured, so chips cannot run.");
-  }
+  if (!client) throw noCloud(ctx.config, "Cloud sync is not configured, so chips cannot run.");
   const capability = await findChip(client, input.chipId);
   if (!capability) throw new RpcError("NOT_FOUND", "That chip isn't available.");
   if (isChipTurnedOff(capability)) throw new RpcError("PRECONDITION_FAILED", "This chip is switched off.");
