@@ -1,2 +1,7 @@
+import type { ShowcaseHistory } from "./history-rules.js";
+
 /** Set when this process has uploaded the team's gallery, until somebody has looked at it again. */
-export const lateLook = { isDue: false };
+export const lateLook: { isDue: boolean; uploaded: ShowcaseHistory | null } = {
+  isDue: false,
+  uploaded: null,
+};

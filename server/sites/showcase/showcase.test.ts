@@ -211,6 +211,19 @@ it("brings back what another machine has taken away in the same moment", async (
   expect(history?.publishes.map((entry) => entry.url).sort()).toEqual([url, theirs.url]);
 });
 
+it("shows no client whom a colleague has hidden in the same moment", async () => {
+  const { ctx, host } = await openPublishing();
+  const url = `${host.url}/secret/v1/`;
+  const secret = publish({ url, projectSlug: "secret" });
+  const { history } = await rebuildShowcase(ctx, (known) => withPublish(known, secret));
+  // Of both uploads, the colleague's page came first and their list last.
+  const hidden = { secret: { value: true, at: new Date().toISOString() } };
+  host.files.set("showcase/history.json", Buffer.from(JSON.stringify({ ...history, hidden })));
+  expect(await host.read("")).toContain(url);
+  await keepGallery(ctx);
+  expect(await host.read("")).not.toContain(url);
+});
+
 it("shows nobody what this machine has published for another organization", async () => {
   const { ctx, cloud, host } = await openPublishing();
   const first = cloud.orgConnections;

@@ -87,8 +87,8 @@ export async function rebuildShowcase(
     // Two machines that upload at once have each looked before the other.
     const now = looks > 0 ? await fetchSharedHistory(ctx.config) : null;
     if (!now || isSameHistory(now, history)) return { url, history, shared };
+    // Also when the list has all by now: of both pages, the one from here may have come last.
     history = await changeShowcaseHistory((local) => mergeShowcaseHistory(local, now));
-    if (isSameHistory(now, history)) return { url, history, shared };
   }
 }
 
@@ -98,11 +98,18 @@ export async function rebuildShowcase(
  */
 export async function keepGallery(ctx: Context): Promise<void> {
   if (!lateLook.isDue || !sharesShowcase(ctx.config)) return;
+  const { uploaded } = lateLook;
   lateLook.isDue = false;
-  const shared = await readSharedHistory(ctx.config);
+  const shared = await readSharedHistory(ctx.config).catch(() => {
+    // Nobody has looked yet.
+    lateLook.isDue = true;
+    return null;
+  });
   if (!shared) return;
   const known = withoutRemoved(mergeShowcaseHistory(await readShowcaseHistory(), shared));
-  if (!isSameHistory(known, shared)) await rebuildShowcase(ctx);
+  // Another list than was uploaded here may lie beside the page from here, which shows a client who is hidden by now.
+  const isPageOfList = uploaded !== null && isSameHistory(uploaded, shared);
+  if (!isPageOfList || !isSameHistory(known, shared)) await rebuildShowcase(ctx);
 }
 
 async function uploadGallery(ctx: Context, history: ShowcaseHistory): Promise<{ url: string }> {
@@ -115,7 +122,7 @@ async function uploadGallery(ctx: Context, history: ShowcaseHistory): Promise<{ 
     hidden: hiddenClientsOf(history),
     ...(reviewBaseUrl && { reviewBaseUrl }),
   });
-  lateLook.isDue = sharesShowcase(config);
+  Object.assign(lateLook, { isDue: sharesShowcase(config), uploaded: history });
   return uploadShowcase({
     html,
     ...(sharesShowcase(config) && { history }),
