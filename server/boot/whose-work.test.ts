@@ -202,11 +202,14 @@ describe("an agent's card that is assigned in Teamwork", () => {
       const name = token === cloud.token ? "Ann" : "Bob";
       return { json: { name, quellanSub: `subject of ${name}` } };
     });
+    // By its subject a colleague is known, also where the team cloud tells it late.
+    cloud.replace("GET /api/whoami", { status: 503, times: 1 });
     a.use();
     await a.ctx.registry.updateMeta(slug, { teamworkProjectId: 5 });
     a.ctx.teamwork.me = async () => me;
     cardId = await addCard();
     await start(a, cardId);
+    await expect.poll(() => rowOf(cardId)?.primary_assignee_sub).toBe("subject of Ann");
     expect(rowOf(cardId)).toMatchObject({ primary_assignee_name: me.name });
     b.use();
   });

@@ -8,7 +8,7 @@ import type { CardSession } from "../session/card-session.js";
 import type { Assignment } from "../session/primary-stamp.js";
 import { isSameOwner, ownerOf, takenOverBy } from "./card-owner.js";
 import { moveWithSession } from "./move-with-session.js";
-import { nameHere, writeName, writeOwner } from "./write-owner.js";
+import { nameHere, writeLater, writeName, writeOwner } from "./write-owner.js";
 
 /** A card that an agent of this machine comes to. */
 export interface Taking {
@@ -76,10 +76,26 @@ export async function takeCard(
  */
 export async function assign(
   ctx: Pick<AgentsContext, "getCloudConfig">,
-  { project }: CardSession,
+  session: CardSession,
   assignment: Assignment,
+  noteLater = (person: CardOwner): Promise<unknown> => session.sessions.addTakenAs(session.cardId, [person]),
 ): Promise<CardOwner[]> {
-  const own = project.cloudSynced ? (await nameHere(ctx, project)).owner : null;
-  await assignment.write(own?.sub);
-  return own ? [own] : [];
+  const { project, board, card } = session;
+  if (!project.cloudSynced) {
+    await assignment.write();
+    return [];
+  }
+  const { owner, isSure } = await nameHere(ctx, project);
+  await assignment.write(owner.sub);
+  const names = [owner];
+  const cloud = isSure ? null : ctx.getCloudConfig();
+  if (cloud) {
+    const before = assignment.userId === undefined ? card.primaryAssigneeSub : undefined;
+    writeLater(session, {
+      ...{ cloud, names, noteLater },
+      isOurs: (now) => now.primaryAssigneeSub === before,
+      write: async ({ sub }) => sub && board.updateCard(card.id, { primaryAssigneeSub: sub }),
+    });
+  }
+  return names;
 }

@@ -1,4 +1,5 @@
 import { userInfo } from "node:os";
+import type { Card } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import type { CardOwner } from "../../../common/records/session.js";
 import { inBackground } from "../../lib/in-background.js";
@@ -46,8 +47,14 @@ export async function writeOwner(
   if (owner && !(earlier && isSameOwner(earlier, owner))) await writeName(board, card.id, owner);
   const names = owner ? [owner] : [];
   if (cloud && !isSure) {
-    const what = `${card.id} may have nobody responsible for it`;
-    inBackground("board", what, writeLater(session, { cloud, names, noteLater }));
+    writeLater(session, {
+      ...{ cloud, names, noteLater },
+      isOurs(now) {
+        const other = ownerOf(now);
+        return !other || names.some((name) => isSameOwner(name, other));
+      },
+      write: (person) => writeName(board, card.id, person),
+    });
   }
   return names;
 }
@@ -73,14 +80,26 @@ export async function nameHere(
   return { owner: { name: found?.stdout.trim() || userInfo().username || "Somebody" }, isSure: false };
 }
 
-/** Once the team cloud tells the name, unless the card has got another one by then. */
-async function writeLater(
+interface LateWriting extends Required<Pick<Writing, "noteLater">> {
+  cloud: CloudAccess;
+  names: CardOwner[];
+  /** Whether nobody else has taken the card by then. */
+  isOurs(now: Readonly<Card>): boolean;
+  write(person: CardOwner): Promise<unknown>;
+}
+
+/** Once the team cloud tells who works here. */
+export function writeLater(session: CardSession, writing: LateWriting): void {
+  inBackground(
+    "board",
+    `${session.cardId} may have nobody responsible for it`,
+    waitAndWrite(session, writing),
+  );
+}
+
+async function waitAndWrite(
   { cardId, board }: CardSession,
-  {
-    cloud,
-    names,
-    noteLater,
-  }: { cloud: CloudAccess; names: CardOwner[] } & Required<Pick<Writing, "noteLater">>,
+  { cloud, names, noteLater, isOurs, write }: LateWriting,
 ): Promise<void> {
   for (let tries = 0; tries < LATER_TRIES; tries++) {
     if (hasSaidOwner(cloud)) return;
@@ -88,12 +107,11 @@ async function writeLater(
     const person = await tokenOwner(cloud);
     if (!person) continue;
     const now = await board.getCard(cardId);
-    const owner = now && ownerOf(now);
-    if (!now || (owner && !names.some((name) => isSameOwner(name, owner)))) return;
+    if (!now || !isOurs(now)) return;
     // First, since the card would seem to be taken over in between.
     names.push(person);
     await noteLater(person);
-    await writeName(board, cardId, person);
+    await write(person);
     return;
   }
 }
