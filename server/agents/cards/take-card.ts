@@ -92,7 +92,9 @@ export async function assign(
   if (cloud) {
     const before = assignment.userId === undefined ? card.primaryAssigneeSub : undefined;
     writeLater(session, {
-      ...{ cloud, names, noteLater },
+      cloud,
+      names,
+      noteLater,
       isOurs: (now) => now.primaryAssigneeSub === before,
       write: async ({ sub }) => sub && board.updateCard(card.id, { primaryAssigneeSub: sub }),
     });

@@ -48,7 +48,9 @@ export async function writeOwner(
   const names = owner ? [owner] : [];
   if (cloud && !isSure) {
     writeLater(session, {
-      ...{ cloud, names, noteLater },
+      cloud,
+      names,
+      noteLater,
       isOurs(now) {
         const other = ownerOf(now);
         return !other || names.some((name) => isSameOwner(name, other));
