@@ -14,6 +14,13 @@ export interface PrintOptions {
   failure?: string;
 }
 
+/** What Claude itself said instead of an answer, such as that a limit is reached. It says more than any other sentence. */
+export class ClaudeRefusal extends Error {
+  constructor(words: string) {
+    super(`Claude returned an error: ${words}`);
+  }
+}
+
 /**
  * Asks the agent for one answer to a prompt and gives what it printed; fails when it has none. The prompt may hold texts
  * of strangers, so the agent can do nothing but answer.
@@ -29,7 +36,7 @@ export async function runClaudePrint(
   const run = await runClaude(args, { input: prompt, cwd, timeoutMs, signal });
   const answer = claudeAnswer(run);
   if (answer.reason === undefined) return run.stdout;
-  if (answer.isOwnWords) throw refused(answer.reason);
+  if (answer.isOwnWords) throw new ClaudeRefusal(answer.reason);
   const reason = run.end === "timeout" ? `claude --print timed out after ${timeoutMs}ms` : answer.reason;
   throw new Error(failure ? `${failure}: ${reason}` : reason);
 }
@@ -38,7 +45,5 @@ export async function runClaudePrint(
 export function printedAnswer(stdout: string): GivenAnswer {
   const answer = claudeAnswer({ exitCode: 0, stdout, stderr: "" });
   if (answer.reason === undefined) return answer;
-  throw refused(answer.reason);
+  throw new ClaudeRefusal(answer.reason);
 }
-
-const refused = (words: string) => new Error(`Claude returned an error: ${words}`);

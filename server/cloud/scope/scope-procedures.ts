@@ -1,6 +1,7 @@
 import { isObject } from "../../../common/json.js";
 import type { ScopeDocument, ScopeState } from "../../../common/records/scope.js";
 import { applyProjectStart } from "../../../common/scope/project-start.js";
+import { ClaudeRefusal } from "../../agents/agent/claude-print.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError, type RpcErrorCode, tellMore } from "../../lib/rpc-error.js";
 import { CloudError, mayHaveHappened } from "../../store/cloud/cloud-error.js";
@@ -61,7 +62,10 @@ export async function extractScope(
   });
   const doc = await extractScopeDocument(text, name, signal).catch((error) => {
     logFailure("sow", `sow.extract failed for ${slug}`, error);
-    const sentence = "Voxbury could not read this scope. Try a different file or try again.";
+    const sentence =
+      error instanceof ClaudeRefusal
+        ? error.message
+        : "Plenara could not read this scope. Try a different file or try again.";
     throw new RpcError("INTERNAL_SERVER_ERROR", sentence);
   });
   const checked = applyProjectStart(verifyScopeSources(doc, text), projectStart ?? null);

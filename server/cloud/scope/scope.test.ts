@@ -127,13 +127,19 @@ describe("sow.extract", () => {
     });
   });
 
-  it("doesn't trouble anybody with what the agent said", async () => {
-    steerAgent(place.agentDir, { printAnswers: [{ answer: "I will not." }] });
+  const limit = { is_error: true, result: "You've hit your session limit · resets 3pm" };
+  it.each([
+    [
+      "an answer that is no scope",
+      { answer: "I will not." },
+      "Plenara could not read this scope. Try a different file or try again.",
+    ],
+    ["a limit", { stdout: JSON.stringify(limit) }, `Claude returned an error: ${limit.result}`],
+  ])("blames the document for %s only if it may be at fault", async (_, answer, message) => {
+    steerAgent(place.agentDir, { printAnswers: [answer] });
     const upload = { kind: "text" as const, fileName: "a.md", text: "1 Build" };
-    await expect(app.sow.extract({ slug, upload })).rejects.toMatchObject({
-      code: "INTERNAL_SERVER_ERROR",
-      message: "Voxbury could not read this scope. Try a different file or try again.",
-    });
+    const failure = { code: "INTERNAL_SERVER_ERROR", message };
+    await expect(app.sow.extract({ slug, upload })).rejects.toMatchObject(failure);
   });
 });
 
