@@ -14,11 +14,17 @@ export function scopeSaveInput(slug: string, scope: ScopeRecord, start: string |
 }
 
 /** Moves a link to another item. */
-export function scopeRelinkInputs(slug: string, { id, kind, ref, title }: ScopeLink, itemId: string) {
-  return {
-    link: { slug, itemId, kind, ref, title, source: "manual" as const },
-    unlink: { slug, linkId: id },
-  };
+export function scopeRelinkInputs(slug: string, link: ScopeLink, itemId: string) {
+  return { link: scopeLinkInput(slug, link, itemId), unlink: { slug, linkId: link.id } };
+}
+
+export function scopeLinkInput(
+  slug: string,
+  { kind, ref, title, prState, itemId }: ScopeLink,
+  newItemId = itemId,
+) {
+  const link = { slug, itemId: newItemId, kind, ref, title, source: "manual" as const };
+  return prState === null ? link : { ...link, prState };
 }
 
 /** With the card, which is then not suggested again. */

@@ -163,6 +163,13 @@ it("never overwrites what a teammate saved, and gives back what work is linked t
   const link = { id: "l", scopeId: "s", itemId: "S1", kind: "card" as const, ref: "1a2b3c", title: "Pay" };
   scope.links.push({ ...link, prState: null, source: "manual", createdBy: "ada", createdAt: "2026-03-04" });
   await openScope(page);
+  await page.getByText("1 card", { exact: true }).click();
+  await button(page, "Unlink").click();
+  await expect.poll(() => scope.links).toEqual([]);
+  await button(page, "Undo").click();
+  await page.getByText("1 card", { exact: true }).waitFor();
+  expect(scope.links).toMatchObject([{ itemId: "S1", kind: "card", ref: "1a2b3c", title: "Pay" }]);
+
   await button(page, "Upload / Review").click();
   expectPageError(page, /409/);
   await page.getByLabel("Select Basket").check();

@@ -54,6 +54,7 @@ export const sowRouter = router({
         kind: z.enum(["card", "commit", "pr"]),
         ref: name,
         title: z.string(),
+        prState: z.string().optional(),
         source: z.enum(["match", "manual", "flag", "carry"]),
       }),
     )

@@ -1,17 +1,20 @@
 import { memo } from "react";
 import type { ScopeItem, ScopeLink } from "../../../common/records/scope.js";
-import { scopeUnlinkInput } from "../../../common/scope/save.js";
+import { scopeLinkInput, scopeUnlinkInput } from "../../../common/scope/save.js";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
+import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { Icon } from "../../kit/icon.js";
 import { server } from "../../kit/rpc.js";
+import { showToast } from "../../kit/toast-store.js";
 import {
   type ScopeItemStatus,
   scopeItemStatusLabels,
   scopeItemStatusTones,
   shortItemId,
 } from "../../shell/scope/labels.js";
+import { refreshScope } from "../../shell/scope/scope-work.js";
 import { linkCounts, linkKindLabels } from "./scope-texts.js";
 import { useScopeChange } from "./use-scope-change.js";
 
@@ -79,12 +82,27 @@ function ItemLinkRow({ slug, link }: { slug: string; link: ScopeLink }) {
         variant="ghost"
         size="sm"
         disabled={isBusy}
-        onClick={({ currentTarget }) =>
-          void run(() => server.sow.unlink.mutate(scopeUnlinkInput(slug, link)), currentTarget)
-        }
+        onClick={({ currentTarget }) => void run(() => unlink(slug, link), currentTarget)}
       >
         Unlink
       </Button>
     </li>
   );
+}
+
+/** Nothing else links a card again: it is never suggested any more. */
+async function unlink(slug: string, link: ScopeLink): Promise<void> {
+  await server.sow.unlink.mutate(scopeUnlinkInput(slug, link));
+  const undo = async () => {
+    await server.sow.link
+      .mutate(scopeLinkInput(slug, link))
+      .catch((error: unknown) => showToast(errorSentence(error), "error", { about: link.title }));
+    await refreshScope(slug);
+  };
+  showToast(`${linkKindLabels[link.kind]} unlinked.`, "info", {
+    key: `scope unlink ${slug}`,
+    sticky: true,
+    about: link.title || link.ref,
+    actions: [{ label: "Undo", run: () => void undo() }],
+  });
 }
