@@ -70,6 +70,8 @@ it("leaves a terminal's agent at work", async () => {
   await expect.poll(text, { timeout: 30_000 }).toContain("esc to interrupt");
   await page.getByRole("button", { name: "Help mode" }).click();
   await page.getByText("Esc to leave.").waitFor();
+  await outline(page, "Watch Claude work").waitFor();
+  await outline(page, "Review and complete").waitFor();
   await view.locator("textarea").focus();
   await page.keyboard.press("Escape");
   await page.getByText("Esc to leave.").waitFor({ state: "detached" });

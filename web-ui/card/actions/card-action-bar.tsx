@@ -53,7 +53,11 @@ export function CardActionBar(props: CardActionBarProps) {
   const bar = useRef<HTMLElement>(null);
   useNoticesAbove(bar);
   return (
-    <footer ref={bar} className="relative shrink-0 border-t border-hairline bg-surface-1">
+    <footer
+      ref={bar}
+      data-help="board#review"
+      className="relative shrink-0 border-t border-hairline bg-surface-1"
+    >
       {outcome && (
         <div className="px-3 pt-3">
           <CompletionOutcomePanel

@@ -68,7 +68,12 @@ function Standing({ open, isAgentGone }: CardLineProps) {
   return (
     <>
       {/* Nobody listens to each step of an agent. */}
-      <p role="status" aria-live={isWorking ? "off" : "polite"} className="flex min-w-0 items-center gap-2">
+      <p
+        role="status"
+        aria-live={isWorking ? "off" : "polite"}
+        data-help="board#status"
+        className="flex min-w-0 items-center gap-2"
+      >
         <span role="img" aria-label={label ?? ""} title={label ?? ""} className="flex shrink-0 p-0.5">
           <StatusDot tone={tone} pulse={pulse} />
         </span>

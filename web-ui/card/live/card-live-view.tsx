@@ -22,6 +22,7 @@ export function CardLiveView({ open, focusTrigger, face, onFace }: CardLiveViewP
       {/* Twelve lines at least, which a question for a command needs. */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only follows the focus. */}
       <div
+        data-help="board#watch"
         onFocus={({ currentTarget }) => currentTarget.scrollIntoView({ block: "nearest" })}
         className={`relative flex min-h-62 flex-1 [contain:size] ${roomForStrip}`}
       >
