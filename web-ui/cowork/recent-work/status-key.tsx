@@ -1,18 +1,19 @@
 import { useRef, useState } from "react";
 import { FloatingPanel } from "../../kit/floating-panel.js";
-import type { CoworkStatus } from "../../shell/cowork/cowork-status.js";
+import { type CoworkStatus, coworkStatusLabels } from "../../shell/cowork/cowork-status.js";
 import { StatusSign } from "./status-mark.js";
 
-const statusKeyRows: readonly { status: CoworkStatus; label: string; meaning: string }[] = [
-  {
-    status: "needs-you",
-    label: "Needs you",
-    meaning: "Waiting on a person: ready to review, or a task that stopped and needs a decision.",
-  },
-  { status: "running", label: "Working", meaning: "Still in progress. Nothing for you to do yet." },
-  { status: "done", label: "Done", meaning: "Finished and dealt with: completed, sent, or exported." },
-  { status: "failed", label: "Failed", meaning: "The run errored. Open it to see why." },
-];
+const meanings: Record<CoworkStatus, string> = {
+  "needs-you": "Waiting on a person: ready to review, or a task that stopped and needs a decision.",
+  running: "Still in progress. Nothing for you to do yet.",
+  stalled: "It was paused, or it broke off. Open it to go on.",
+  done: "Finished and dealt with: completed, sent, or exported.",
+  failed: "The run errored. Open it to see why.",
+};
+/** In the order in which people look for them. */
+const statuses = Object.keys(meanings).filter((key): key is CoworkStatus =>
+  Object.hasOwn(coworkStatusLabels, key),
+);
 
 /** A "?" that explains the marks of the rows. */
 export function StatusKey() {
@@ -44,15 +45,15 @@ export function StatusKey() {
           <div className="flex flex-col gap-2.5 p-2">
             <h3 className="font-semibold">Status key</h3>
             <dl className="flex flex-col gap-2.5">
-              {statusKeyRows.map(({ status, label, meaning }) => (
+              {statuses.map((status) => (
                 <div key={status} className="grid grid-cols-[0.875rem_1fr] gap-x-2">
                   <dt className="contents font-medium">
                     <span className="flex h-5 items-center">
                       <StatusSign status={status} />
                     </span>
-                    {label}
+                    {coworkStatusLabels[status]}
                   </dt>
-                  <dd className="col-start-2 text-label text-muted">{meaning}</dd>
+                  <dd className="col-start-2 text-label text-muted">{meanings[status]}</dd>
                 </div>
               ))}
             </dl>
