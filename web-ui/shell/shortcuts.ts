@@ -1,8 +1,11 @@
 /** What users are told. The caps read "Ctrl" everywhere; Cmd does the same. */
 export const shortcutList: readonly { label: string; keys: readonly string[] }[] = [
   { label: "New task", keys: ["C"] },
+  { label: "Start all tasks in Backlog", keys: ["Ctrl", "B"] },
+  { label: "Find a card", keys: ["Ctrl", "F"] },
+  { label: "Link a task to another", keys: ["Ctrl", "click"] },
   { label: "Settings", keys: ["Ctrl", "Shift", "S"] },
-  { label: "Hold to link tasks", keys: ["Click", "Ctrl"] },
+  { label: "Fold the sidebar", keys: ["Ctrl", "\\"] },
   { label: "Toggle git view", keys: ["Ctrl", "G"] },
   { label: "Toggle terminal", keys: ["Ctrl", "J"] },
   { label: "Leave a terminal", keys: ["Ctrl", "."] },
