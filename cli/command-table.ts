@@ -73,7 +73,8 @@ export const GROUPS: Readonly<Record<string, string>> = {
 export const COMMANDS: readonly CommandRow[] = [
   {
     path: "",
-    description: "Kanban board for orchestrating Claude Code sessions",
+    description:
+      "Kanban board for orchestrating Claude Code sessions. Without a command: start the server and open the page.",
     options: [
       {
         flags: "--no-open",
@@ -123,7 +124,10 @@ export const COMMANDS: readonly CommandRow[] = [
     path: "claude",
     description: "Open Claude in this terminal, bound to the project brain and a card (no window)",
     arguments: [
-      { name: "[args...]", description: "project=<slug> name=<card title> prompt=<text> repos=<repo,repo>" },
+      {
+        name: "[args...]",
+        description: "name=<card title>, which it needs, project=<slug> prompt=<text> repos=<repo,repo>",
+      },
     ],
     load: async () => (await import("./claude/index.js")).openClaude,
   },
@@ -135,7 +139,7 @@ export const COMMANDS: readonly CommandRow[] = [
   },
   {
     path: "config",
-    description: "Get or set configuration values",
+    description: "Get or set configuration values. `plenara config get` shows the settings.",
     arguments: [
       { name: "<action>", description: "get or set" },
       { name: "[key]", description: "Config key" },

@@ -5,8 +5,8 @@ export const TOOL_SERVERS: readonly CommandRow[] = [
   {
     path: "board-mcp",
     description:
-      "Run the board MCP stdio server for one session (used by spawned sessions): list cards, add Backlog cards, " +
-      "note on its card",
+      "Run the board MCP stdio server for one session (used by spawned sessions): read cards, add cards, start and " +
+      "complete those",
     options: [
       {
         flags: "--url <url>",

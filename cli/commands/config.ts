@@ -1,7 +1,8 @@
+import { appConfigSchema } from "../../common/records/config.js";
 import { findLiveOwner } from "../../server/boot/ownership.js";
 import { loadConfig } from "../../server/store/config.js";
 import { holdsSecret, withoutSecrets } from "../../server/store/tokens/secret-keys.js";
-import { fail, print } from "../output.js";
+import { fail, print, printError } from "../output.js";
 import { serverRpcClient } from "../server-client.js";
 
 export async function configure(action: string, key?: string, value?: string): Promise<void> {
@@ -14,11 +15,15 @@ export async function configure(action: string, key?: string, value?: string): P
 async function showSettings(key?: string): Promise<void> {
   const config = await loadConfig();
   if (key === undefined) return print(asJson(withoutSecrets(config)));
-  if (!Object.hasOwn(config, key)) return print(`Unknown key: ${key}`);
+  if (!Object.hasOwn(config, key)) {
+    return print(Object.hasOwn(appConfigSchema.shape, key) ? `${key} is not set.` : `Unknown key: ${key}`);
+  }
   print(holdsSecret(key, null) ? `${key} is set, and is not shown.` : asJson(withoutSecrets(config[key])));
 }
 
 async function changeSetting(key: string, text: string): Promise<void> {
+  // Another version may know it, so it is stored all the same.
+  if (!Object.hasOwn(appConfigSchema.shape, key)) printError("Plenara has no setting of that name.");
   const value = parseSetting(text);
   const stored = await storeSetting(key, value);
   const isPrivate = key === "cloud" || holdsSecret(key, value) || holdsSecret(key, stored);
