@@ -55,7 +55,7 @@ export function GmailConnection() {
           Open the Google sign-in page
         </ExternalLink>
       )}
-      <p className="text-label text-faint">Plenara drafts replies and never sends mail.</p>
+      <p className="text-label text-faint">The inbox never sends a mail.</p>
     </div>
   );
 }

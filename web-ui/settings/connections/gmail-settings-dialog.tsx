@@ -52,8 +52,7 @@ function OAuthClient() {
           ) : (
             <>
               <p className="text-muted">
-                Only needed if this build has no Google OAuth client baked in. Create one in the Google Cloud
-                Console (OAuth client ID, type "Desktop app") and paste it below. Stored only on this machine.
+                Only needed if this build has no Google client of its own. The inbox shows how to make one.
               </p>
               <SavedField
                 label="Google OAuth Client ID"

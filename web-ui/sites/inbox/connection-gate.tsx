@@ -138,13 +138,13 @@ function SetUpSteps() {
         <li>
           <TextWithPlaces>
             Paste the client ID and secret into Settings → Connections → Integrations, under Gmail, then come
-            back and press Connect.
+            back and press Connect Gmail.
           </TextWithPlaces>
         </li>
       </ol>
       <p className="text-label text-faint">
-        Voxbury asks for read, modify, labels and compose. Compose is needed because Google has no draft-only
-        scope; the app writes drafts and never sends on your behalf.
+        Plenara asks to read and sort your mail, to write drafts, and to read your files in Google Drive.
+        Google's permission for drafts also allows sending; the inbox never sends a mail.
       </p>
     </GateBox>
   );
