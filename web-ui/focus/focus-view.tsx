@@ -138,7 +138,7 @@ export function FocusView() {
         >
           <p className="text-muted">
             Focus is a standalone launcher for Claude Code and local-LLM sessions — saved setups, reusable
-            prompt injections, headless children, and templates. Want a quick guided tour of what it can do?
+            saved prompts, side chats, and templates. Want a quick guided tour of what it can do?
           </p>
         </Modal>
       )}

@@ -186,7 +186,7 @@ export async function useSharedTemplate(
   if (!template) throw new RpcError("NOT_FOUND", "This template is no longer shared");
   const { data: payload } = focusTemplatePayloadSchema.safeParse(template.payload);
   if (!payload) {
-    const sentence = "This version of Voxbury cannot read the template. Update Voxbury and try again.";
+    const sentence = "This version of Plenara can't read the template. Update Plenara and try again.";
     throw new RpcError("BAD_REQUEST", sentence);
   }
   const slug = payload.project?.slug;

@@ -227,7 +227,7 @@ describe("the team's templates", () => {
       { valid: false, model: null, mcp: [] },
     ]);
     await expect(app.sharedTemplates.use({ id: "n1", includeMcp: true })).rejects.toThrow(
-      "This version of Voxbury cannot read the template. Update Voxbury and try again.",
+      "This version of Plenara can't read the template. Update Plenara and try again.",
     );
   });
 

@@ -26,7 +26,7 @@ export function WorkingFolderPicker({ sessionId }: { sessionId: string }) {
                 choose(projects.find(({ id }) => id === target.value)?.repoPath ?? "")
               }
             >
-              <option value="">Start in a Voxbury project…</option>
+              <option value="">Start in a project…</option>
               {projects.map(({ id, name }) => (
                 <option key={id} value={id}>
                   {name}

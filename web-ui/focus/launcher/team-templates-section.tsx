@@ -121,7 +121,7 @@ function TemplateCard({ template, isBusy, onUse, onDelete }: TemplateCardProps) 
       </div>
       <p className="truncate text-label text-muted">{["by", author, "·", ageOf(updatedAt)].join(" ")}</p>
       <p className={valid ? "text-muted" : "text-warn"}>
-        {valid ? summaryOf(template) : "Update Voxbury to use this template."}
+        {valid ? summaryOf(template) : "Update Plenara to use this template."}
       </p>
       <Button
         type="button"

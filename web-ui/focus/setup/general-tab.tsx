@@ -23,7 +23,7 @@ export function GeneralTab({ session }: { session: FocusSession }) {
       <WorkingFolder session={session} projects={projects} project={project} />
       <Field
         label="Runtime"
-        help="Claude Code runs a full agentic terminal session with skills, MCP servers, and headless children. Local LLM points at any OpenAI-compatible endpoint for a lightweight chat and disables the Claude-only options below."
+        help="Claude Code is Claude in a terminal, with all its tools. Local LLM is a plain chat with a model of your own."
       >
         <Select
           value={runtime}

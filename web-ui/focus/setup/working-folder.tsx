@@ -28,7 +28,7 @@ export function WorkingFolder({ session, projects, project }: WorkingFolderProps
       {projects.length > 0 && (
         <Field
           label="Project"
-          help="A Voxbury board project with a git repository. The session runs in its folder, and the tracked card comes from its board. Choose None to pick any folder below."
+          help="A project with a git repository. The session runs in its folder, and the tracked card comes from its board. Choose None to pick any folder below."
         >
           <Select
             value={project?.id ?? ""}

@@ -55,11 +55,11 @@ const steps: Record<TourPhase, readonly TourStep[]> = {
     {
       anchor: "save-buttons",
       title: "Keep what you built",
-      body: "Save keeps this setup in the sidebar; Save as template turns it into a reusable blueprint you can spawn fresh sessions from.",
+      body: "Save keeps this session under Saved Sessions. Save as template keeps its setup for new ones.",
     },
     {
       title: "See it live?",
-      body: "Saved Prompts, Notes, and headless children exist inside a running session. Spawn this session now and the tour continues live — or finish with a quick summary.",
+      body: "Saved prompts, notes and side chats belong to a running session. Start it now to see them, or end with a short summary.",
       isDecision: true,
     },
   ],
@@ -73,7 +73,7 @@ const steps: Record<TourPhase, readonly TourStep[]> = {
     {
       anchor: "injectory-new",
       title: "Prepare an injection",
-      body: "New opens the injection editor: name, prompt body, and images (drop or paste). Hover a row for a preview with Inject buttons.",
+      body: "Save a prompt: press New and write it. Pictures can be added.",
     },
     {
       anchor: "rail-notes-icon",
@@ -82,7 +82,7 @@ const steps: Record<TourPhase, readonly TourStep[]> = {
     },
     {
       title: "You're all set",
-      body: "That's Focus. Each session can also spawn up to two headless Q&A children with their own models. Replay this tour anytime from Take a tour.",
+      body: "That's Focus. A running session can also have two side chats, each with a model of its own. Replay this tour anytime from Take a tour.",
     },
   ],
   summary: [
@@ -91,8 +91,8 @@ const steps: Record<TourPhase, readonly TourStep[]> = {
       body: "Inside a running session, the right rail holds Saved Prompts (up to 50 reusable prompts, with images, that you send with one click) and Notes (text notes and checklists that travel with templates).",
     },
     {
-      title: "Headless children — and you're set",
-      body: "A running session can also spawn up to two headless Q&A children with their own models. Replay this tour anytime from Take a tour.",
+      title: "Side chats — and you're set",
+      body: "A running session can also have two side chats, each with a model of its own. Replay this tour anytime from Take a tour.",
     },
   ],
 };

@@ -34,7 +34,7 @@ it("goes from the setup to its choice, and on from there to either end", () => {
   ]);
   expect(walk(summaryStart).map((state) => stepOf(state)?.title)).toEqual([
     "Saved Prompts and Notes",
-    "Headless children — and you're set",
+    "Side chats — and you're set",
   ]);
   expect([stepsOf("setup").length, stepsOf("live").length, stepsOf("summary").length]).toEqual([8, 12, 10]);
 });

@@ -25,7 +25,7 @@ export function ChildChat({ sessionId, childId, isShown }: ChildChatProps) {
       exchanges={history.data?.said}
       asked={history.data?.asked}
       failure={useReadFailure(history)}
-      emptyHint="A persistent headless conversation — context accumulates across questions."
+      emptyHint="A side chat: it knows what you have asked in it before."
     />
   );
 }

@@ -24,7 +24,7 @@ export function SpawnChildDialog({ session, onClose, onAdded }: SpawnChildDialog
     <Modal
       open
       size="sm"
-      title="Spawn headless child"
+      title="New side chat"
       onClose={onClose}
       footer={
         <Button
