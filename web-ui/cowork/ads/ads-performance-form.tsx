@@ -59,7 +59,7 @@ export function AdsPerformanceForm({ onBack, onClose, asked }: AskedFormProps) {
     return start({
       form: draft,
       begin: () => server.ads.startReview.mutate({ ...input, ...(question && { focus: question }) }),
-      startedText: "Reviewing the account. It is in the rail on the left — open it any time.",
+      startedText: "Reviewing the account. It is under Recent work.",
       failureText: "Couldn't start the review",
     });
   };

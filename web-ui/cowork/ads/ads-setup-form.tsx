@@ -35,7 +35,7 @@ export function AdsSetupForm({ onBack, onClose, asked }: AskedFormProps) {
       form: draft,
       onEmptied: () => forgetKeywordFile(setup),
       begin: () => server.ads.startSetup.mutate(requestOf(draft.value)),
-      startedText: "Planning the build. It is in the rail on the left — open it any time.",
+      startedText: "Planning the build. It is under Recent work.",
       failureText: "Couldn't start the plan",
     });
   const footer = (

@@ -82,7 +82,7 @@ export function ConversionAuditForm({ onBack, onClose, asked }: AskedFormProps) 
       if (element.current?.isConnected)
         kept.change({ reply: { ...found, account: accountName || accountId } });
       else
-        showToast("The conversion audit is done. It is in the rail on the left.", "success", {
+        showToast("The conversion audit is done. It is under Recent work.", "success", {
           sticky: true,
           actions: [{ label: "Open it", run: () => openCoworkItem(found.itemId) }],
         });

@@ -48,7 +48,7 @@ export function DeadUrlMatcher({ files, siteUrl, projectId, onStarted }: DeadUrl
         form: draft,
         begin: () =>
           server.seo.buildMap.mutate({ deadUrls, ...withLongestFirst(files), site, useArchive }, longCall),
-        startedText: "Matching dead URLs. It is in the rail on the left — open it any time.",
+        startedText: "Matching dead URLs. It is under Recent work.",
         failureText: "Couldn't build the map",
       });
       if (isStarted) onStarted();

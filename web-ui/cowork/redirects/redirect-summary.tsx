@@ -55,7 +55,7 @@ export function MapChecks({ files, siteUrl, onStarted }: MapChecksProps) {
       const label = files.flatMap(({ name }) => (name === PASTED ? [] : [name])).join(", ");
       const hasStarted = await startWork({
         begin: () => server.seo.startDestinationCheck.mutate({ ...input, label }, longCall),
-        startedText: "Checking destinations. It is in the rail on the left — open it any time.",
+        startedText: "Checking destinations. It is under Recent work.",
         failureText: "Couldn't start the check",
       });
       if (hasStarted) onStarted();

@@ -69,7 +69,7 @@ export function ClassifyPagesForm({ onBack, onClose, asked }: AskedFormProps) {
       form: draft,
       onEmptied: forgetFile,
       begin: () => server.seo.classifyPages.mutate({ urls }),
-      startedText: "Reading those pages. It is in the rail on the left — open it any time.",
+      startedText: "Reading those pages. It is under Recent work.",
       failureText: "Couldn't classify those pages",
     });
   const footer = (
