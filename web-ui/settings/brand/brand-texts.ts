@@ -18,7 +18,7 @@ export function writeBackText({ status, at, backup }: WriteBack): string | null 
 function statusText(status: WriteBack["status"], at: string): string | null {
   switch (status) {
     case "skipped-symlink":
-      return "~/.claude/branding.yml is a link, so Voxbury leaves it alone. It takes over once that link is removed.";
+      return "~/.claude/branding.yml is a link, so Plenara leaves it alone. It takes over once that link is removed.";
     case "written":
     case "unchanged": {
       const time = new Date(at).toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });

@@ -19,7 +19,7 @@ it("says what became of the brand guide, and where the user's own file lies", ()
   );
   expect(written).toMatch(/ branding\.yml\.before-voxbury-2\.$/);
   expect(writeBackText({ status: "skipped-symlink", path, at })).toMatch(
-    / is a link, so Voxbury leaves it alone\. /,
+    / is a link, so Plenara leaves it alone\. /,
   );
   expect(writeBackText({ status: "skipped-signed-out", path, at })).toBeNull();
 });

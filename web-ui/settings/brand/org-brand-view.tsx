@@ -16,7 +16,7 @@ export default function OrgBrandView() {
   return (
     <SettingsSection
       title="Your organization's brand"
-      hint="What goes on the documents, proposals and client emails your team produces. This is your own brand, not a client's — per-client brands live under Brands. It is edited in Quellan."
+      hint="What goes on the documents, proposals and client emails your team produces. Your clients' brands are under Client brands. It is edited in Quellan."
       action={
         url.data && (
           <ExternalLink className="sentence-link" href={url.data}>

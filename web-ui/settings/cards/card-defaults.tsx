@@ -28,8 +28,8 @@ export default function CardDefaultsSettings({ config, save, isSaving }: Configu
           checked={config.boardMcp !== false}
           disabled={isSaving}
           onChange={(isOn) => void switchBoardTools(isOn)}
-          label="Let Claude list cards, add Backlog cards, and note on its own card"
-          hint="Card sessions, and Focus sessions on a board project's folder, get four board tools. Claude can add at most 20 cards at a time and 50 per session, always in Backlog and tagged by-claude, and can never start, move, edit or delete a card. Applies to sessions started after the change."
+          label="Let Claude work with the board"
+          hint="Claude can read all cards of the project, and add cards. It can start and complete those that it added: their work is then merged. Applies to sessions started after the change."
         />
       </SettingsSection>
       <SettingsSection

@@ -47,7 +47,7 @@ export function CloudForm({ config }: { config: ConfigView }) {
         checked={enabled}
         onSave={(isOn) => changeCloud({ enabled: isOn })}
         label="Enable Voxbury sync"
-        hint="Share your kanban board and project brain across multiple machines via Voxbury (Cloudflare D1 + R2). Claude sessions still run locally. Off by default for single-developer setups."
+        hint="Share boards and the team's memory between computers. Claude still works on this one."
       />
       {enabled && config.tokenStore === "ready" && <TokenTrouble token={config.cloudToken} />}
       {enabled && !workersUrl.trim() && <SetupInstructions />}

@@ -107,7 +107,7 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
           {
             key: "myFeatures",
             title: "Features",
-            hint: "Surfaces you can hide for yourself. Turning one off changes nothing for anyone else, and anything your organization has switched off is not yours to turn back on.",
+            hint: "Screens that you can hide for yourself. Others still have them. What your organization has switched off stays off.",
           },
         ],
       },
@@ -135,7 +135,7 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
   {
     key: "connections",
     label: settingsPlaces.connections.label,
-    hint: "Every service this app talks to, with the key and endpoint it talks to it with.",
+    hint: "The services that Plenara uses, with their addresses and keys.",
     tabs: [
       { key: "voxbury", label: settingsPlaces.connections.tabs.voxbury, bodies: [{ key: "voxbury" }] },
       { key: "models", label: settingsPlaces.connections.tabs.models, bodies: [{ key: "models" }] },
@@ -231,7 +231,7 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
           {
             key: "docs",
             title: "Documentation",
-            hint: "Self-hosted library documentation cached in your team’s Voxbury Worker. A library is crawled the first time a session asks for it, then served to every teammate from cache. Read-only.",
+            hint: "Documentation of libraries, kept in your team's cloud. It is fetched when Claude first asks for a library.",
           },
         ],
       },

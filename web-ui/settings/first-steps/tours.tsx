@@ -40,8 +40,8 @@ export function BoardTour() {
         </li>
       </Bullets>
       <p className="note-width text-muted">
-        Related surfaces: Focus is the live session launcher for deeper terminal control, and Memory holds
-        project context that sessions read from and write back to.
+        In Focus you work with Claude directly, without a card. Memory holds what Claude remembers of the
+        project.
       </p>
     </>
   );
@@ -60,11 +60,9 @@ const Tiles = ({ tiles }: { tiles: readonly Tile[] }) => (
 );
 
 const workflows: readonly Tile[] = [
-  ["Departments", "users"],
   ["Marketing", "megaphone"],
   ["Proposals", "file"],
   ["Vediza DAV", "palette"],
-  ["Deploy to WordPress", "swap"],
 ];
 
 export function CoworkTour() {
@@ -72,7 +70,7 @@ export function CoworkTour() {
     <>
       <Paragraph>
         Cowork is a workflow launcher for AI work that does not need a Review step. Its cards look after
-        themselves. Pick a workflow and it runs right there in a chat or panel:
+        themselves. Pick a workflow, for example:
       </Paragraph>
       <Tiles tiles={workflows} />
       <Paragraph>Content and research requests do not have their own tile: ask for them in a chat.</Paragraph>
@@ -104,8 +102,8 @@ export function FocusTour() {
   return (
     <>
       <Paragraph>
-        Focus is the standalone session launcher: a live Claude terminal you configure and drive directly, no
-        board card or worktree required. Sessions are saveable and reusable as templates.
+        In Focus you work with Claude directly, without a card. A session can be saved, and its setup used
+        again.
       </Paragraph>
       <Tiles tiles={tools} />
       <Bullets>

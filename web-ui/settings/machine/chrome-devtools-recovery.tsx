@@ -17,8 +17,8 @@ export function ChromeDevtoolsRecovery() {
   });
   const kill = async () => {
     const isMeant = await confirmDialog(
-      "Kill any Chrome process attached to the shared chrome-devtools-mcp profile and remove its stale lock files? This won't affect other sessions — only the wedged automation browser.",
-      { title: "Reset the automation browser", confirmLabel: "Kill Chrome", danger: true },
+      "This closes the browser that all agents share. An agent that uses it now loses its pages.",
+      { title: "Close the agents' browser", confirmLabel: "Close it", danger: true },
     );
     if (isMeant) reset.run({ dryRun: false });
   };
@@ -36,7 +36,7 @@ export function ChromeDevtoolsRecovery() {
           Check
         </Button>
         <Button type="button" size="sm" disabled={reset.isBusy} onClick={() => void kill()}>
-          {reset.isBusy ? "Working…" : "Kill wedged Chrome + clear locks"}
+          {reset.isBusy ? "Working…" : "Close the agents' browser"}
         </Button>
       </div>
       <div role="status" className="mt-3 empty:hidden">

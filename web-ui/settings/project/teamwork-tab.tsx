@@ -167,7 +167,7 @@ function Backfill({ slug, name }: { slug: string; name: string }) {
   const [isOpen, setOpen] = useState(false);
   return (
     <div className="flex flex-wrap items-center justify-between gap-3 border-t border-hairline pt-4">
-      <p className="text-muted">Backfill: mirror existing cards into this Teamwork project</p>
+      <p className="text-muted">Add the cards that are there already to this Teamwork project</p>
       <Button type="button" size="sm" onClick={() => setOpen(true)}>
         Sync existing cards
       </Button>

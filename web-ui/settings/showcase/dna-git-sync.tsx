@@ -44,8 +44,7 @@ export default function DnaGitSync() {
         </Button>
       </div>
       <p className="note-width text-label text-muted">
-        Resync backfills published designs missing from the repo by pulling them back down from their
-        Cloudflare Pages deployment. Fixes old designs so they can be revised on any machine.
+        Resync brings published designs back into the repository that are missing there.
       </p>
     </SettingsSection>
   );

@@ -78,9 +78,8 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
       }
     >
       <p className="mb-4 max-w-[75ch] text-muted">
-        Each row is a distinct deploy-host slug seen in the publish history. Set a canonical name to merge
-        drifted slugs (e.g. acme, acme-old) into one client section, or Hide a client to drop it from the
-        gallery (reversible). Regenerate to apply.
+        One client may stand here under several names. Give them the same name to join them, or hide a client.
+        Regenerate to apply.
       </p>
       <ReadState query={clients} waiting="Loading...">
         {(rows) =>

@@ -37,14 +37,7 @@ export default function ShowcaseSettings({ config }: ConfiguredPaneProps) {
       <div className="pl-12">
         <SavedSwitch
           label="Sync with other machines (recommended for teams)"
-          hint={
-            <>
-              Treats the showcase Pages project as the canonical source of truth. Before each publish, fetches
-              the live <code>history.json</code> from it, picks a v&lt;N&gt; that doesn't collide with
-              anything other developers have already deployed, and uploads the merged history alongside the
-              new index. Costs ~1 extra HTTP GET per publish — leave off for single-developer setups.
-            </>
-          }
+          hint="Adds what teammates have published."
           disabled={!showcase.enabled}
           checked={showcase.crossMachineSync}
           onSave={(crossMachineSync) => saveShowcase({ crossMachineSync })}

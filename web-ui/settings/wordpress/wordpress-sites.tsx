@@ -91,8 +91,7 @@ export default function WordPressSitesSettings() {
 }
 
 const NO_LIST = "Couldn't load sites.";
-const NO_REGISTRY =
-  "Couldn't load sites — is the cloud registry deployed? (run the site-registry migration + wrangler deploy).";
+const NO_REGISTRY = "Couldn't load the sites. Ask whoever runs your team's cloud whether it is up to date.";
 
 /** riroraz keeps a list of its own on each machine. */
 function RepairButton({ isNeeded }: { isNeeded: boolean }) {
@@ -111,7 +110,7 @@ function RepairButton({ isNeeded }: { isNeeded: boolean }) {
       type="button"
       size="sm"
       variant={isNeeded ? "primary" : "secondary"}
-      title="Repair this machine's ~/.config/riroraz/sites.json if it has drifted from the registry"
+      title="Bring this computer's list of sites up to date"
       disabled={repair.isBusy}
       onClick={() => repair.run()}
     >

@@ -29,7 +29,7 @@ const tabs: { key: Area; label: string }[] = [
 const heads = {
   tasks: {
     title: "All Projects",
-    hint: "Cross-project inbox — every card across Voxbury (unjoined = view-only)",
+    hint: "The cards of all projects. Those that you haven't joined can only be read.",
     dataHelp: "home",
   },
   emails: {

@@ -43,7 +43,7 @@ export default function BrainFilesSyncRow({ project }: ProjectGroupProps) {
         type="button"
         size="sm"
         className="ml-auto"
-        title="Reconcile .skerrow/ + CLAUDE.md between local and Voxbury"
+        title="Bring both copies of CLAUDE.md and .skerrow up to date"
         disabled={sync.isBusy}
         onClick={() => sync.run({ slug: project.id })}
       >

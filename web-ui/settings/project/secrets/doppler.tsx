@@ -18,9 +18,9 @@ export default function DopplerSettings({ project }: ProjectGroupProps) {
   return (
     <div className="flex flex-col gap-4">
       <p className="text-label text-muted">
-        Doppler env vars are fetched server-side at session start and injected into Claude's environment. The
-        service token stays inside plenara — it's stripped from Claude's env so the model can never read or
-        exfiltrate it. Requires <code className="font-mono">brew install dopplerhq/cli/doppler</code>.
+        When a card's agent starts, it gets Doppler's variables. Claude isn't given the service token. But it
+        lies in a file of your account, which Claude's commands can read. Use a token that can only read this
+        one config. Requires <code className="font-mono">brew install dopplerhq/cli/doppler</code>.
       </p>
       <ReadState query={secrets}>
         {({ doppler }) => <DopplerLink projectId={project.id} stored={doppler} />}
