@@ -1,4 +1,4 @@
-export const TURN_INTO_SKILL_LABEL = "Turn this session into a skill";
+export const TURN_INTO_SKILL_LABEL = "Turn this session into a chip";
 
 export function sessionActionRules(state: string): { canPause: boolean; canFinish: boolean } {
   return { canPause: state === "running", canFinish: ["running", "paused", "review"].includes(state) };

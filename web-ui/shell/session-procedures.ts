@@ -45,7 +45,7 @@ export function useTurnIntoSkill(slug: string, cardId: string) {
   const name = `turn into a skill ${slug} ${cardId}`;
   const start = () =>
     onceAtATime(name, async () => {
-      const lead = openWhenMade("An agent is turning the session into a skill.");
+      const lead = openWhenMade("An agent is turning the session into a chip.");
       try {
         const input = { fromSession: { slug, cardId } };
         const { itemId } = await server.coworker.startBuildYourOwn.mutate(input, longCall);

@@ -20,7 +20,7 @@ export function BehaviorSwitches({ agent, value, onChange }: BehaviorSwitchesPro
       <Switch
         checked={value.autoReview}
         label="Auto-review when claude goes idle"
-        help="When the session exits cleanly, the card auto-moves to the Review column (and mirrors the move into Teamwork)."
+        help="When Claude has finished, the card moves to Review (and mirrors the move into Teamwork)."
         onChange={(autoReview) => onChange({ autoReview })}
       />
       <Switch

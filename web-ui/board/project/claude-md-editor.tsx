@@ -80,7 +80,7 @@ function FileBody({ file }: { file: ClaudeMd }) {
             </Button>
             <Button
               type="button"
-              title="Generate a starter CLAUDE.md scaffold via Claude"
+              title="Let Claude write a first CLAUDE.md"
               disabled={isEnhancing}
               onClick={enhance}
             >

@@ -110,8 +110,7 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
     if (trashed) leave();
   };
   const askToRemove = async () => {
-    const question =
-      "Remove this card from Voxbury? Your teammates will stop seeing it. The local copy stays. (No-op if cloud sync is off.)";
+    const question = "If this card is in Voxbury, your teammates stop seeing it. It stays on this computer.";
     if (await confirmDialog(question, { title: "Remove from Voxbury", confirmLabel: "Remove" }))
       remove.run(card);
   };
@@ -136,7 +135,7 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
             label: remove.isBusy ? "Removing…" : "Remove from Voxbury",
             disabled: remove.isBusy,
             danger: true,
-            title: "Delete the Voxbury row but keep the local card. Teammates lose visibility.",
+            title: "If this card is in Voxbury, your teammates stop seeing it. It stays on this computer.",
             onSelect: () => void askToRemove(),
           },
         ]

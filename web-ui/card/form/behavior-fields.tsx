@@ -20,7 +20,7 @@ export function BehaviorFields({ open: { edits }, card }: CardFieldsProps) {
       {runsOnClaude(card) && (
         <Check
           isRisky
-          label="Skip permission prompts (YOLO — --allow-dangerously-skip-permissions)"
+          label="Skip permission prompts: Claude runs commands and changes files without asking"
           isOn={card.dangerouslySkipPermissions ?? false}
           onChange={(dangerouslySkipPermissions) => edits.choose({ dangerouslySkipPermissions })}
         />
