@@ -4,6 +4,7 @@ import type { TeamCloud } from "../../test/bench/index.js";
 import { createCard } from "../agents/cards/create-card.js";
 import { recordAgentCard } from "../api/board/agent-cards.js";
 import { setConfig } from "../api/machine/config/procedures.js";
+import { wait } from "../lib/wait.js";
 import { openStarts } from "../store/sessions/open-starts.js";
 import { beginCutOffStarts, reattachTmuxSessions, resumeInterruptedSessions } from "./recovery.js";
 import { type Machine, openTwoMachines } from "./two-machines.fixture.js";
@@ -245,7 +246,10 @@ describe("an agent's card that is assigned in Teamwork", () => {
   it("stays that of its user after a colleague's start that came to nothing", async () => {
     await answer();
     await b.app.board.updateCard({ slug, cardId, updates: { baseRef: "gone" } });
+    // The cloud tells only afterwards who wanted to start it.
+    cloud.replace("GET /api/whoami", { status: 503, times: 2 });
     await expect(start(b, cardId)).rejects.toThrow("there is no branch");
+    await wait(600);
     a.use();
     await a.tick();
     expect(await a.app.session.endedAgents({ slug })).toEqual([]);

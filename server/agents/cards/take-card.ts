@@ -8,7 +8,7 @@ import type { CardSession } from "../session/card-session.js";
 import type { Assignment } from "../session/primary-stamp.js";
 import { isSameOwner, ownerOf, takenOverBy } from "./card-owner.js";
 import { moveWithSession } from "./move-with-session.js";
-import { nameHere, writeLater, writeName, writeOwner } from "./write-owner.js";
+import { type LateName, nameHere, writeLater, writeName, writeOwner } from "./write-owner.js";
 
 /** A card that an agent of this machine comes to. */
 export interface Taking {
@@ -32,9 +32,11 @@ export async function takeCard(
   const { board, card } = session;
   const { id, columnId } = card;
   const earlier = ownerOf(card);
+  const givenBack = new AbortController();
+  const { signal } = givenBack;
   const names = assignment
-    ? await assign(ctx, session, assignment)
-    : await writeOwner(ctx, session, { replaces: true });
+    ? await assign(ctx, session, assignment, { signal })
+    : await writeOwner(ctx, session, { replaces: true, signal });
   const takenBy = (now: Readonly<Card>) => {
     const { primaryAssigneeUserId: userId, primaryAssigneeName: name } = now;
     const isAssigned = assignment?.userId !== undefined && (userId ?? null) !== null;
@@ -44,6 +46,7 @@ export async function takeCard(
   const moves = hasWork && !isInProgress(columnId);
   const move = () => moveWithSession(board, id, "in-progress");
   const giveBack = async () => {
+    givenBack.abort();
     const now = await board.getCard(id);
     if (!now || takenBy(now) !== null) return;
     if (moves && isInProgress(now.columnId)) await wholeBoard(board).moveCard(id, columnId);
@@ -78,7 +81,7 @@ export async function assign(
   ctx: Pick<AgentsContext, "getCloudConfig">,
   session: CardSession,
   assignment: Assignment,
-  noteLater = (person: CardOwner): Promise<unknown> => session.sessions.addTakenAs(session.cardId, [person]),
+  late: LateName = {},
 ): Promise<CardOwner[]> {
   const { project, board, card } = session;
   if (!project.cloudSynced) {
@@ -92,9 +95,9 @@ export async function assign(
   if (cloud) {
     const before = assignment.userId === undefined ? card.primaryAssigneeSub : undefined;
     writeLater(session, {
+      ...late,
       cloud,
       names,
-      noteLater,
       isOurs: (now) => now.primaryAssigneeSub === before,
       write: async ({ sub }) => sub && board.updateCard(card.id, { primaryAssigneeSub: sub }),
     });

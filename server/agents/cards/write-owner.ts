@@ -17,11 +17,17 @@ const LATER_TRIES = 30;
 
 type Context = Pick<AgentsContext, "getCloudConfig">;
 
-interface Writing {
+/** What becomes of a name that the cloud tells later. */
+export interface LateName {
+  /** Keeps it, before the card has it. By default in the record of the card's session. */
+  noteLater?(person: CardOwner): Promise<unknown>;
+  /** Ends the wait for it, when the card was given back. */
+  signal?: AbortSignal;
+}
+
+interface Writing extends LateName {
   /** Whether an earlier name on a shared card makes way. */
   replaces: boolean;
-  /** Keeps a name that the cloud tells later, before the card has it. By default in the record of the card's session. */
-  noteLater?(person: CardOwner): Promise<unknown>;
 }
 
 /**
@@ -32,7 +38,7 @@ interface Writing {
 export async function writeOwner(
   ctx: Context,
   session: CardSession,
-  { replaces, noteLater = (person) => session.sessions.addTakenAs(session.cardId, [person]) }: Writing,
+  { replaces, ...late }: Writing,
 ): Promise<CardOwner[]> {
   const { card, board, project } = session;
   const cloud = ctx.getCloudConfig();
@@ -48,9 +54,9 @@ export async function writeOwner(
   const names = owner ? [owner] : [];
   if (cloud && !isSure) {
     writeLater(session, {
+      ...late,
       cloud,
       names,
-      noteLater,
       isOurs(now) {
         const other = ownerOf(now);
         return !other || names.some((name) => isSameOwner(name, other));
@@ -82,7 +88,7 @@ export async function nameHere(
   return { owner: { name: found?.stdout.trim() || userInfo().username || "Somebody" }, isSure: false };
 }
 
-interface LateWriting extends Required<Pick<Writing, "noteLater">> {
+interface LateWriting extends LateName {
   cloud: CloudAccess;
   names: CardOwner[];
   /** Whether nobody else has taken the card by then. */
@@ -100,16 +106,25 @@ export function writeLater(session: CardSession, writing: LateWriting): void {
 }
 
 async function waitAndWrite(
-  { cardId, board }: CardSession,
-  { cloud, names, noteLater, isOurs, write }: LateWriting,
+  { cardId, board, sessions }: CardSession,
+  {
+    cloud,
+    names,
+    noteLater = (person) => sessions.addTakenAs(cardId, [person]),
+    signal,
+    isOurs,
+    write,
+  }: LateWriting,
 ): Promise<void> {
-  for (let tries = 0; tries < LATER_TRIES; tries++) {
-    if (hasSaidOwner(cloud)) return;
+  for (let tries = 0; tries < LATER_TRIES && !signal?.aborted; tries++) {
     await wait(Math.min(LATER_FIRST_MS * 2 ** tries, LATER_MAX_MS), { unref: true });
     const person = await tokenOwner(cloud);
-    if (!person) continue;
+    if (!person) {
+      if (hasSaidOwner(cloud)) return;
+      continue;
+    }
     const now = await board.getCard(cardId);
-    if (!now || !isOurs(now)) return;
+    if (!now || !isOurs(now) || signal?.aborted) return;
     // First, since the card would seem to be taken over in between.
     names.push(person);
     await noteLater(person);

@@ -70,7 +70,7 @@ export async function nameTrackedCard(
   const noteLater = (person: CardOwner) =>
     changeLink(ctx, sessionId, link, ({ takenAs = [] }) => ({ takenAs: [...takenAs, person] }));
   const takenAs = assignment
-    ? await assign(ctx, session, assignment, noteLater)
+    ? await assign(ctx, session, assignment, { noteLater })
     : await writeOwner(ctx, session, { replaces: true, noteLater });
   await changeLink(ctx, sessionId, link, () => ({ takenAs: [...takenAs], toldOfOther: undefined }));
 }
