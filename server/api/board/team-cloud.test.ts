@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { TOKEN_NEEDED } from "../../../common/cloud-token.js";
 import { openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
 import { type OpenBoard, openBoard } from "./board.fixture.js";
 
@@ -100,8 +101,8 @@ it("leaves a card of a shared board, which lies in the cloud alone", async () =>
   expect(cloud.requests.slice(before)).toEqual([]);
 });
 
-it("does without the team cloud", async () => {
-  const { call } = await openBoard();
+it("does without the team cloud, and names what is missing", async () => {
+  const { call, ctx } = await openBoard();
   expect(await call.listComments(card)).toEqual([]);
   expect(await call.removeFromVoxbury(card)).toEqual({
     ok: true,
@@ -113,4 +114,6 @@ it("does without the team cloud", async () => {
     code: "PRECONDITION_FAILED",
   });
   await expect(call.findCardById({ query: "abc" })).rejects.toThrow(/^Cloud sync is not configured\./);
+  ctx.config.cloud = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" };
+  expect(await call.removeFromVoxbury(card)).toMatchObject({ removed: false, reason: TOKEN_NEEDED });
 });

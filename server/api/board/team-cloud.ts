@@ -9,7 +9,7 @@ import { aList, anObject, NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
 import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.js";
-import { requireCloud } from "../../store/cloud/require-cloud.js";
+import { noCloud, requireCloud } from "../../store/cloud/require-cloud.js";
 import { tellUnshared } from "../../store/projects/tell-unshared.js";
 import type { ServerContext } from "../context.js";
 import type { CardPlace } from "./cards.js";
@@ -78,7 +78,10 @@ export async function removeFromCloud(
     );
   }
   const cloud = ctx.getCloudConfig();
-  if (!cloud) return { ...OK, removed: false, reason: "Voxbury sync is off — nothing to remove." };
+  if (!cloud) {
+    const reason = noCloud(ctx.config, "Voxbury sync is off — nothing to remove.").message;
+    return { ...OK, removed: false, reason };
+  }
   const tell = orElse((status) => `Voxbury returned HTTP ${status}`);
   const path = await cardPath(ctx, card);
   const there = await nullIfMissing(askCloud(cloud, path, anObject(), { tell }));

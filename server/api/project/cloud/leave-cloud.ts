@@ -5,6 +5,7 @@ import { RpcError } from "../../../lib/rpc-error.js";
 import { NOTHING } from "../../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
 import { isRefusal } from "../../../store/cloud/cloud-error.js";
+import { noCloud } from "../../../store/cloud/require-cloud.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { setCloudSynced } from "../../../store/projects/set-cloud-synced.js";
 import type { ServerContext } from "../../context.js";
@@ -13,7 +14,7 @@ import { moveAlone } from "./move-board.js";
 import { isOtherProject } from "./other-project.js";
 import { assertOfThisCloud, reasonOf } from "./read-from-cloud.js";
 
-type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager">;
+type Context = Pick<ServerContext, "config" | "registry" | "getCloudConfig" | "evictBoardManager">;
 
 export type ProjectRemoval =
   | { ok: true; removed: false; reason: string; cardsBackedUp: number }
@@ -26,7 +27,7 @@ export async function removeProjectFromVoxbury(
 ): Promise<ProjectRemoval> {
   const cloud = ctx.getCloudConfig();
   if (!cloud) {
-    const reason = "Voxbury sync is off — nothing on the server to remove.";
+    const reason = noCloud(ctx.config, "Voxbury sync is off — nothing on the server to remove.").message;
     return { ok: true, removed: false, reason, cardsBackedUp: 0 };
   }
   const slug = await slugOf(ctx, key);
