@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { isTurnOpen } from "../../../common/open-turn.js";
 import { isClosed } from "../../../common/records/columns.js";
-import { siteHost } from "../../../common/site-host.js";
+import { siteAddress } from "../../../common/site-host.js";
 import { completeUnattended } from "../../agents/completion/complete-unattended.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { hasLivingAgent } from "../../agents/session/adopt-session.js";
@@ -155,8 +155,8 @@ async function deploysOfSites(): Promise<{ newest: OpenCheck[]; overtaken: OpenC
   const sites = new Set<string>();
   for (const one of all) {
     // Either of them makes two entries one site.
-    const host = siteHost(one.deploy.siteUrl);
-    const names = [`id ${one.deploy.wpSiteId}`, ...(host ? [`host ${host}`] : [])];
+    const address = siteAddress(one.deploy.siteUrl);
+    const names = [`id ${one.deploy.wpSiteId}`, ...(address ? [`at ${address}`] : [])];
     (names.some((name) => sites.has(name)) ? overtaken : newest).push(one);
     for (const name of names) sites.add(name);
   }

@@ -193,5 +193,8 @@ describe("a deploy", () => {
     // It was removed from the settings, and added again.
     expect(deployAction([done], { wpSiteId: "2", siteUrl: "https://www.acme.example" })).toBe("update");
     expect(deployAction([done], { wpSiteId: "2", siteUrl: "" })).toBe("deploy");
+    // Agencies show several clients' sites on one host.
+    for (const siteUrl of ["https://acme.example/bolt", "https://acme.example:8443"])
+      expect(deployAction([done], { wpSiteId: "2", siteUrl })).toBe("deploy");
   });
 });
