@@ -14,6 +14,7 @@ import { changeColumn } from "../cards/change-column.js";
 import { conflictsDir } from "../memory/clear-synced-files.js";
 import { approveCard } from "./approve-card.js";
 import { isAuthorKnown } from "./author-name.js";
+import { finishCard } from "./finish-card.js";
 import { completionProgressOf } from "./progress.js";
 import { pushAgain } from "./push-again.js";
 
@@ -139,16 +140,26 @@ it.each([
   async (_, repos) => {
     const { ctx, slug, place, folder, leave } = await openCardPlace(repos);
     const { id, workspace } = await leave();
-    await appendFile(join(workspace, ...repos, "a.txt"), "mine\n");
+    const [repo, worktree] = [join(folder, ...repos), join(workspace, ...repos)];
+    await appendFile(join(worktree, "a.txt"), "mine\n");
     // Some machines have a name from which git makes an address.
     await writeFile(join(place.home, ".gitconfig"), "[user]\n\tuseConfigOnly = true\n");
     vi.spyOn(ctx.terminalManager, "isAlive").mockReturnValue(true);
-    await expect(approveCard(ctx, slug, id)).rejects.toThrow(
-      /Git doesn't know your name yet\. Run `git config --global user\.name "…"` and .* with yours\. Then complete again\./,
+    const complete = () =>
+      expect(approveCard(ctx, slug, id)).rejects.toThrow(
+        /Git doesn't know your name yet\. Run `git config --global user\.name "…"` and .* with yours\. Then complete again\./,
+      );
+    await complete();
+    await expect(finishCard(ctx, slug, id)).rejects.toThrow(
+      /^Git doesn't know your name yet\. .* with yours\. Then finish again\.$/,
     );
     expect((await (await ctx.getSessionManager(slug)).get(id))?.pendingPrompt).toBeUndefined();
     expect(await isAuthorKnown()).toBe(false);
-    const repo = join(folder, ...repos);
+    // Where the agent has committed under a name of its own, the merge is what fails.
+    const named = ["-c", "user.name=Claude", "-c", "user.email=claude@example.test", "commit", "--quiet"];
+    await git(worktree, ...named, "--all", "--message=Mine");
+    await git(repo, ...named, "--allow-empty", "--message=Other");
+    await complete();
     for (const name of ["name", "email"]) await git(repo, "config", `user.${name}`, "ann@example.test");
     expect(await isAuthorKnown()).toBe(true);
   },

@@ -11,13 +11,19 @@ export const TELL_GIT_YOUR_NAME =
 const ASK_FOR_AUTHOR = ["var", "GIT_AUTHOR_IDENT"];
 const NO_AUTHOR = 128;
 
-/** A commit that failed for want of a name is for a person to put right, and no agent is asked. */
+/** A commit or merge that failed for want of a name is for a person to put right, and no agent is asked. */
 export async function withAuthorAsked(stop: StoppedMerge, worktree: string): Promise<StoppedMerge> {
-  if (stop.reason !== "commitRefused") return stop;
+  const isOfCommit = stop.reason === "commitRefused" || stop.reason === "failed";
+  const error = isOfCommit ? await askForAuthor(worktree) : null;
+  return error === null
+    ? stop
+    : { kind: "stop", branchName: stop.branchName, reason: "checkoutNotReady", error };
+}
+
+/** What to tell a person whose name git lacks for a commit; null when that was not the trouble. */
+export async function askForAuthor(worktree: string): Promise<string | null> {
   const { code } = await gitRead(worktree, ASK_FOR_AUTHOR);
-  if (code !== NO_AUTHOR) return stop;
-  const error = `Git doesn't know your name yet. ${TELL_GIT_YOUR_NAME}`;
-  return { kind: "stop", branchName: stop.branchName, reason: "checkoutNotReady", error };
+  return code === NO_AUTHOR ? `Git doesn't know your name yet. ${TELL_GIT_YOUR_NAME}` : null;
 }
 
 /** Whether git knows the person at this machine, everywhere or at least in one project: many set it for each. */

@@ -7,6 +7,7 @@ import { findBase } from "../git/find-base.js";
 import { pushBeside } from "../git/push.js";
 import { heldLock } from "../git/run-past-lock.js";
 import { worktreeExists } from "../git/worktrees.js";
+import { askForAuthor } from "./author-name.js";
 
 export interface SessionWorkInput {
   /** Where the session works. */
@@ -52,6 +53,8 @@ export async function commitSessionWork(input: SessionWorkInput): Promise<Sessio
     const captured = await captureUncommittedWork(folder, syncedKeys, { message, baseRef });
     if (!captured.ok) {
       if (captured.refusal) throw captured.refusal;
+      const nameless = await askForAuthor(folder);
+      if (nameless) throw new Error(`${nameless} Then finish again.`);
       const held = await heldLock(captured.error);
       const reason = held ? `${held.error} Try again.` : captured.error;
       throw new Error(`Could not commit this session's work in ${basename(folder)}: ${reason}`);
