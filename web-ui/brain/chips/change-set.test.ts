@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { diffFileSets, diffLines } from "./change-set.js";
+import { changedStretches, diffFileSets, diffLines } from "./change-set.js";
 
 it("shows in each place what went before what came", () => {
   expect(diffLines("a\nb\nc\nd", "a\nB\nc\nd\ne")).toEqual({
@@ -7,6 +7,15 @@ it("shows in each place what went before what came", () => {
     added: 2,
     removed: 1,
   });
+});
+
+it("shows the changed lines of a long text, with three around each", () => {
+  const text = (changed: readonly number[]) =>
+    Array.from({ length: 40 }, (_, at) => (changed.includes(at) ? "new" : `${at}`)).join("\n");
+  const { lines } = diffLines(text([]), text([1, 20, 22]));
+  expect(changedStretches(lines).join("|")).toBe(
+    "  0|- 1|+ new|  2|  3|  4|@@|  17|  18|  19|- 20|+ new|  21|- 22|+ new|  23|  24|  25",
+  );
 });
 
 it("compares versions by path", () => {

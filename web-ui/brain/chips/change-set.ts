@@ -32,6 +32,22 @@ export function diffLines(before: string, after: string): Pick<FileChange, "line
   return { lines, ...counts };
 }
 
+const LINES_AROUND = 3;
+
+/** The lines that changed, with some around them, and "@@" where others are left out between them. */
+export function changedStretches(lines: readonly string[]): string[] {
+  const shown: string[] = [];
+  let end = 0;
+  lines.forEach((line, at) => {
+    if (line.startsWith("  ")) return;
+    const start = Math.max(at - LINES_AROUND, end);
+    if (shown.length > 0 && start > end) shown.push("@@");
+    end = Math.min(at + LINES_AROUND + 1, lines.length);
+    shown.push(...lines.slice(start, end));
+  });
+  return shown;
+}
+
 /** What a submitted version does to the published one, by path. */
 export function diffFileSets(published: readonly ChipFile[], submitted: readonly ChipFile[]): FileChange[] {
   const before = new Map(published.map(({ path, content }) => [path, content]));

@@ -1,9 +1,10 @@
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import type { ChipFile } from "../../../common/cowork/chip-package.js";
 import { Badge, MonoText } from "../../kit/badge.js";
+import { Button } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
 import { Patch } from "../../shell/diff/patch.js";
-import { diffFileSets } from "./change-set.js";
+import { changedStretches, diffFileSets, type FileChange } from "./change-set.js";
 
 /** Of a chip that was never published. */
 export function FileTexts({ files }: { files: readonly ChipFile[] }) {
@@ -33,18 +34,33 @@ export function VersionChanges({ version, published, submitted }: VersionChanges
       <p>
         Revision of v{version}. {sum}
       </p>
-      {changes.map(({ path, kind, lines, added, removed }) => (
-        <section key={path} aria-label={path} className="flex min-w-0 flex-col gap-1">
-          <p className="flex flex-wrap items-center gap-2">
-            <MonoText className="wrap-anywhere">{path}</MonoText>
-            {kind !== "changed" && <Badge>{kind}</Badge>}
-            <span className="digits text-label text-running">+{added}</span>
-            <span className="digits text-label text-blocked">-{removed}</span>
-          </p>
-          <LongText text={lines.join("\n")} />
-        </section>
+      {changes.map((change) => (
+        <ChangedFile key={change.path} change={change} />
       ))}
     </>
+  );
+}
+
+/** Begins with what changed: in a long text, nobody would look for it. */
+function ChangedFile({ change }: { change: FileChange }) {
+  const { path, kind, lines, added, removed } = change;
+  const [isWhole, showWhole] = useState(false);
+  const stretches = useMemo(() => changedStretches(lines), [lines]);
+  return (
+    <section aria-label={path} className="flex min-w-0 flex-col gap-1">
+      <div className="flex min-h-7 flex-wrap items-center gap-2">
+        <MonoText className="wrap-anywhere">{path}</MonoText>
+        {kind !== "changed" && <Badge>{kind}</Badge>}
+        <span className="digits text-label text-running">+{added}</span>
+        <span className="digits text-label text-blocked">-{removed}</span>
+        {stretches.length < lines.length && (
+          <Button type="button" variant="ghost" size="sm" onClick={() => showWhole(!isWhole)}>
+            {isWhole ? "Show the changes alone" : "Show the whole file"}
+          </Button>
+        )}
+      </div>
+      <LongText text={(isWhole ? lines : stretches).join("\n")} />
+    </section>
   );
 }
 
