@@ -38,10 +38,13 @@ it("revises a chip, whose second reader sends it back before it is published", a
   await button(ana.page, "Submit for review").click();
   await ana.page.getByText("Submitted for review.").waitFor();
 
+  const [waiting] = cloud.registry.drafts.open;
+  if (waiting) waiting.tools = ["Read", "WebFetch"];
   const bea = await open("bea", { isAdmin: true });
   await bea.page.getByText("1 awaiting review, 1 open in total.").waitFor();
   await button(bea.page, "Read").click();
   await bea.page.getByText("Revision of v1. 1 file changed.").waitFor();
+  await bea.page.getByText("Fetch web pages (new)").waitFor();
   const changes = bea.page.getByRole("region", { name: "SKILL.md" });
   expect((await changes.innerText()).split("\n")).toEqual(
     expect.arrayContaining(["  First.", "- Second.", "+ Then the second."]),

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { changedStretches, diffFileSets, diffLines } from "./change-set.js";
+import { changedStretches, compareTools, diffFileSets, diffLines } from "./change-set.js";
 
 it("shows in each place what went before what came", () => {
   expect(diffLines("a\nb\nc\nd", "a\nB\nc\nd\ne")).toEqual({
@@ -37,4 +37,25 @@ it("compares a text of 50,000 lines with another", () => {
   const before = Array.from({ length: 50_000 }, (_, at) => `line ${at % 900}`);
   const { lines, added, removed } = diffLines(before.join("\n"), before.with(25_000, "new").join("\n"));
   expect([lines.length, added, removed]).toEqual([50_001, 1, 1]);
+});
+
+it.each([
+  ["a chip that nobody has yet", null, ["Read", "WebFetch"], "Read, WebFetch"],
+  [
+    "a tool more, and one less",
+    { tools: ["Read", "Write"] },
+    ["Read", "WebFetch"],
+    "Read, WebFetch new, Write removed",
+  ],
+  [
+    "tools in place of the default ones",
+    { tools: null },
+    ["Read"],
+    "Read, Write removed, Edit removed, Glob removed, Grep removed",
+  ],
+])("tells the tools of %s", (_, published, tools, expected) => {
+  const told = compareTools(published, { tools }).map(({ name: tool, change }) =>
+    `${tool} ${change ?? ""}`.trim(),
+  );
+  expect(told.join(", ")).toBe(expected);
 });

@@ -1,3 +1,4 @@
+import { DEFAULT_CHIP_TOOLS } from "../../../common/cowork/chip-instructions.js";
 import type { ChipFile } from "../../../common/cowork/chip-package.js";
 import { lineChanges } from "../../shell/diff/line-changes.js";
 
@@ -67,4 +68,24 @@ export function diffFileSets(published: readonly ChipFile[], submitted: readonly
       removed: isAdded ? 0 : lines.length,
     };
   });
+}
+
+export interface ComparedName {
+  name: string;
+  change: "new" | "removed" | null;
+}
+
+interface WithTools {
+  /** Null for the default ones. */
+  tools?: readonly string[] | null | undefined;
+}
+
+/** What a chip may do by now, and what it can't do any more. Without a published one, nothing is new. */
+export function compareTools(published: WithTools | null, { tools }: WithTools): ComparedName[] {
+  const now = tools ?? DEFAULT_CHIP_TOOLS;
+  const before = published ? (published.tools ?? DEFAULT_CHIP_TOOLS) : now;
+  return [...new Set([...now, ...before])].map((name) => ({
+    name,
+    change: before.includes(name) ? (now.includes(name) ? null : "removed") : "new",
+  }));
 }

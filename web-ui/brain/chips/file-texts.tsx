@@ -28,7 +28,7 @@ export function VersionChanges({ version, published, submitted }: VersionChanges
     () => diffFileSets(published, submitted).filter(({ kind }) => kind !== "unchanged"),
     [published, submitted],
   );
-  const sum = changes.length === 0 ? "Nothing changed." : `${counted(changes.length, "file")} changed.`;
+  const sum = changes.length === 0 ? "No file changed." : `${counted(changes.length, "file")} changed.`;
   return (
     <>
       <p>

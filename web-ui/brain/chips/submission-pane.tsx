@@ -1,19 +1,20 @@
 import { skipToken } from "@tanstack/react-query";
 import { type ReactNode, useEffect } from "react";
+import { isTaughtByDescription } from "../../../common/cowork/chip-instructions.js";
+import { type ChipFile, SKILL_FILE } from "../../../common/cowork/chip-package.js";
 import { toolDisplayLabel } from "../../../common/tool-display-label.js";
 import { Badge } from "../../kit/badge.js";
 import { FilePreview } from "../../kit/file-preview.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { ReadState } from "../../shell/read-state.js";
+import { compareTools } from "./change-set.js";
 import { inputText } from "./chip-text.js";
 import { FileTexts, VersionChanges } from "./file-texts.js";
-import type { Submission } from "./read-chip.js";
+import { asItIsNow, usePublishedChip } from "./published-chip.js";
+import type { LibraryChip, Submission } from "./read-chip.js";
 import { ReviewDecision } from "./review-decision.js";
 import { TestRuns } from "./test-runs.js";
-
-/** A reviewer's reading has to show what the registry has at this moment. */
-const asItIsNow = { ...cloudRead, refetchOnMount: "always" } as const;
 
 interface SubmissionPaneProps {
   row: Submission;
@@ -27,13 +28,14 @@ interface SubmissionPaneProps {
 /** All that a chip's reviewer has to read, and the decision below it. */
 export function SubmissionPane(props: SubmissionPaneProps) {
   const { row, canDecide, isListLoading, isNewer, onDecided } = props;
-  const { capabilityId: id, version, reviewHash, publishedVersion } = row;
+  const { capabilityId: id, label, version, reviewHash, publishedVersion } = row;
   const submitted = rpc.capabilities.versionFiles.useQuery({ id, version, reviewHash }, asItIsNow);
   const published = rpc.capabilities.versionFiles.useQuery(
     publishedVersion ? { id, version: publishedVersion } : skipToken,
     cloudRead,
   );
   const runs = rpc.capabilities.testRuns.useQuery({ id, version }, asItIsNow);
+  const { chip: listed, isNewest, failed } = usePublishedChip(row);
   const hasSample = Boolean(row.sampleSummary || row.reviewSampleType);
   const hasRuns = Boolean(runs.data?.runs.length);
 
@@ -44,7 +46,7 @@ export function SubmissionPane(props: SubmissionPaneProps) {
     if (isOutdated) void pageCache.capabilities.submissions.invalidate();
   }, [isOutdated]);
 
-  const isRead = readHash === reviewHash && (!publishedVersion || published.isSuccess);
+  const isRead = readHash === reviewHash && (!publishedVersion || (published.isSuccess && isNewest));
   return (
     <div className="flex min-w-0 flex-col gap-5 border-t border-hairline pt-4">
       {isNewer && (
@@ -65,7 +67,21 @@ export function SubmissionPane(props: SubmissionPaneProps) {
           )
         }
       </ReadState>
-      <Tools row={row} />
+      {failed && <ReadState query={failed}>{() => null}</ReadState>}
+      {listed === null && publishedVersion && (
+        <p className="text-warn">
+          The published chip is in no library list, so its name and tools can't be compared.
+        </p>
+      )}
+      {listed && label && listed.label !== label && (
+        <p className="text-warn wrap-anywhere">{`Renamed from "${listed.label}".`}</p>
+      )}
+      {submitted.data && listed !== undefined && isToldUnseen(row, submitted.data.files, listed) && (
+        <p className="text-warn">
+          Its description goes into each agent's instructions, and can't be shown here.
+        </p>
+      )}
+      <Tools row={row} published={listed ?? null} />
       {hasSample && <SampleRequest row={row} />}
       <PaneSection title="Test runs">
         <ReadState query={runs}>{(answer) => <TestRuns id={id} runs={answer.runs} />}</ReadState>
@@ -97,30 +113,77 @@ function PaneSection({ title, children }: { title: string; children: ReactNode }
   );
 }
 
-function Tools({ row: { tools, dependsOn } }: { row: Submission }) {
+/** The registry doesn't tell the description of a draft. */
+function isToldUnseen(
+  { capabilityId: id, dependsOn }: Submission,
+  files: readonly ChipFile[],
+  published: LibraryChip | null,
+): boolean {
+  const hasSkill = files.some(({ path }) => path === SKILL_FILE);
+  return isTaughtByDescription({ id, briefGuidance: published?.briefGuidance, hasSkill, dependsOn });
+}
+
+function Tools({ row, published }: { row: Submission; published: LibraryChip | null }) {
+  const { tools, dependsOn } = row;
+  // The default set is told by its sentence.
+  const shown = compareTools(published, row).filter(({ change }) => tools || change);
   return (
     <PaneSection title="Tools">
-      {tools?.length ? (
-        <p className="flex flex-wrap gap-1.5">
-          {tools.map((tool) => (
-            <Badge key={tool}>{toolDisplayLabel(tool)}</Badge>
-          ))}
-        </p>
-      ) : (
+      {!tools?.length && (
         <p className="text-muted">
           {tools
             ? "No tools declared. The chip runs with no tools."
             : "No tools declared. The chip runs with the default set."}
         </p>
       )}
-      {dependsOn?.map(({ id, version }) => (
-        <p key={id} className="text-muted">
-          Depends on {id} v{version}.
+      {shown.length > 0 && (
+        <p className="flex flex-wrap gap-1.5">
+          {shown.map(({ name, change }) => (
+            <Badge key={name} tone={change ? "warn" : "neutral"}>
+              {toolDisplayLabel(name)}
+              {change && ` (${change})`}
+            </Badge>
+          ))}
         </p>
-      ))}
+      )}
+      <Dependencies before={published && (published.dependsOn ?? [])} now={dependsOn ?? []} />
     </PaneSection>
   );
 }
+
+type Dependency = NonNullable<Submission["dependsOn"]>[number];
+
+/** `before`: of the published chip; null without one. */
+function Dependencies({ before, now }: { before: readonly Dependency[] | null; now: readonly Dependency[] }) {
+  const versionBefore = (id: string) => before?.find((one) => one.id === id)?.version;
+  const gone = (before ?? []).filter(({ id }) => now.every((one) => one.id !== id));
+  return (
+    <>
+      {now.map(({ id, version }) => {
+        const earlier = versionBefore(id);
+        return (
+          <p key={id} className="text-muted">
+            Depends on {id} v{version}.
+            {before && earlier !== version && (
+              <ChangeBadge>{earlier === undefined ? "new" : `was v${earlier}`}</ChangeBadge>
+            )}
+          </p>
+        );
+      })}
+      {gone.map(({ id }) => (
+        <p key={id} className="text-muted">
+          Depended on {id}. <ChangeBadge>removed</ChangeBadge>
+        </p>
+      ))}
+    </>
+  );
+}
+
+const ChangeBadge = ({ children }: { children: ReactNode }) => (
+  <Badge tone="warn" className="ml-1.5">
+    {children}
+  </Badge>
+);
 
 function SampleRequest({ row }: { row: Submission }) {
   const { capabilityId: id, version, sampleSummary, sampleInput, reviewSampleType } = row;

@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { BUILD_YOUR_OWN } from "../../../../common/cowork/build-your-own.js";
+import { DEFAULT_CHIP_TOOLS } from "../../../../common/cowork/chip-instructions.js";
 import { SKILL_FILE } from "../../../../common/cowork/chip-package.js";
 import type { ItemCard } from "../../../agents/session/start-item-card.js";
 import { RpcError } from "../../../lib/rpc-error.js";
@@ -8,7 +9,6 @@ import { ensureDir } from "../../../store/json-file.js";
 import type { CoworkContext } from "../../context.js";
 import { startChipRunCard } from "../../items/chip-run-card.js";
 import type { ChangedFile } from "../../transcript/changed-files.js";
-import { DEFAULT_CHIP_TOOLS } from "../run/chip.js";
 import { chipRunInstructions } from "../run/instructions.js";
 import { writeBrandFolder } from "../run/run-folder.js";
 import { BUILD_YOUR_OWN_SKILL } from "./builder-skill.js";

@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { chipGuidance } from "../../../../common/cowork/chip-instructions.js";
 import { type ChipPackage, SKILL_FILE } from "../../../../common/cowork/chip-package.js";
 import { writeWorkspaceFile } from "../../../agents/session/workspace-files.js";
 import { ensureDir } from "../../../store/json-file.js";
@@ -45,6 +46,7 @@ export async function installDraftForTest(
   const others = dependency
     ? await materializeChipSkills(client, { ...dependency, dependsOn: [] }, runDir)
     : [];
+  const hasSkillMd = pkg.files.some(({ path }) => path === SKILL_FILE);
   await ensureDir(runDir);
   for (const { path, content } of pkg.files) {
     await mkdir(dirname(join(dir, path)), { recursive: true });
@@ -52,12 +54,10 @@ export async function installDraftForTest(
   }
   return chipRunInstructions({
     label: pkg.label,
-    guidance: pkg.description,
+    // As it will be once it is published.
+    guidance: chipGuidance({ ...pkg, hasSkill: hasSkillMd, dependsOn: dependency && [dependency] }),
     request,
-    skills: [
-      { id: pkg.id, version: 0, dir, hasSkillMd: pkg.files.some(({ path }) => path === SKILL_FILE) },
-      ...others,
-    ],
+    skills: [{ id: pkg.id, version: 0, dir, hasSkillMd }, ...others],
     brandDir: await writeBrandFolder(runDir),
   });
 }

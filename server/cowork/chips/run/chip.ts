@@ -1,5 +1,4 @@
-import { DELIVERABLE_BRIEF, PROPOSAL_SKILL } from "../../../../common/cowork/proposals.js";
-import { ownValue } from "../../../../common/json.js";
+import { PROPOSAL_SKILL } from "../../../../common/cowork/proposals.js";
 import type { Capability } from "../registry/capability.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 
@@ -14,8 +13,6 @@ export interface ChipSnapshot {
   tools: string[] | null;
   dependsOn: { id: string; version: number }[];
 }
-
-export const DEFAULT_CHIP_TOOLS: readonly string[] = ["Read", "Write", "Edit", "Glob", "Grep"];
 
 /** Null when neither family of runnable chips has it. */
 export async function findChip(
@@ -42,12 +39,4 @@ export function isChipTurnedOff({ enabled, orgEnabled, userEnabled }: Capability
 export function snapshotOf(chip: Capability, version: number): ChipSnapshot {
   const { id, label, description = null, briefGuidance = null, tools = null, dependsOn } = chip;
   return { id, version, label, description, briefGuidance, tools, dependsOn: dependsOn ?? [] };
-}
-
-export function chipGuidance({
-  id,
-  description,
-  briefGuidance,
-}: Pick<Capability, "id" | "description" | "briefGuidance">): string {
-  return briefGuidance || ownValue(DELIVERABLE_BRIEF, id) || description || "";
 }

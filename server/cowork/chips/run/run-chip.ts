@@ -1,3 +1,4 @@
+import { chipGuidance, DEFAULT_CHIP_TOOLS } from "../../../../common/cowork/chip-instructions.js";
 import { checkResultChoice } from "../../../../common/cowork/results.js";
 import type { ItemCard } from "../../../agents/session/start-item-card.js";
 import { RpcError } from "../../../lib/rpc-error.js";
@@ -6,7 +7,7 @@ import type { CoworkContext } from "../../context.js";
 import { startChipRunCard } from "../../items/chip-run-card.js";
 import type { Capability } from "../registry/capability.js";
 import { getCapabilityClient } from "../registry/clients.js";
-import { chipGuidance, DEFAULT_CHIP_TOOLS, findChip, isChipTurnedOff, snapshotOf } from "./chip.js";
+import { findChip, isChipTurnedOff, snapshotOf } from "./chip.js";
 import { buildChipFormRequest, type ChipUpload, type InputFile } from "./chip-form-request.js";
 import { chipRunInstructions, resultInstructions } from "./instructions.js";
 import { chipRunDir, materializeChipSkills, writeBrandFolder, writeInputFiles } from "./run-folder.js";
@@ -52,7 +53,7 @@ export async function runChip(ctx: CoworkContext, input: ChipRequest): Promise<I
       const { label } = chip;
       return chipRunInstructions({
         label,
-        guidance: chipGuidance(chip),
+        guidance: chipGuidance(capability),
         request,
         skills,
         brandDir,

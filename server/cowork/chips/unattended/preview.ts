@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { chipGuidance } from "../../../../common/cowork/chip-instructions.js";
 import type { ChipSample } from "../../../../common/cowork/chip-package.js";
 import { errorMessage, log, logFailure, logWarning } from "../../../lib/log.js";
 import { beforeServerStops } from "../../../lib/process/until-server-stops.js";
@@ -6,7 +7,7 @@ import { RpcError } from "../../../lib/rpc-error.js";
 import { mayHaveHappened } from "../../../store/cloud/cloud-error.js";
 import type { Capability } from "../registry/capability.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
-import { chipGuidance, findChip, isChipTurnedOff, snapshotOf } from "../run/chip.js";
+import { findChip, isChipTurnedOff, snapshotOf } from "../run/chip.js";
 import { forgetClaim, noteClaim } from "./preview-claims.js";
 import { runChipUnattended } from "./run-unattended.js";
 import { sampleOf, sampleRequestText } from "./sample.js";

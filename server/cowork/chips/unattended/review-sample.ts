@@ -1,10 +1,11 @@
+import { chipGuidance } from "../../../../common/cowork/chip-instructions.js";
 import { SKILL_FILE } from "../../../../common/cowork/chip-package.js";
 import { errorMessage } from "../../../lib/log.js";
 import { beforeServerStops } from "../../../lib/process/until-server-stops.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 import type { Submission } from "../registry/review-records.js";
-import { type ChipSnapshot, chipGuidance, findChip } from "../run/chip.js";
+import { type ChipSnapshot, findChip } from "../run/chip.js";
 import { runChipUnattended, type UnattendedRun } from "./run-unattended.js";
 import { sampleRequestText } from "./sample.js";
 
@@ -75,7 +76,8 @@ export async function makeReviewSample(
   if (state.isMaking) return "started";
   Object.assign(state, { isMaking: true, error: null, isDone: false });
   const request = sampleRequestText({ summary: sampleSummary, input: sampleInput });
-  const run = { chip, label: chip.label, guidance: chipGuidance(chip), request };
+  const guidance = chipGuidance({ ...chip, hasSkill: chip.dependsOn.length === 0 });
+  const run = { chip, label: chip.label, guidance, request };
   void beforeServerStops(make(client, state, generation, run));
   return "started";
 }

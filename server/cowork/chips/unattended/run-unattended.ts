@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
+import { DEFAULT_CHIP_TOOLS } from "../../../../common/cowork/chip-instructions.js";
 import { chipPrintArgs } from "../../../agents/agent/chip-run.js";
 import { ACCOUNT_TOOLS } from "../../../agents/agent/chip-settings.js";
 import { claudeAnswer } from "../../../agents/agent/claude-answer.js";
@@ -8,7 +9,7 @@ import { runHeadlessClaude } from "../../../agents/agent/headless-claude.js";
 import { wait } from "../../../lib/wait.js";
 import { removeChipRunFiles } from "../../chip-files.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
-import { type ChipSnapshot, DEFAULT_CHIP_TOOLS } from "../run/chip.js";
+import type { ChipSnapshot } from "../run/chip.js";
 import { chipRunInstructions } from "../run/instructions.js";
 import { chipRunDir, materializeChipSkills, writeBrandFolder } from "../run/run-folder.js";
 import { type ProducedFile, readResultFile } from "./result-file.js";
