@@ -45,6 +45,9 @@ export async function hideSessionFiles(folder: string): Promise<void> {
       add: [...halfMade, AT_ANY_DEPTH, ...(isBehindLink ? [ignoreLine(hookFile)] : [])],
       drop: [HOOK_FILE, ...(isLinkedWorktree ? [SKILLS] : [])],
     });
+    // A submodule has an exclude file of its own.
+    const settings = join(place, dirname(HOOK_FILE));
+    if (await worktreeExists(settings)) await addExcludeEntries(settings, [`/${basename(HOOK_FILE)}`]);
     // Exclusion does not count for a file that the repository itself holds. Git refuses for any other.
     if (isLinkedWorktree) await gitRead(top, ["update-index", "--skip-worktree", "--", hookFile]);
   } catch {

@@ -195,4 +195,22 @@ describe("a worktree with hooks and shipped skills", () => {
     expect([newFiles, ignored]).toEqual([Object.keys(files), []]);
     expect(await removeCompletedWorktree(repo, "a1b2c", worktreesDir)).toBe(outcome);
   });
+
+  it.each([
+    ["was not fetched", false],
+    ["was fetched", true],
+  ])("is reclaimed where .claude is a submodule that %s", async (_, isFetched) => {
+    vi.stubEnv("GIT_CONFIG_COUNT", "1");
+    vi.stubEnv("GIT_CONFIG_KEY_0", "protocol.file.allow");
+    vi.stubEnv("GIT_CONFIG_VALUE_0", "always");
+    const team = await makeRepo();
+    const run = [["submodule", "--quiet", "add", team, ".claude"], "commit -qm Claude"];
+    const repo = await makeRepo({ run });
+    const worktree = await createWorktree(repo, "a1b2c", "main", { worktreesDir });
+    if (isFetched) await git(worktree, "submodule", "--quiet", "update", "--init");
+    await write(worktree, { [HOOK_FILE]: "{}" });
+    await copyBundledSkillsToWorktree(worktree, ["plain"], designs);
+    expect((await contentOf(worktree)).nested).toEqual([]);
+    expect(await removeCompletedWorktree(repo, "a1b2c", worktreesDir)).toBe("removed");
+  });
 });
