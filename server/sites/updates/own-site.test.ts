@@ -5,6 +5,7 @@ import { git } from "../../../test/bench/index.js";
 import { designCloseRefusal } from "../../agents/designs/design-gate.js";
 import { publishPreview } from "../publish/publish-preview.js";
 import { openColleague, writeText } from "../repo/design-repo.fixture.js";
+import { NeedsAgent } from "./needs-agent.js";
 import { openLiveSite } from "./updates.fixture.js";
 
 it("leaves the change to a site with its own repository on a branch there", async () => {
@@ -59,6 +60,31 @@ it("leaves the change to a site with its own repository on a branch there", asyn
     expect(await git(origin, "show", `${branch}:public/.htaccess`)).toBe("Allow");
     expect(await git(origin, "diff", "--name-only", `main...${branch}`)).not.toContain("build.js");
   }
+
+  // Both change the same line. The agent learns of the other's, and nothing of either is lost.
+  await git(colleague.dir, "pull", "--quiet", "--no-edit", "origin", branch);
+  await writeText(join(colleague.dir, "public/about.html"), "About us all");
+  await git(colleague.dir, "commit", "--quiet", "-am", "Correct again");
+  await git(colleague.dir, "push", "--quiet", "origin", `HEAD:${branch}`);
+  await one.write("about.html", "All about us");
+  const refused = async () => {
+    const error = await publish().catch((refusal: unknown) => refusal);
+    if (!(error instanceof NeedsAgent)) throw error;
+    expect(error.message).not.toMatch(/git|branch/);
+    return /git merge (\w+)/.exec(error.order.text)?.[1] ?? "";
+  };
+  const theirs = await refused();
+  expect(await refused()).toBe(theirs);
+  await expect(one.git("merge", theirs)).rejects.toThrow();
+  await one.write("about.html", "All about us all");
+  await one.git("commit", "--quiet", "-am", "Both");
+  for (const text of ["All about us all", "All about us"]) {
+    await one.write("about.html", text);
+    await publish();
+    expect(await git(origin, "show", `${branch}:public/about.html`)).toBe(text);
+    expect(await git(origin, "show", `${branch}:public/.htaccess`)).toBe("Allow");
+    expect(await git(origin, "show", `${branch}:build.js`)).toBe("build(2)");
+  }
   await git(colleague.dir, "checkout", "--quiet", "main");
   const card = await board.getCard(one.card.id);
   expect(card?.notes?.split(`the branch ${branch}`)).toHaveLength(2);
@@ -73,7 +99,7 @@ it("leaves the change to a site with its own repository on a branch there", asyn
     await git(repo, "update-ref", "-d", ref);
   await git(repo, "branch", "-D", branch);
   if (card) await ctx.designs.prepareSiteBranch(repo, card, ctx.getCloudConfig());
-  expect(await git(repo, "show", `${branch}:output/acme/about.html`)).toBe("About us");
+  expect(await git(repo, "show", `${branch}:output/acme/about.html`)).toBe("All about us");
 });
 
 it("tells no password of an address", async () => {

@@ -13,8 +13,8 @@ import { isOnGitHub, listedRepo, repoUrl, withoutLogins } from "../registry/repo
 import type { SiteSource } from "../registry/site-source.js";
 import { cloneGit, cloneGitLine, networkFailure, remoteGit } from "../repo/clone-git.js";
 import { findBuild } from "./find-build.js";
-import { unmergedFiles } from "./merge-site.js";
-import { keepBytes } from "./site-commits.js";
+import { type CardPages, mergePublished, rememberPublished } from "./merge-site.js";
+import { keepBytes, siteRef } from "./site-commits.js";
 
 type OwnSource = Extract<SiteSource, { kind: "own" }>;
 
@@ -33,13 +33,18 @@ export async function fetchOwnSite(repo: string, source: OwnSource, cardId?: str
   await keepBytes(repo);
   const branch = cardId && `refs/heads/${branchForWorktree(cardId)}`;
   const commit = (branch && (await fetchRef(repo, source, branch))) || (await fetchRef(repo, source, "HEAD"));
-  const build = commit && (await findBuild(repo, commit, source.repoPath));
-  if (!build) {
-    const sentence = `${withoutLogins(source.repo)} has no ${source.repoPath} directory. Fix the site's path in the registry.`;
-    throw new Error(sentence);
-  }
+  if (!commit) throw withoutPages(source);
+  return siteAt(repo, commit, source);
+}
+
+async function siteAt(repo: string, commit: string, source: OwnSource): Promise<OwnSite> {
+  const build = await findBuild(repo, commit, source.repoPath);
+  if (!build) throw withoutPages(source);
   return { commit, tree: build.tree, folder: build.folder };
 }
+
+const withoutPages = ({ repo, repoPath }: OwnSource) =>
+  new Error(`${withoutLogins(repo)} has no ${repoPath} directory. Fix the site's path in the registry.`);
 
 /** Null where the repository has no such reference. */
 async function fetchRef(
@@ -76,21 +81,28 @@ export async function pushOwnSite(
   repo: string,
   source: OwnSource,
   card: { id: string; title: string },
-  pages: string,
+  pages: CardPages,
 ): Promise<OwnPush | null> {
+  const dir = join(pages.checkout, pages.folder);
   await keepBytes(repo);
   const known = await cloneGitLine(repo, ["rev-parse", "--verify", "--quiet", ownRef(card.id)], {
     check: false,
   });
   const build = known ? await findBuild(repo, known, source.repoPath) : null;
   const base = build ? { ...build, commit: known } : await fetchOwnSite(repo, source, card.id);
-  const commit = await commitPages(repo, base, card, pages);
+  let commit = await commitPages(repo, base, card, dir);
   const branch = branchForWorktree(card.id);
   const url = repoUrl(source.repo);
   // With what lies between: a merge has to know what both have in common.
   const there = await fetchRef(repo, source, `refs/heads/${branch}`, []);
   if (commit !== base.commit) {
-    const joined = there ? await joinBranch(repo, commit, there, branch) : commit;
+    let joined = there ? await joinBranch(repo, commit, there) : commit;
+    if (there && !joined) {
+      const theirs = await siteAt(repo, there, source);
+      // Refused until the card's agent has brought both together. From then on its pages have all that is there.
+      await mergePublished(pages, { tree: theirs.tree, notes: [siteRef(card.id)] });
+      commit = joined = await commitPages(repo, theirs, card, dir);
+    }
     const args = ["push", "--quiet", "--", url, `${joined}:refs/heads/${branch}`];
     const pushed = await remoteGit(repo, args, { isGitHub: isOnGitHub(url) });
     if (!pushed.ok) {
@@ -99,6 +111,7 @@ export async function pushOwnSite(
     }
     // Without what others have done there: the card's pages lack it, and the next publish would take it back.
     await cloneGit(repo, ["update-ref", ownRef(card.id), commit]);
+    await rememberPublished(pages, siteRef(card.id), (await siteAt(repo, commit, source)).tree);
   } else if (!there) return null;
   const name = listedRepo(source.repo);
   const address = isOnGitHub(url)
@@ -130,18 +143,17 @@ function commitPages(
   });
 }
 
-/** Brings a card's change together with what others have added to its branch: a correction, or the newest main. */
-function joinBranch(repo: string, commit: string, there: string, branch: string): Promise<string> {
+/**
+ * Brings a card's change together with what others have added to its branch: a correction, or the newest main. Null where
+ * both have changed the same place.
+ */
+function joinBranch(repo: string, commit: string, there: string): Promise<string | null> {
   return withCheckout(repo, commit, async (checkout) => {
     await assertFolderTrusted(checkout, "git");
     const { code } = await cloneGit(checkout, ["merge", "--quiet", "--no-edit", "--ff", there], {
       check: false,
     });
-    if (code === 0) return cloneGitLine(checkout, ["rev-parse", "HEAD"]);
-    const files = (await unmergedFiles(checkout)) || "Its pages";
-    throw new Error(
-      `${files} changed both in this card and on the branch ${branch} of the site's repository, so nothing was published. Merge that branch and delete it there, then publish again.`,
-    );
+    return code === 0 ? cloneGitLine(checkout, ["rev-parse", "HEAD"]) : null;
   });
 }
 

@@ -83,10 +83,12 @@ export async function beginSitePublish(ctx: AgentsContext, preview: Preview): Pr
   const publish = { ...preview, isLive, pages, commit, before: null, ownBefore: null, own: null };
 
   if (source?.kind === "own") {
-    const own = pages && (await pushToOwnRepo(ctx, preview, source));
+    const own = pages && (await pushToOwnRepo(ctx, preview, pages, source));
     const reason = !pages && (await hasDesignDnaFiles(dir)) && (await siteRepoReadiness(dir));
     if (reason) throw refuse(reason);
-    return { ...publish, isInRepo: false, own };
+    // What others have made of the site may have come into the pages.
+    const published = pages && (await cloneGitLine(pages.checkout, ["rev-parse", "HEAD"]));
+    return { ...publish, commit: published, isInRepo: false, own };
   }
   // A card of the designs can only be closed once its design is there, whatever its agent wrote beside the pages.
   const isInRepo = isDesignProject || Boolean(card.siteId) || (await hasDesignDnaFiles(dir));
@@ -152,11 +154,12 @@ function assertLastPublisher({ name, repoPath }: DeployedSite, { id, dnaRepoPath
 
 async function pushToOwnRepo(
   ctx: AgentsContext,
-  { slug, card, dir }: Preview,
+  { slug, card }: Preview,
+  pages: CardPages,
   source: Parameters<typeof pushOwnSite>[1],
 ): Promise<CardChanges | null> {
   try {
-    const push = await pushOwnSite(getDesignDnaRepoDir(), source, card, dir);
+    const push = await pushOwnSite(getDesignDnaRepoDir(), source, card, pages);
     if (!push) return null;
     const note = `This change is on the branch ${push.branch} of the site's own repository (${push.address}). Merge it there before the site goes live.`;
     const now = new Date();
