@@ -77,7 +77,7 @@ async function createDesignCard(
         if (card.dnaOutputSlug === outputSlug) return;
         throw new RpcError(
           "PRECONDITION_FAILED",
-          "The team board did not store this design's folder. Run the dna_output_slug migration and redeploy the team Worker, then try again.",
+          "The team board did not store this design's folder. Ask whoever runs your team's cloud to bring it up to date, then try again.",
         );
       },
     }),
