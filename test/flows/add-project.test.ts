@@ -62,7 +62,9 @@ function provide(place: Place, ...programs: string[]): void {
 
 it("adds the first project, and says what stands in the way of the next", async () => {
   const place = openPlace();
-  for (const at of ["code/shop", "old/shop"]) await makeRepo({ place, at: join(place.home, at), files });
+  for (const at of ["code/shop", "old/shop"]) {
+    await makeRepo({ place, at: join(place.home, at), files: { ...files, "site/a.txt": "a" } });
+  }
   await dismissFirstSteps(place);
   provide(place, "node", "tmux");
   const { url } = await startServer(place, { env: { PATH: place.binDir } });
@@ -85,7 +87,10 @@ it("adds the first project, and says what stands in the way of the next", async 
   await button(page, "Open it").click();
   await activeProject(page, "shop");
 
-  await pickFolder(page, "old", "shop");
+  await pickFolder(page, "old", "shop", "site");
+  await says(page, "This is a part of the repository shop. Tasks need the whole of it");
+  await button(page, "Choose shop").click();
+  await says(page, "This folder has no git origin.");
   await button(page, "Next").click();
   await button(page, 'Create "shop"').click();
   await says(page, 'A project named "shop" is already on this machine. Choose another name.');

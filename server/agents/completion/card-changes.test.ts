@@ -121,5 +121,9 @@ it("tells of a project's folder without git that nobody can know, and of one in 
   };
   expect(await workIn(`${folder}-plain`)).toEqual({ kind: "withoutGit" });
   await appendFile(join(folder, "a.txt"), "mine\n");
-  expect(await workIn(join(folder, "shop"))).toMatchObject({ repositories: [{ changedFiles: 1 }] });
+  // Such as a repository that somebody keeps for the settings in their home.
+  expect(await workIn(join(folder, "shop"))).toEqual({ kind: "withoutGit" });
+  await appendFile(join(folder, "shop/b.txt"), "b\n");
+  await git(folder, "add", "shop");
+  expect(await workIn(join(folder, "shop"))).toMatchObject({ repositories: [{ changedFiles: 2 }] });
 });

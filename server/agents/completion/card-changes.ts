@@ -2,8 +2,8 @@ import { join } from "node:path";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { findRepository } from "../../store/trust/git-scan/git-folders.js";
 import type { AgentsContext } from "../context.js";
-import { repoShape } from "../git/multi-repo.js";
 import { refExists } from "../git/refs.js";
+import { isWithoutGit, repoShape } from "../git/repo-shape.js";
 import { contentOf } from "../git/worktree-content.js";
 import {
   beginningOfWork,
@@ -83,8 +83,8 @@ async function changesIn(
 /** What nobody has committed in the project's own folder, or in the repositories there. Null where there are none. */
 async function openChanges(folder: string, chosen: readonly string[]): Promise<RepositoryChanges[] | null> {
   const shape = await repoShape(folder);
-  const { top, folders } = await findRepository(folder);
-  if (shape.kind === "none" && !folders) return null;
+  if (await isWithoutGit(folder)) return null;
+  const { top } = await findRepository(folder);
   const repos = shape.kind !== "multi" ? [null] : chosen.length > 0 ? chosen : shape.repos;
   return Promise.all(
     repos.map(async (repo) => {

@@ -64,8 +64,8 @@ describe("isolationBlocker", () => {
     ],
     [multi(2), ["r1"], null],
     [multi(2), ["r1", "mobile", "x"], "No repository named mobile, x in /p."],
-  ])("judges %j with %j chosen", (shape, chosen, expected) => {
-    expect(isolationBlocker("/p", shape, chosen)).toEqual(expected);
+  ])("judges %j with %j chosen", async (shape, chosen, expected) => {
+    expect(await isolationBlocker("/p", shape, chosen)).toEqual(expected);
   });
 });
 

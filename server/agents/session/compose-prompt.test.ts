@@ -89,6 +89,10 @@ it("puts all that the agent should know before the card's prompt, in a fixed ord
       { label: "Admin", url: "http://localhost:3000/admin", username: "admin", password: "hidden" },
     ],
   });
+  expect(outline((await promptsOf(EVERYTHING)).single.at(-1)), "without git").not.toContain(
+    "IMPORTANT: After",
+  );
+  mkdirSync(join(workspace, ".git"));
   const { single, batch } = await promptsOf(EVERYTHING);
   expect(single.slice(0, -1)).toEqual(["/review", "/plan"]);
   const text = single.at(-1);

@@ -8,6 +8,7 @@ import { getDesignDnaRepoDir } from "../../store/paths.js";
 import { marrowbyCredentials } from "../../store/tokens/marrowby.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
+import { isWithoutGit } from "../git/repo-shape.js";
 import { resolveSkillAliases } from "../git/skills.js";
 import type { CardSession } from "./card-session.js";
 import { changesLiveSite } from "./design-source.js";
@@ -143,7 +144,8 @@ async function taskBlocks(
   return [
     // The boards lie in a repository, and here are several.
     card.repos?.length ? "" : await ctx.lab.labBlock(workspace, project.repoPath),
-    card.autoCommit ? commitBlock(commits) : "",
+    // The agent would begin a repository there, or commit into one that somebody keeps around their home.
+    card.autoCommit && !(await isWithoutGit(workspace).catch(() => false)) ? commitBlock(commits) : "",
     workspace !== project.repoPath && (await hasSubmodules(workspace, card.repos)) ? SUBMODULES_BLOCK : "",
     skillsBlock(skills),
     ctx.designs.designSkillInstruction(skills, finished),

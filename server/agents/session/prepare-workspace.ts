@@ -18,6 +18,7 @@ import {
 } from "../git/multi-repo.js";
 import { refExists } from "../git/refs.js";
 import { removeWorktree } from "../git/remove-worktree.js";
+import { hasCommits } from "../git/repo-shape.js";
 import { copyBundledSkillsToWorktree } from "../git/skills.js";
 import { fetchBaseRef, syncLocalBase } from "../git/sync-base.js";
 import { createWorktree, worktreeExists } from "../git/worktrees.js";
@@ -102,7 +103,7 @@ async function makeWorkspace(
     return project.repoPath;
   }
   const shape = await repoShape(project.repoPath);
-  const blocker = isolationBlocker(project.repoPath, shape, card.repos);
+  const blocker = await isolationBlocker(project.repoPath, shape, card.repos);
   if (blocker) throw new RpcError("PRECONDITION_FAILED", blocker);
   if (shape.kind === "multi") return prepareRepositories(ctx, session, fetchBase);
   if (goesOnFromPages(session))
@@ -114,9 +115,11 @@ async function makeWorkspace(
     logFailure("session.start", `worktree creation failed for ${card.id}`, error);
     const said = error instanceof GitCommandError ? error.reason : errorMessage(error);
     const reason = said.trim().replace(/\.$/, "").slice(0, MAX_REASON_CHARACTERS);
+    const isEmpty = (await hasCommits(project.repoPath).catch(() => null)) === false;
+    const cure = isEmpty ? "Commit once" : "Fix the base branch or the repository";
     const wayOn = /disk is full/.test(reason)
       ? "Make room, then start it again."
-      : "Fix the base branch or the repository, or set the card to Direct to run in the checkout as it is.";
+      : `${cure}, or set the card to Direct to run in the checkout as it is.`;
     throw new RpcError(
       "PRECONDITION_FAILED",
       `Could not make an isolated worktree for this card: ${reason}. Nothing was started. ${wayOn}`,

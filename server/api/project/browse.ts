@@ -2,7 +2,7 @@ import { mkdir, readdir, stat } from "node:fs/promises";
 import { dirname, isAbsolute, join, normalize, resolve } from "node:path";
 import { isPlainName } from "../../../common/plain-name.js";
 import { remoteOriginUrl } from "../../agents/git/repo-identity.js";
-import { isWithoutGit } from "../../agents/git/repo-shape.js";
+import { keepingOf, repoShape } from "../../agents/git/repo-shape.js";
 import { gitNew } from "../../agents/git/run-git.js";
 import { errorCode, isMissing } from "../../lib/file-error.js";
 import { entryExists } from "../../lib/file-there.js";
@@ -99,8 +99,10 @@ export async function createFolderOnDisk(input: { parent: string; name: string }
 interface LocalFolder {
   exists: boolean;
   origin: string | null;
-  /** It is in no repository, and holds none. */
+  /** No repository has its files, and it holds none. */
   isWithoutGit?: true;
+  /** The folder of the repository that it is only a part of. */
+  partOf?: string;
 }
 
 /** What is in a folder that may become a project's. */
@@ -114,6 +116,8 @@ export async function checkLocalRepo({ path }: { path: string }): Promise<LocalF
   }
   const folder = typedFolder(path);
   if (!(await entryExists(folder))) return { exists: false, origin: null };
-  const [isPlain, origin] = await Promise.all([isWithoutGit(folder), remoteOriginUrl(folder)]);
-  return { exists: true, origin, ...(isPlain && { isWithoutGit: true }) };
+  const [shape, origin] = await Promise.all([repoShape(folder), remoteOriginUrl(folder)]);
+  const keeping = shape.kind === "none" ? await keepingOf(folder) : null;
+  if (keeping?.kind === "none") return { exists: true, origin, isWithoutGit: true };
+  return { exists: true, origin, ...(keeping?.kind === "part" && { partOf: keeping.of }) };
 }

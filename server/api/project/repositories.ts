@@ -1,5 +1,6 @@
 import { suggestRepos as askForRepos, type RepoSuggestion } from "../../agents/agent/suggest-repos.js";
 import { type BranchListing, repoBranches, repoShape } from "../../agents/git/multi-repo.js";
+import { worktreeObstacle } from "../../agents/git/repo-shape.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireProject } from "../../store/projects/require-project.js";
 import type { ServerContext } from "../context.js";
@@ -13,13 +14,18 @@ export interface ProjectShape {
   branches: Record<string, BranchListing>;
   /** The branch that cards of each repository start from, where one was chosen. */
   defaults: Record<string, string>;
+  /** What is so about the project's folder that its cards can only work there, and in no worktrees. */
+  withoutWorktrees?: string;
 }
 
 export async function projectShape({ registry }: Context, { slug }: { slug: string }): Promise<ProjectShape> {
   const project = await registry.get(slug);
   const shape = await repoShape(project?.repoPath);
   if (!project || shape.kind !== "multi") {
-    return { kind: shape.kind, repos: [], branches: {}, defaults: {} };
+    // Where git can't tell, the start of a card will.
+    const obstacle = project?.repoPath ? await worktreeObstacle(project.repoPath).catch(() => null) : null;
+    const none = { repos: [], branches: {}, defaults: {} };
+    return { kind: shape.kind, ...none, ...(obstacle && { withoutWorktrees: obstacle }) };
   }
   const branches = await repoBranches(project.repoPath, shape.repos);
   return { kind: "multi", repos: shape.repos, branches, defaults: project.repoBaseRefs ?? {} };

@@ -230,6 +230,15 @@ describe("browsing", () => {
       origin: "git@host.test:a/b.git",
     });
     expect(await project.checkLocalRepo({ path: join(repo, "x") })).toEqual({ exists: false, origin: null });
+    for (const name of ["part", "notes"]) await mkdir(join(repo, name));
+    await writeFile(join(repo, "part/a.txt"), "a");
+    await git(repo, "add", "part");
+    expect(await project.checkLocalRepo({ path: join(repo, "part") })).toMatchObject({ partOf: repo });
+    expect(await project.checkLocalRepo({ path: join(repo, "notes") })).toEqual({
+      exists: true,
+      origin: null,
+      isWithoutGit: true,
+    });
     process.env.PATH = place.binDir;
     await expect(project.checkLocalRepo({ path: repo })).rejects.toMatchObject({
       code: "PRECONDITION_FAILED",

@@ -1,5 +1,5 @@
 import { useId } from "react";
-import { WITHOUT_GIT } from "../../../common/without-git.js";
+import { partOfRepository, repositoryName, WITHOUT_GIT } from "../../../common/without-git.js";
 import { Button } from "../../kit/button.js";
 import { FailedCheck } from "./failed-check.js";
 import { InlineFolderBrowser } from "./inline-folder-browser.js";
@@ -88,7 +88,8 @@ interface PickedFolderProps {
   onOpen: (projectId: string) => void;
 }
 
-function PickedFolder({ folder, state: { owner, check }, onOpen }: PickedFolderProps) {
+function PickedFolder({ folder, state, onOpen }: PickedFolderProps) {
+  const { owner, check } = state;
   if (owner) {
     return (
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
@@ -101,8 +102,18 @@ function PickedFolder({ folder, state: { owner, check }, onOpen }: PickedFolderP
   }
   if (check.isChecking) return <p className="text-muted wrap-anywhere">{`Checking ${folder}…`}</p>;
   if (!check.found) return <FailedCheck error={check.error} onAgain={check.again} />;
-  const { exists, isWithoutGit, origin } = check.found;
+  const { exists, isWithoutGit, partOf, origin } = check.found;
   if (!exists) return <p className="text-blocked wrap-anywhere">{`No such folder: ${folder}`}</p>;
+  if (partOf) {
+    return (
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
+        <p className="min-w-0 wrap-anywhere">{partOfRepository("This", partOf)}</p>
+        <Button type="button" size="sm" title={partOf} onClick={() => state.chooseFolder(partOf)}>
+          {`Choose ${repositoryName(partOf)}`}
+        </Button>
+      </div>
+    );
+  }
   return (
     <p className="text-muted wrap-anywhere">
       {origin ? `Git origin: ${origin}` : isWithoutGit ? WITHOUT_GIT : "This folder has no git origin."}

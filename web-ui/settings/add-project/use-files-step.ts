@@ -25,6 +25,8 @@ export interface FilesStep {
   browse(kind: "existing" | "clone"): void;
   stopBrowsing(): void;
   pick(path: string): void;
+  /** In place of the folder that was picked. */
+  chooseFolder(path: string): void;
 }
 
 export function useFilesStep(): FilesStep {
@@ -69,6 +71,7 @@ export function useFilesStep(): FilesStep {
       else setFolder(path);
       setBrowsing(null);
     },
+    chooseFolder: setFolder,
   };
 
   function resultOf(): FilesChoice | null {

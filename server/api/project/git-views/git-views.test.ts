@@ -170,6 +170,11 @@ describe("the views of a repository", () => {
     const ctx = createServerContext(defaultConfig());
     await ctx.registry.setRepoPath(slug, await mkdtemp(join(place.tmpDir, "plain-")));
     expect(await nothing()).toEqual(expected("none"));
+    const notes = join(await makeRepo(), "notes");
+    await mkdir(notes);
+    await writeFile(join(notes, "a.txt"), "a");
+    await ctx.registry.setRepoPath(slug, notes);
+    expect(await nothing(), "in a repository that has none of its files").toEqual(expected("none"));
   });
 
   it("name the branch before its first commit, and count over repositories side by side", async () => {

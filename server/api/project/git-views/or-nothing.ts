@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { keepingOf } from "../../../agents/git/repo-shape.js";
 import { GitCommandError, gitFailure } from "../../../agents/git/run-git.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
@@ -10,6 +11,8 @@ const NOTHING_THERE = /not a git repository|does not have any commits yet/i;
 export async function readGit<T>(folder: string, nothing: T, look: () => Promise<T>): Promise<T> {
   if (!folder) return nothing;
   try {
+    // Git would tell of the repository around it, such as one that somebody keeps for their home.
+    if (existsSync(folder) && (await keepingOf(folder)).kind === "none") return nothing;
     return await look();
   } catch (error) {
     if (!(error instanceof GitCommandError)) throw error;

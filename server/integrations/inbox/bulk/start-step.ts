@@ -43,6 +43,6 @@ async function startBlocker({ ctx, projects }: BulkRun, slug: string): Promise<s
   const { isolation } = mergeCardDefaults(project.cardDefaults, ctx.config.cardDefaults);
   if (isolation === "direct") return null;
   const shape = await repoShape(project.repoPath);
-  if (!isolationBlocker(project.repoPath, shape)) return null;
+  if (!(await isolationBlocker(project.repoPath, shape))) return null;
   return shape.kind === "multi" ? "Pick repositories to start" : "No local repository";
 }
