@@ -68,20 +68,27 @@ it("leads from an empty data directory to a merged card, past what is usually in
   await page.getByRole("heading", { name: "Backlog" }).waitFor();
   await expect.poll(() => existsSync(join(shop, "CLAUDE.md")), { timeout: 20_000 }).toBe(true);
 
+  await page.keyboard.press("c");
+  await page.getByText("isn't kept with git, so Claude works in the folder itself.").waitFor();
+  expect(await page.getByLabel("Base Branch").count()).toBe(0);
+  await page.keyboard.press("Escape");
+  await startTask(page, "Name the colours", "write: colours.txt Red.\nreply: Named.");
+  await expect.poll(() => existsSync(join(shop, "colours.txt")), { timeout: 30_000 }).toBe(true);
+  await page.getByRole("navigation", { name: "Projects" }).getByText("1 review").waitFor();
+
+  await git(shop, "init", "--quiet", "--initial-branch=master");
+  await git(shop, "add", "README.md", "colours.txt");
+  await git(shop, "commit", "--quiet", "-m", "Begin");
+  await page.keyboard.press("c");
+  await page.getByLabel("Base Branch").waitFor();
+  await page.keyboard.press("Escape");
   const prompt = "write: CLAUDE.md Be brief.\ncommit: Say how to work\nreply: Written.";
   await startTask(page, "Say how to work", prompt);
-  const advice = page.getByText("Run `git init` there and commit once");
-  await advice.waitFor();
-  await git(shop, "init", "--quiet", "--initial-branch=master");
-  await git(shop, "add", "README.md");
-  await git(shop, "commit", "--quiet", "-m", "Begin");
-
-  await page.getByRole("group", { name: /^Say how to work/ }).click();
-  await page.getByRole("button", { name: "Start Task" }).first().click();
   const commits = () => git(shop, "log", "--all", "--format=%s");
   await expect.poll(commits, { timeout: 30_000 }).toContain("Say how to work");
   // Before its agent is done, a completion asks.
-  await page.getByRole("navigation", { name: "Projects" }).getByText("1 review").waitFor();
+  await page.getByRole("navigation", { name: "Projects" }).getByText("2 review").waitFor();
+  await page.getByRole("group", { name: /^Say how to work/ }).click();
   await page.getByRole("button", { name: "Complete", exact: true }).first().click();
   await page.getByText("Merged into master.").waitFor();
   expect(readFileSync(join(shop, "CLAUDE.md"), "utf8")).toBe("Be brief.\n");

@@ -45,6 +45,13 @@ describe("the card", () => {
     });
   });
 
+  it("works in the folder itself where there can be no worktree, whatever a template or the project says", () => {
+    const isolationIn = (shape: Answers["shape"]) =>
+      inputOf(fill({ options: { isolation: "worktree" } }), { ...answers, shape }).isolation;
+    expect(isolationIn({ withoutWorktrees: "This repository has no commit yet" })).toBe("direct");
+    expect(isolationIn({})).toBe("worktree");
+  });
+
   it("takes this machine's usual agent, if there is such a one, and none of Claude's models for it", () => {
     const agents = [{ id: "claude" }, { id: "cursor" }];
     const usual = (defaultAgent: string) => {

@@ -8,6 +8,7 @@ export interface Answers {
   config?: Partial<Pick<RpcOutputs["config"]["get"], "cardDefaults" | "defaultAgent">>;
   project?: Pick<RpcOutputs["project"]["get"], "cardDefaults" | "context7Keywords">;
   branches?: { current: string; branches: readonly { name: string }[] };
+  shape?: Pick<RpcOutputs["project"]["repoShape"], "withoutWorktrees">;
   skills?: readonly { id: string }[];
   mcps?: readonly { name: string }[];
   agents?: readonly { id: string }[];
@@ -34,7 +35,7 @@ export const TASK_SKILLS: readonly string[] = [
 
 /** The form as it shows and is sent: the user's choices over the defaults of the project, the machine and the program. */
 export function resolveForm(form: TaskForm, answers: Answers): ResolvedForm {
-  const { project, config, branches } = answers;
+  const { project, config, branches, shape } = answers;
   const defaults = mergeCardDefaults(project?.cardDefaults, config?.cardDefaults);
   const { baseRef: _base, skerrow: _, ...options } = defaults;
   const isListed = (id: string) => answers.skills?.some((skill) => skill.id === id);
@@ -43,7 +44,7 @@ export function resolveForm(form: TaskForm, answers: Answers): ResolvedForm {
   const model = agent === "claude" ? options.model : "";
   return {
     agent,
-    options: { ...options, model, ...form.options },
+    options: { ...options, model, ...form.options, ...(shape?.withoutWorktrees && { isolation: "direct" }) },
     baseBranch: form.baseBranch || usualBase(project?.cardDefaults, config?.cardDefaults, branches),
     // A template may have named its skills before there was a list.
     skills: form.skills?.filter((id) => isListed(id) ?? true) ?? TASK_SKILLS.filter(isListed),

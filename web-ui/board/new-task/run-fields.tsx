@@ -27,13 +27,15 @@ export function RunFields({ draft, slug, data, resolved, isMultiRepo, firstRepo 
   const { form } = useDraftState(draft);
   const { agent, options, baseBranch } = resolved;
   const isClaude = agent === "claude";
+  const withoutWorktrees = data.answers.shape?.withoutWorktrees;
   const setOptions = (change: Partial<RunOptions>) =>
     draft.change({ options: { ...form.options, ...change } });
   return (
     <div
       className={classNames(
         "grid gap-4 sm:grid-cols-2 md:grid-cols-3",
-        !isMultiRepo && (isClaude ? "lg:grid-cols-[1fr_1fr_1fr_1.1fr_1.25fr]" : "lg:grid-cols-4"),
+        !isMultiRepo && !withoutWorktrees && isClaude && "lg:grid-cols-[1fr_1fr_1fr_1.1fr_1.25fr]",
+        !isMultiRepo && !!withoutWorktrees === isClaude && "lg:grid-cols-4",
       )}
     >
       <AgentField
@@ -72,7 +74,7 @@ export function RunFields({ draft, slug, data, resolved, isMultiRepo, firstRepo 
         first={firstRepo}
         className="col-span-full"
       />
-      {!isMultiRepo && (
+      {!isMultiRepo && !withoutWorktrees && (
         <BaseBranchField
           branches={data.branches}
           current={data.answers.branches?.checkedOut}
@@ -80,9 +82,15 @@ export function RunFields({ draft, slug, data, resolved, isMultiRepo, firstRepo 
           onChange={(branch) => draft.change({ baseBranch: branch })}
         />
       )}
-      <Field label="Isolation">
+      <Field
+        label="Isolation"
+        hint={
+          withoutWorktrees &&
+          `${withoutWorktrees}, so ${isClaude ? "Claude" : "the agent"} works in the folder itself.`
+        }
+      >
         <Select value={options.isolation} onChange={(event) => setOptions({ isolation: event.target.value })}>
-          {optionsOf(isolationChoices)}
+          {optionsOf(withoutWorktrees ? [{ value: "direct", label: "Direct" }] : isolationChoices)}
         </Select>
       </Field>
     </div>

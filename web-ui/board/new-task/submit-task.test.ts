@@ -18,6 +18,7 @@ const answers = {
   "project.get": async () => ({}),
   "project.branches": async () => ({ current: "next", branches: ["next"] }),
   "board.listAvailableSkills": async () => [],
+  "project.repoShape": async () => ({ kind: "single" }),
   "board.createCard": createCard,
   "session.start": start,
 };

@@ -95,17 +95,18 @@ async function startNewCard(draft: TaskDraft, slug: string, cardId: string): Pro
 
 /** What the form shows is read from the same cache: nothing is asked twice. */
 async function readAnswers(slug: string): Promise<Answers> {
-  const [config, project, branches, skills] = await Promise.all([
+  const [config, project, branches, shape, skills] = await Promise.all([
     pageCache.config.get.ensureData(),
     pageCache.project.get.ensureData({ slug }),
     pageCache.project.branches.ensureData({ slug }).catch(() => undefined),
+    pageCache.project.repoShape.ensureData({ slug }).catch(() => undefined),
     pageCache.board.listAvailableSkills.ensureData({ slug }).catch(() => undefined),
   ]);
   // The list of servers can take many seconds, and is only a hint to the agent: what has come counts.
   const mcps = pageCache.board.listAvailableMcps.getData({ slug });
   // The form goes by what has come of these, too.
   const agents = pageCache.agents.list.getData();
-  return { config, project, branches, skills, mcps, agents };
+  return { config, project, branches, shape, skills, mcps, agents };
 }
 
 async function modelsToChooseFrom({ agent, options }: ResolvedForm) {

@@ -2,7 +2,7 @@ import { skipToken } from "@tanstack/react-query";
 import { isCloudEnabled } from "../../../common/cloud-enabled.js";
 import { normalizeTemplate, type TaskTemplate } from "../../../common/task-template.js";
 import { useReadFailure } from "../../kit/read-failure.js";
-import { rpc } from "../../kit/rpc.js";
+import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { usualAgent } from "./resolve-form.js";
 import { mergeTemplateLists, type ScopedTemplate } from "./templates.js";
 
@@ -17,11 +17,25 @@ export function useIsMultiRepo(slug: string): boolean {
   return rpc.project.repoShape.useQuery({ slug }, { staleTime: SHAPE_FRESH_MS }).data?.kind === "multi";
 }
 
+/** Whoever reads in the form that git isn't there yet may begin it in another window. */
+function useShape(slug: string) {
+  const isWithoutWorktrees = (query: { state: { data?: RpcOutputs["project"]["repoShape"] | undefined } }) =>
+    query.state.data?.withoutWorktrees !== undefined;
+  return rpc.project.repoShape.useQuery(
+    { slug },
+    {
+      staleTime: (query) => (isWithoutWorktrees(query) ? 0 : SHAPE_FRESH_MS),
+      refetchOnWindowFocus: isWithoutWorktrees,
+    },
+  );
+}
+
 /** Everything that the open form asks the server. */
 export function useTaskData(slug: string, chosenAgent: string | null) {
   const config = rpc.config.get.useQuery();
   const project = rpc.project.get.useQuery({ slug });
   const branches = rpc.project.branches.useQuery({ slug });
+  const shape = useShape(slug);
   const skills = rpc.board.listAvailableSkills.useQuery({ slug }, { staleTime: SKILLS_FRESH_MS });
   const mcps = rpc.board.listAvailableMcps.useQuery({ slug });
   const commands = rpc.board.listAvailableCommands.useQuery({ slug });
@@ -38,6 +52,7 @@ export function useTaskData(slug: string, chosenAgent: string | null) {
       config: config.data,
       project: project.data,
       branches: branches.data,
+      shape: shape.data,
       skills: skills.data,
       mcps: mcps.data,
       agents: agents.data,
