@@ -2,6 +2,7 @@ import { quoteLines } from "../../../common/outside/quote.js";
 import type { Card } from "../../../common/records/board.js";
 import { DONE_COLUMN } from "../../../common/records/columns.js";
 import { type CardMakerContext, createCard } from "../../agents/cards/create-card.js";
+import { beforeServerStops } from "../../lib/process/until-server-stops.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import { buildEmailCardDraft, type EmailAction } from "../gmail/email-card.js";
 import { labelImported } from "../gmail/gmail-procedures.js";
@@ -89,8 +90,9 @@ export async function convertThreadToCard(
       return undefined;
     },
   });
-  // By that the import of unread mails knows it, on other machines too. What goes wrong there is logged.
-  await labelImported({ threadIds: [threadId] });
+  // By that the import of unread mails knows it, on other machines too. What goes wrong there is logged. Nobody waits for it,
+  // since Gmail can ask for a minute's patience.
+  void beforeServerStops(labelImported({ threadIds: [threadId] }));
   return { cardId: card.id, slug, title: draft.title, images: pictures.length };
 }
 

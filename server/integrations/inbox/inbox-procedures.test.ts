@@ -245,14 +245,15 @@ it("makes no second card of a mail that has one, whichever screen made it", asyn
   box.receive("b", "ann@client.example", "And the logo.");
   const offered = async () => (await app.gmail.fetchUnread({})).drafts.map(({ email }) => email.threadId);
   expect((await offered()).sort()).toEqual(["a", "b"]);
-  await app.inbox.convertToTask({
-    threadId: "a",
-    projectSlug: "shop",
-    from: "Ann",
-    subject: "Tax",
-    snippet: "Please",
-  });
-  expect(await offered()).toEqual(["b"]);
+  const thread = { threadId: "a", projectSlug: "shop", from: "Ann", subject: "Tax", snippet: "Please" };
+  // The card is there, however long Gmail takes to mark its mail.
+  const isQuick = box.google.delay("GET /gmail/v1/users/me/labels", 1_000);
+  const labelled = expect.poll(offered, { timeout: 10_000 });
+  await app.inbox.convertToTask(thread);
+  expect((await app.inbox.list({})).triage).toMatchObject({ a: { converted: true } });
+  expect(await offered()).toHaveLength(2);
+  isQuick();
+  await labelled.toEqual(["b"]);
   const sourceEmail = { messageId: "b", threadId: "b", from: "Ann", subject: "Logo", gmailUrl: "u" };
   const card = { title: "Logo", prompt: "Do it", columnId: "backlog", isolation: "worktree" } as const;
   const { id: cardId } = await app.board.createCard({ slug: "shop", ...card, sourceEmail });
