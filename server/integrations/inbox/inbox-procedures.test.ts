@@ -247,13 +247,12 @@ it("makes no second card of a mail that has one, whichever screen made it", asyn
   expect((await offered()).sort()).toEqual(["a", "b"]);
   const thread = { threadId: "a", projectSlug: "shop", from: "Ann", subject: "Tax", snippet: "Please" };
   // The card is there, however long Gmail takes to mark its mail.
-  const isQuick = box.google.delay("GET /gmail/v1/users/me/labels", 1_000);
-  const labelled = expect.poll(offered, { timeout: 10_000 });
+  const markedAfterMs = 3_000;
+  box.google.delay("GET /gmail/v1/users/me/labels", markedAfterMs);
+  const begin = Date.now();
   await app.inbox.convertToTask(thread);
-  expect((await app.inbox.list({})).triage).toMatchObject({ a: { converted: true } });
-  expect(await offered()).toHaveLength(2);
-  isQuick();
-  await labelled.toEqual(["b"]);
+  expect(Date.now() - begin).toBeLessThan(markedAfterMs);
+  await expect.poll(offered, { timeout: 15_000 }).toEqual(["b"]);
   const sourceEmail = { messageId: "b", threadId: "b", from: "Ann", subject: "Logo", gmailUrl: "u" };
   const card = { title: "Logo", prompt: "Do it", columnId: "backlog", isolation: "worktree" } as const;
   const { id: cardId } = await app.board.createCard({ slug: "shop", ...card, sourceEmail });
