@@ -17,8 +17,17 @@ it("leads from a board whose token is refused to the settings, where a new one b
   expect(await settings.getByText("Voxbury sync configured").count()).toBe(0);
 
   cloud.tokens.add("new-token");
-  await settings.getByRole("textbox", { name: "API Token" }).fill("new-token");
-  await page.keyboard.press("Enter");
+  const enter = async (token: string) => {
+    await settings.getByRole("textbox", { name: "API Token" }).fill(token);
+    await page.keyboard.press("Enter");
+  };
+  await enter("new-token");
+  await settings.getByText("Voxbury sync configured").waitFor();
+  const refusal = { status: 403, json: { error: "Invalid API token" } };
+  cloud.replace("* /**", { ...refusal, delayMs: 300, when: ({ token }) => token === "new-tokem" });
+  await enter("new-tokem");
+  await settings.getByText("Voxbury doesn't accept this token any more. Enter a token.").waitFor();
+  await enter("new-token");
   await settings.getByText("Voxbury sync configured").waitFor();
   await page.keyboard.press("Escape");
   await page.getByText("Tax").first().waitFor();

@@ -9,6 +9,7 @@ import { SecretField } from "../../kit/forms/secret-field.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { StatusDot } from "../../kit/status-dot.js";
 import { keychainReadError, tokenStorageNote } from "../../shell/machine-texts.js";
+import { pageCache } from "../../shell/page-cache.js";
 import { changeConfig } from "../../shell/save-config.js";
 import { settingTexts } from "../../shell/saved-settings.js";
 import type { ConfigView } from "../dialog/panes.js";
@@ -33,6 +34,15 @@ async function saveAddress(workersUrl: string): Promise<void> {
     );
   }
   await changeCloud({ workersUrl });
+}
+
+/** The cloud's first answer to it tells whether it counts. */
+async function saveToken(apiToken: string): Promise<void> {
+  await changeCloud({ apiToken });
+  void pageCache.project.cloudWhoami
+    .fetch()
+    .catch(() => undefined)
+    .then(() => pageCache.config.get.invalidate());
 }
 
 export function CloudForm({ config }: { config: ConfigView }) {
@@ -70,7 +80,7 @@ export function CloudForm({ config }: { config: ConfigView }) {
           heldPlaceholder={tokenStorageNote()}
           disabled={!enabled}
           isHeld={isTokenHeld}
-          onSave={(apiToken) => changeCloud({ apiToken })}
+          onSave={saveToken}
           onRemove={() => changeCloud({ apiToken: "" })}
         />
       )}
