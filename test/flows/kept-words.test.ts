@@ -242,6 +242,24 @@ it("offers a task again whose tab was closed, until somebody has it back", async
   expect(await button(third, "Go on writing").count()).toBe(0);
 });
 
+it("offers a task once whose page took long to go", async () => {
+  const { url } = await serveFrame(answers);
+  const first = await openPage(url, { expectErrors: ["404"] });
+  await showBoard(first);
+  await first.getByRole("button", { name: "Add Card" }).first().click();
+  await first.getByLabel("Title").fill("Fix the login");
+  await first.evaluate(() => dispatchEvent(new PageTransitionEvent("pagehide")));
+  // As long as its timers take to run once more.
+  await first.waitForTimeout(2_500);
+  const end = first.waitForEvent("crash");
+  await first.goto("chrome://crash").catch(() => {});
+  await end;
+  const second = await openPage(url, { beside: first, expectErrors: ["404"] });
+  await showBoard(second);
+  await button(second, "Go on writing").first().waitFor();
+  expect(await button(second, "Go on writing").count()).toBe(1);
+});
+
 it("gives no agent the rest of a prompt that is being written when somebody else starts it", async () => {
   const { site, page } = await openServedCard({ "board.updateCard": () => new Promise(() => {}) });
   const prompt = page.getByRole("textbox", { name: "Prompt" });

@@ -6,10 +6,13 @@ const COPY_MS = 2000;
 
 const ownKey = `${KEY}${Math.random().toString(36).slice(2)}`;
 let copied: string | null = null;
+/** Its timer may still run for a moment, and what it left would be there twice. */
+let hasLeft = false;
+if (typeof window !== "undefined") window.addEventListener("pageshow", () => (hasLeft = false));
 
 /** `text` is empty when nothing is unsaved. False when the browser refuses to keep it. */
 function copy(text: string): boolean {
-  if (text === (copied ?? "")) return true;
+  if (hasLeft || text === (copied ?? "")) return true;
   try {
     const storage = pageStorage();
     if (text) storage?.setItem(ownKey, text);
@@ -21,7 +24,11 @@ function copy(text: string): boolean {
   }
 }
 
-export const dropCopy = () => void copy("");
+/** For a page that goes, and leaves its words elsewhere. */
+export function dropCopy(): void {
+  copy("");
+  hasLeft = true;
+}
 
 /**
  * For a page that crashes, is killed or loses its power, and so has no time to leave anything. Its browser frees its
