@@ -31,7 +31,8 @@ describe("a card is moved", () => {
     await press(page, "Space", "ArrowRight", "Escape", "Space", "ArrowRight", "ArrowRight", "Space");
     await expect.poll(() => titlesIn(page, "Review")).toContain("Card a");
     await expect.poll(() => focused(page)).toBe("Card a, Review");
-    expect(movesOf(site)).toHaveLength(1);
+    // The card is drawn there before the call has arrived.
+    await expect.poll(() => movesOf(site)).toHaveLength(1);
 
     // Review is as far as it gets: nothing is dragged past it.
     await cardOf(page, "Card b").focus();
