@@ -2,6 +2,7 @@ import type { Card } from "../../../common/records/board.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
 import { logFailure } from "../../lib/log.js";
+import { CloudError, isPermanentRefusal } from "../../store/cloud/cloud-error.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { getDesignDnaRepoDir } from "../../store/paths.js";
 import { deployedSites } from "../registry/deployed-sites.js";
@@ -23,7 +24,7 @@ export type PublishedPages = Pick<
 
 /**
  * The pages of a design whose own card was deleted, or lies on a colleague's board: they are in the shared repository. Null
- * where there are none, or nobody can tell.
+ * where there are none, or this machine can't get at them.
  */
 export async function publishedPages(
   ctx: Pick<AgentsContext, "registry" | "getCloudConfig">,
@@ -48,6 +49,8 @@ export async function publishedPages(
       ...(siteId && { siteId }),
     };
   } catch (error) {
+    // A card that was made without its pages never gets them, so it waits for the cloud's answer.
+    if (error instanceof CloudError && !isPermanentRefusal(error)) throw error;
     logFailure("reviews", `the pages of ${reviewed.page_url} could not be looked for`, error);
     return null;
   }

@@ -31,7 +31,15 @@ async function openDeletedDesign() {
       cloud.handle("GET /api/review/*/feedback", () => ({ json: [feedback] }));
       cloud.handle("POST /api/review/*/feedback/*/claim", () => ({ json: { claimed: true } }));
       cloud.handle("POST /api/review/*/feedback/*/consume", () => ({ json: {} }));
-      await importProjectFeedback({ ctx, project: { slug }, signal: new AbortController().signal });
+      const take = () =>
+        importProjectFeedback({ ctx, project: { slug }, signal: new AbortController().signal });
+      // Without the list of sites nobody knows whose pages these are, and the review is offered again.
+      let isDown = true;
+      cloud.handle("GET /api/deployed-sites", () => (isDown ? { status: 503, json: {} } : undefined));
+      await take();
+      expect(await board.getCards()).toEqual([]);
+      isDown = false;
+      await take();
       const [card] = await board.getCards();
       if (!card) throw new Error("There is no card.");
       const place = await sessionPlace(ctx, slug, project, card.id);
