@@ -8,7 +8,7 @@ import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
 import { readRegularFile } from "../../store/trust/regular-file.js";
 import { GitCommandError } from "./git-call.js";
 import { worktreeRecords } from "./linked-worktrees.js";
-import { realPathOf } from "./refs.js";
+import { isBranchName, realPathOf } from "./refs.js";
 import { repoShape } from "./repo-shape.js";
 import { gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { worktreeExists } from "./worktree-place.js";
@@ -53,10 +53,18 @@ export async function endCutOff(repo: string, path: string, known?: string): Pro
     // Where nobody puts files in first, it has taken the lock away.
     if (!(await isBeingMade(record))) return null;
     // No agent has worked there yet. Git's list keeps it, with the commit that it stood on, until it is made again.
-    await rm(path, { recursive: true, force: true });
+    // Where git was killed alone, the part of it that writes the files goes on until its folder is gone.
+    await rm(path, { recursive: true, force: true, maxRetries: 20, retryDelay: LOOK_AGAIN_MS });
+    await freeBranch(record);
     await rm(join(record, LOCK), { force: true });
     return "cleared";
   });
+}
+
+/** A git that was killed may have left the branch locked. Nobody else works with that of a worktree in the making. */
+async function freeBranch(record: string): Promise<void> {
+  const [, branch = ""] = /^ref: refs\/heads\/(.+)$/.exec((await textOf(join(record, "HEAD"))) ?? "") ?? [];
+  if (isBranchName(branch)) await rm(join(record, "../../refs/heads", `${branch}.lock`), { force: true });
 }
 
 /** Brings back what a removal that was cut off has taken already. All work there had landed, or was moved away. */

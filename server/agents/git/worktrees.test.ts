@@ -151,19 +151,27 @@ describe("createWorktree", () => {
       detached: true,
     });
     const ended = new Promise((resolve) => adding.on("close", resolve));
-    const lock = join(repo, ".git/worktrees/a1b2c/locked");
-    while (
-      !(await access(lock).then(
+    const isBegun = () =>
+      access(join(path, "a")).then(
         () => true,
         () => false,
-      ))
-    )
-      await new Promise(setImmediate);
+      );
+    while (!(await isBegun())) await new Promise(setImmediate);
     process.kill(-(adding.pid ?? Number.NaN), "SIGKILL");
     await ended;
-    expect(await readFile(lock, "utf8")).toBe("initializing\n");
+    // The part of git that writes the files may outlive the rest by a moment.
+    const folder = join(path, "sub");
+    await mkdir(folder, { recursive: true });
+    const writing = (async () => {
+      let end = Number.POSITIVE_INFINITY;
+      for (let file = 0; Date.now() < end; file++) {
+        await writeFile(join(folder, String(file)), "");
+        await access(join(folder, "0")).catch(() => (end = Math.min(end, Date.now() + 150)));
+      }
+    })().catch(() => undefined);
 
     await createWorktree(repo, "a1b2c", "main", { worktreesDir });
+    await writing;
     expect(await git(path, "status", "--porcelain")).toBe("");
     expect(await readdir(path)).toEqual(expect.arrayContaining(["a", "m", "z"]));
   });
