@@ -10,6 +10,7 @@ import { findCardWork } from "../completion/find-work.js";
 import { branchWithOpenWork } from "../completion/open-work.js";
 import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
+import { landedFor } from "../git/landed-upstream.js";
 import { stopCardTurns, withCard } from "../session/card-queue.js";
 import { sessionPlace, slugOf } from "../session/card-session.js";
 import { pauseAgent } from "../session/pause-session.js";
@@ -87,7 +88,9 @@ async function unmergedWorkOf(ctx: AgentsContext, { slug, project, card }: DoneC
     const found = await findCardWork(await sessionPlace(ctx, slug, project, card.id), card);
     if (found.kind !== "here") return {};
     const { workspace, earlier } = found;
-    const unmergedBranch = await branchWithOpenWork(project, card, earlier ?? workspace);
+    const merged = landedFor(card.id);
+    const mergedAt = merged?.via === "merge-request" ? merged.checkedAt : undefined;
+    const unmergedBranch = await branchWithOpenWork(project, card, earlier ?? workspace, { mergedAt });
     return unmergedBranch ? { unmergedBranch } : {};
   } catch (error) {
     logFailure("board", `could not look for work of ${card.id} that was not merged`, error);

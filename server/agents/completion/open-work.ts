@@ -4,6 +4,7 @@ import { findBase } from "../git/find-base.js";
 import { findUnlandedWork } from "../git/landed-work.js";
 import { findLooseWork } from "../git/loose-work.js";
 import { DESIGN_BASE_BRANCH, isWorktreeRegistered } from "../git/refs.js";
+import { gitRead } from "../git/run-git.js";
 import { contentOf, openFilesOf } from "../git/worktree-content.js";
 import { checkWorktreeHead } from "../git/worktree-head.js";
 import { worktreeExists } from "../git/worktree-place.js";
@@ -13,6 +14,8 @@ import { type CardRepository, cardWorkOf } from "./card-work.js";
 export interface OpenWorkOptions {
   /** Whether the worktree goes with all that is in it: results that git ignores count as well then. */
   isDeletion?: boolean;
+  /** When its request was found merged. A reviewer may have changed what it brought, so the base can't tell that. */
+  mergedAt?: number;
 }
 
 /**
@@ -23,14 +26,12 @@ export async function branchWithOpenWork(
   project: Pick<ProjectMeta, "repoPath" | "repoBaseRefs">,
   card: Pick<Card, "baseRef" | "repos" | "repoBaseRefs">,
   workspace: string | undefined,
-  { isDeletion = false }: OpenWorkOptions = {},
+  options: OpenWorkOptions = {},
 ): Promise<string | null> {
   const work = await cardWorkOf(project, card, workspace);
   if (!work) return null;
   const { branch, repositories } = work;
-  const found = await Promise.all(
-    repositories.map((repository) => hasOpenWork(repository, branch, isDeletion)),
-  );
+  const found = await Promise.all(repositories.map((repository) => hasOpenWork(repository, branch, options)));
   if (found.includes(true)) return branch;
   const isAlone = repositories.every(({ repo }) => repo === null);
   return isAlone || !(await hasFilesBeside(work.workspace, repositories)) ? null : branch;
@@ -39,12 +40,13 @@ export async function branchWithOpenWork(
 async function hasOpenWork(
   repository: CardRepository,
   branch: string,
-  isDeletion: boolean,
+  { isDeletion = false, mergedAt }: OpenWorkOptions,
 ): Promise<boolean> {
   const { repoPath, worktree, baseRef } = repository;
   // Designs are published from their branch and never land.
   const mayLand = baseRef !== DESIGN_BASE_BRANCH;
-  if (mayLand && (await findUnlandedWork(repoPath, branch, baseRef))) return true;
+  const isMerged = mergedAt !== undefined && (await isOlder(repoPath, branch, mergedAt));
+  if (mayLand && !isMerged && (await findUnlandedWork(repoPath, branch, baseRef))) return true;
   // On a disk that is away may be anything.
   if (!(await worktreeExists(worktree))) {
     return (await areWorktreesAway(worktree)) && isWorktreeRegistered(repoPath, worktree);
@@ -53,6 +55,13 @@ async function hasOpenWork(
   const files = [...openFilesOf(content), ...(isDeletion ? content.ignored : [])];
   if (files.length > 0 || (await findLooseWork(worktree))) return true;
   return mayLand && isAheadOfBranch(repository, branch);
+}
+
+/** Whether a branch has got no commit since a time. */
+async function isOlder(repo: string, branch: string, time: number): Promise<boolean> {
+  const args = ["log", "--max-count=1", "--format=%ct", `refs/heads/${branch}`, "--"];
+  const { code, stdout } = await gitRead(repo, args);
+  return code === 0 && Number(stdout) * 1_000 < time;
 }
 
 /** An agent that works in several repositories may also write beside them. */

@@ -2,7 +2,7 @@ import { exec } from "node:child_process";
 import { appendFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import { outcomeText } from "../../../common/completion/outcome.js";
 import { answerTool, git, serveOverSsh, toolCalls } from "../../../test/bench/index.js";
 import {
@@ -11,6 +11,8 @@ import {
   isThere,
   openCardPlace,
 } from "../../../test/flows/card-work.fixture.js";
+import { changeColumn } from "../cards/change-column.js";
+import { recordLanded } from "../git/landed-upstream.js";
 import { approveCard } from "./approve-card.js";
 import { finishCard } from "./finish-card.js";
 
@@ -175,6 +177,25 @@ it("goes on as ever where the host doesn't answer", async () => {
   expect(await complete()).toEqual({ ok: true, merged: [{ branch: "main" }] });
   expect(await git(site.folder, "show", "main:a.txt")).toBe("mine");
 });
+
+it.each([
+  ["nothing since", 5_000, false],
+  ["a later commit", -5_000, true],
+])(
+  "tells of a card that is only moved to Done after its request was merged, with %s",
+  async (_, ms, isTold) => {
+    const head = await commit(card.workspace, { "a.txt": "mine\n" });
+    await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
+    await squash(`plenara/${card.id}`, { "a.txt": "reviewed\n" });
+    answer("MERGED", head);
+    const now = vi.spyOn(Date, "now").mockReturnValue(Date.now() + ms);
+    recordLanded(card.id, { landed: true, via: "merge-request", ref: ADDRESS });
+    now.mockRestore();
+    const { ctx, slug } = site;
+    const { unmerged } = await changeColumn(ctx, { slug, cardId: card.id, toColumnId: "done" });
+    expect(unmerged).toEqual(isTold ? { unmergedBranch: `plenara/${card.id}` } : {});
+  },
+);
 
 it("sends nothing up once more when a merged card is finished", async () => {
   const { ctx, slug, folder } = site;
