@@ -35,6 +35,7 @@ it("puts a mark beside a cell of several lines into its column", () => {
   const page = (left: number) => pageText([piece("Blog with", 50), piece("comments", 50), piece("x", left)]);
   expect(page(200)).toBe(`Blog with\ncomments\n${" ".repeat(40)}x`);
   expect(page(300)).toBe(`Blog with\ncomments\n${" ".repeat(60)}x`);
+  expect(page(98)).toBe(`Blog with\ncomments\n${" ".repeat(20)}x`);
   const terms = ["All other terms are", "those of the general agreement"] as const;
   expect(pageText([piece(terms[0], 50, 100), piece(terms[1], 300)])).toBe(terms.join("\n"));
   // Drawings are of any size.

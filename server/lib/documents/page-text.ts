@@ -7,8 +7,12 @@ export interface PagePiece {
   hasEOL: boolean;
 }
 
-/** In points. What stands further apart belongs to two columns. */
-const WIDE_GAP = 15;
+/**
+ * In points. What stands further apart belongs to two columns. Between a text that fills its cell and the mark beside it
+ * there is no more than the table's own margins.
+ */
+const WIDE_GAP = { words: 15, mark: 5 };
+const MARK_LETTERS = 3;
 const LETTER_WIDTH = 5;
 /** A text that begins so much higher is the next column of a page, and no cell of a row. */
 const NEXT_COLUMN = { rise: 100, letters: 20 };
@@ -29,8 +33,9 @@ export function pageText(pieces: readonly PagePiece[]): string {
     if (str.trim()) {
       const [, , , , start = 0, bottom = 0] = transform;
       const isNextColumn = bottom - height > NEXT_COLUMN.rise && str.length > NEXT_COLUMN.letters;
+      const gap = str.trim().length <= MARK_LETTERS ? WIDE_GAP.mark : WIDE_GAP.words;
       // A cell of several lines has the mark beside it on a line of its own.
-      if (start - end > WIDE_GAP && !isNextColumn) {
+      if (start - end > gap && !isNextColumn) {
         line = line.trimEnd();
         const column = Math.min(Math.round(start / letterWidth), MAX_COLUMNS);
         line = line.padEnd(Math.max(column, line.length + 2));
