@@ -136,7 +136,7 @@ it("leaves nothing of a chip that can't run", async () => {
   }
   publish(site);
   const accept = cloud.replace("GET /api/capabilities/base/files", { status: 500 });
-  expect(await refusal()).toMatch(/^Capability registry returned 500/);
+  expect(await refusal()).toBe("The team cloud is in trouble (HTTP 500). Try again in a moment.");
   accept();
   cloud.registry.versions.set("base@1", [{ path: "../../x", content: "" }]);
   expect(await refusal()).toBe("unsafe path in capability base: ../../x");

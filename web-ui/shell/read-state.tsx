@@ -14,6 +14,8 @@ interface ReadStateProps<Data> {
   waiting?: string;
   /** Puts the server's sentence into one that says what could not be read. */
   failure?: (sentence: string) => string;
+  /** Reads what else could not be read for the same reason. */
+  onRetry?: (() => void) | undefined;
   children: (data: Data) => ReactNode;
 }
 
@@ -21,7 +23,7 @@ interface ReadStateProps<Data> {
  * Draws what was read. What is loading or could not be read must not look empty: somebody would save over it. So
  * until then a spinner stands here, after a failure its sentence and "Try again"; older data stays.
  */
-export function ReadState<Data>({ query, waiting, failure, children }: ReadStateProps<Data>) {
+export function ReadState<Data>({ query, waiting, failure, onRetry, children }: ReadStateProps<Data>) {
   const reason = useReadFailure(query);
   const { data, error, refetch } = query;
   if (reason && data === undefined && isNotSetUp(error))
@@ -37,7 +39,14 @@ export function ReadState<Data>({ query, waiting, failure, children }: ReadState
           <p className="text-blocked wrap-anywhere">
             <TextWithPlaces>{failure?.(reason) ?? reason}</TextWithPlaces>
           </p>
-          <Button type="button" size="sm" onClick={() => void refetch()}>
+          <Button
+            type="button"
+            size="sm"
+            onClick={() => {
+              onRetry?.();
+              void refetch();
+            }}
+          >
             Try again
           </Button>
         </div>

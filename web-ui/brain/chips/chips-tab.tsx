@@ -14,7 +14,7 @@ import { ChipRow } from "./chip-row.js";
 import { familyOf, familyOptions } from "./families.js";
 import { type ChipTarget, type LibraryChip, targetOf } from "./read-chip.js";
 import { sendOrder, useChangedOrder } from "./send-order.js";
-import { ChipSubmissions } from "./submissions.js";
+import { ChipSubmissions, useSubmissions } from "./submissions.js";
 
 /** The organization's chips, and those on their way there. */
 export function ChipsTab() {
@@ -24,6 +24,11 @@ export function ChipsTab() {
   const [family, setFamily] = useState<ChipFamily>("marketing");
   const [editor, openEditor] = useState<{ target: ChipTarget | null } | null>(null);
   const query = rpc.capabilities.library.useQuery({ family }, cloudRead);
+  const submissions = useSubmissions();
+  // One sentence is enough for a cloud that answers neither.
+  const isAllUnread = [query, submissions].every(
+    ({ data, errorUpdateCount }) => !data && errorUpdateCount > 0,
+  );
   const all = inOrder(query.data?.capabilities ?? [], useChangedOrder(family));
   const rows = isAdmin ? all : all.filter(({ orgId }) => orgId === null);
 
@@ -49,12 +54,14 @@ export function ChipsTab() {
         </span>
         <BeginButton onClick={() => openEditor({ target: null })}>New chip</BeginButton>
       </div>
-      <ChipSubmissions
-        isAdmin={isAdmin}
-        canPlatformChips={canPlatformChips}
-        onEdit={(target) => openEditor({ target })}
-      />
-      <ReadState query={query}>
+      {!isAllUnread && (
+        <ChipSubmissions
+          isAdmin={isAdmin}
+          canPlatformChips={canPlatformChips}
+          onEdit={(target) => openEditor({ target })}
+        />
+      )}
+      <ReadState query={query} onRetry={isAllUnread ? () => void submissions.refetch() : undefined}>
         {() =>
           rows.length === 0 && (
             <p className="text-muted">

@@ -16,10 +16,13 @@ interface ChipSubmissionsProps {
   onEdit: (target: ChipTarget) => void;
 }
 
+/** Others decide about them meanwhile, so whoever comes back to this tab wants to see them as they are. */
+export const useSubmissions = () =>
+  rpc.capabilities.submissions.useQuery(undefined, { ...cloudRead, staleTime: 0 });
+
 /** Chips on their way to being published: the reviewer's own list, or the author's drafts. */
 export function ChipSubmissions({ isAdmin, canPlatformChips, onEdit }: ChipSubmissionsProps) {
-  // Others decide about them meanwhile, so whoever comes back to this tab wants to see them as they are.
-  const query = rpc.capabilities.submissions.useQuery(undefined, { ...cloudRead, staleTime: 0 });
+  const query = useSubmissions();
   const [opened, open] = useState<{ key: string; hash: string } | null>(null);
   const canReview = ({ orgId }: Submission) => isAdmin || (orgId === null && canPlatformChips);
   return (
@@ -108,7 +111,7 @@ function SubmissionRow(props: SubmissionRowProps) {
           </Button>
         </span>
       </div>
-      {reviewNote && <p className="text-warn wrap-anywhere">Sent back: {reviewNote}</p>}
+      {reviewNote && <p className="text-warn whitespace-pre-line wrap-anywhere">Sent back: {reviewNote}</p>}
       {isOpen && (
         <SubmissionPane
           // What was read belongs to one text alone.

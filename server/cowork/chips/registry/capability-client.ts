@@ -15,6 +15,7 @@ import {
   isSilence,
   orElse,
   type TellRefusal,
+  tellRefusal,
 } from "../../../store/cloud/cloud-error.js";
 import { makeOnce } from "../../../store/cloud/make-once.js";
 import type { CloudAccess } from "../../../store/context.js";
@@ -213,9 +214,8 @@ export class CapabilityClient {
   }
 
   private async ask<T>(path: string, answer: AnswerShape<T>, request: CloudRequest = {}): Promise<T> {
-    const tell = orElse((status) => `Capability registry returned ${status}`);
     try {
-      return await askCloud(this.access, path, answer, { tell, ...request });
+      return await askCloud(this.access, path, answer, { tell: TELL_REFUSAL, ...request });
     } catch (error) {
       if (!(error instanceof CloudError) || error.trouble !== "silent" || isSilence(error)) throw error;
       const { mayHaveHappened } = error;
@@ -225,8 +225,7 @@ export class CapabilityClient {
   }
 
   private read(path: string, request?: CloudRequest): Promise<JsonObject> {
-    const tell = orElse((status) => `Capability registry returned ${status} for ${path}`);
-    return this.ask(path, anObject(), { ...request, tell });
+    return this.ask(path, anObject(), request);
   }
 
   private async shownFile(path: string): Promise<ShownFile> {
@@ -234,8 +233,7 @@ export class CapabilityClient {
   }
 
   private async put(method: string, path: string, json?: unknown): Promise<void> {
-    const tell = orElse((status) => `Capability registry returned ${status} for ${path}`);
-    await this.ask(path, ANYTHING, { method, json, tell });
+    await this.ask(path, ANYTHING, { method, json });
   }
 
   private async write(
@@ -247,6 +245,9 @@ export class CapabilityClient {
     return (await this.ask(path, anObjectOrNothing(), { ...request, method, json })) ?? {};
   }
 }
+
+/** As all screens say it, where the registry has no words of its own. */
+const TELL_REFUSAL = orElse((status) => tellRefusal(status, null));
 
 const chip = (id: string) => `/api/capabilities/${addressPart(id, "capability")}`;
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
