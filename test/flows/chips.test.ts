@@ -51,9 +51,12 @@ it("revises a chip, whose second reader sends it back before it is published", a
   );
   await bea.page.getByRole("heading", { name: "Three findings" }).waitFor();
   await button(bea.page, "Send back").click();
-  await bea.page.getByRole("dialog").getByRole("textbox").fill("Say why.");
+  await bea.page.getByRole("dialog").getByRole("textbox").fill("Say why.\nBe brief.");
   await button(bea.page.getByRole("dialog"), "Send back").click();
   await bea.page.getByText("Sent back: Say why.").waitFor();
+  expect(cloud.requestsTo("POST /api/capabilities/*/reject").at(-1)?.body).toMatchObject({
+    note: "Say why.\nBe brief.",
+  });
 
   await button(ana.page, "Audit").click();
   await button(ana.page, "Chips").click();

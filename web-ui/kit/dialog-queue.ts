@@ -17,6 +17,8 @@ export interface PromptOptions extends QuestionOptions {
   selectedLength?: number | undefined;
   placeholder?: string;
   maxLength?: number;
+  /** For a text of several lines. */
+  isLong?: boolean;
   /** For a text whose blanks count: it comes as it was typed. */
   isExact?: boolean;
   /**

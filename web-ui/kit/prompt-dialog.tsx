@@ -2,8 +2,10 @@ import { type ReactNode, useId, useRef, useState } from "react";
 import { Button } from "./button.js";
 import { errorSentence } from "./error-sentence.js";
 import { Field } from "./field.js";
-import { Input } from "./input.js";
+import { Input, Textarea } from "./input.js";
 import { Modal } from "./modal.js";
+
+type TextField = HTMLInputElement | HTMLTextAreaElement;
 
 export interface PromptDialogProps {
   title: ReactNode;
@@ -17,6 +19,8 @@ export interface PromptDialogProps {
   maxLength?: number;
   confirmLabel?: string;
   cancelLabel?: string;
+  /** For a text of several lines, which Enter doesn't send. */
+  isLong?: boolean;
   /** For a text whose blanks count. */
   isExact?: boolean;
   /** What it throws shows below the field, and the text stays there. */
@@ -37,13 +41,14 @@ export function PromptDialog(props: PromptDialogProps) {
     maxLength,
     confirmLabel = "Save",
     cancelLabel = "Cancel",
+    isLong = false,
     isExact = false,
     tryAnswer,
   } = props;
   const [text, setText] = useState(initialValue);
   const [refusal, setRefusal] = useState<string | null>(null);
   const [isTrying, setTrying] = useState(false);
-  const field = useRef<HTMLInputElement>(null);
+  const field = useRef<TextField>(null);
   const formId = useId();
   const isBlank = text.trim() === "";
   const confirm = async () => {
@@ -59,6 +64,24 @@ export function PromptDialog(props: PromptDialogProps) {
       return;
     }
     props.onConfirm(answer);
+  };
+  const entry = {
+    ref: (element: TextField | null) => {
+      field.current = element;
+    },
+    autoFocus: true,
+    value: text,
+    placeholder,
+    maxLength,
+    readOnly: isTrying,
+    onFocus: ({ target }: { target: TextField }) => {
+      const length = text === initialValue ? selectedLength : undefined;
+      target.setSelectionRange(0, length ?? text.length);
+    },
+    onChange: ({ target }: { target: TextField }) => {
+      setText(target.value);
+      setRefusal(null);
+    },
   };
   return (
     <Modal
@@ -93,22 +116,7 @@ export function PromptDialog(props: PromptDialogProps) {
           hint={typeof hint === "function" ? hint(text) : hint}
           error={refusal}
         >
-          <Input
-            ref={field}
-            autoFocus
-            value={text}
-            placeholder={placeholder}
-            maxLength={maxLength}
-            readOnly={isTrying}
-            onFocus={({ target }) => {
-              const length = text === initialValue ? selectedLength : undefined;
-              target.setSelectionRange(0, length ?? text.length);
-            }}
-            onChange={(event) => {
-              setText(event.target.value);
-              setRefusal(null);
-            }}
-          />
+          {isLong ? <Textarea {...entry} rows={6} /> : <Input {...entry} />}
         </Field>
       </form>
     </Modal>

@@ -37,6 +37,7 @@ export function ReviewDecision({ row, readHash, onDecided }: ReviewDecisionProps
     const sent = await promptDialog(question, {
       title: "Send back",
       confirmLabel: "Send back",
+      isLong: true,
       initialValue: findUnsentText(notePlace),
       async tryAnswer(note) {
         // A refused note is there again, also after "Cancel".

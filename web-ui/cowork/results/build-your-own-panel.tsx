@@ -162,7 +162,7 @@ function Submission({ itemId, draft }: { itemId: string; draft: DraftState }) {
         <p className="text-muted">{`Published as version ${publishedVersion}.`}</p>
       )}
       {status === "rejected" && (
-        <p className="text-warn wrap-anywhere">{`Sent back: ${note || "without a reason."}`}</p>
+        <p className="text-warn whitespace-pre-line wrap-anywhere">{`Sent back: ${note || "without a reason."}`}</p>
       )}
       <Button
         type="button"
