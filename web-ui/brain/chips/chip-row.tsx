@@ -140,7 +140,7 @@ function OfferButton({ chip: { id, label } }: { chip: LibraryChip }) {
 function RemoveButton({ chip: { id, label } }: { chip: LibraryChip }) {
   const { run, control } = useOneChange();
   const remove = async (button: HTMLElement) => {
-    const question = `Remove "${label}"? It disappears from every picker and stops syncing to machines. It is not destroyed: the content and history stay in the registry and it can be restored.`;
+    const question = `Remove "${label}"? It disappears from every picker and stops syncing to machines. It is not destroyed: the content and history stay in the registry.`;
     if (!(await confirmDialog(question, { title: "Remove chip", confirmLabel: "Remove", danger: true })))
       return;
     const keepFocus = rowFocusKeeper(button);
