@@ -117,7 +117,10 @@ export function MemoryView({ slug, onBack }: MemoryViewProps) {
         )}
         {isLoading && <p className="text-muted">Loading…</p>}
         <BacklogNotice slug={slug} />
-        <MemoryReviewQueue />
+        {/* A dozen entries would push the results out of sight. */}
+        <div className={isSearching ? "hidden" : "contents"}>
+          <MemoryReviewQueue />
+        </div>
         {pinned.length > 0 && <Entries title="Pinned">{pinned.map(cardOf)}</Entries>}
         {others.length > 0 && (
           <Entries title={isSearching ? "Results" : pinned.length > 0 ? "Other entries" : null}>
