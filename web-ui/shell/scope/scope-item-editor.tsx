@@ -42,6 +42,7 @@ export const ScopeItemEditor = memo((props: ScopeItemEditorProps) => {
           <Input
             aria-label={`Title of ${name}`}
             value={title}
+            aria-invalid={!title.trim() || undefined}
             onChange={(event) => change({ title: event.target.value })}
             className="font-medium"
           />
@@ -74,6 +75,7 @@ export const ScopeItemEditor = memo((props: ScopeItemEditorProps) => {
           <Input
             aria-label={`Source of ${name}`}
             value={sourceRef}
+            aria-invalid={!sourceRef.trim() || undefined}
             onChange={({ target: { value } }) => {
               onFocusReference(value);
               change({
