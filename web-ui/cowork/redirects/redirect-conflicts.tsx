@@ -61,8 +61,12 @@ export function RedirectConflicts({ map, conflicts, decisions, undecided }: Redi
   const { siteUrl, projectId } = map;
   const settled = useSettled(siteUrl);
   if (conflicts.length === 0) {
-    const canExport = map.read !== null && exportInput(map.read) !== null;
-    const isFixed = isNothingLeft(leftByHand(map)) && (canExport || map.read?.analysis.autoFixed === 0);
+    const { read } = map;
+    const canExport = read !== null && exportInput(read) !== null;
+    const isFixed =
+      read?.analysis.areLinesJudged &&
+      isNothingLeft(leftByHand(map)) &&
+      (canExport || read.analysis.autoFixed === 0);
     return (
       <p>
         No conflicting redirects.

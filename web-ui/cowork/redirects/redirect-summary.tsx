@@ -12,7 +12,8 @@ const SHOWN_ISSUES = 60;
 const CHECK = "destination check";
 
 export function AnalysisSummary({ analysis }: { analysis: MapAnalysis }) {
-  const { read, total, autoFixed, counts, unreadable } = analysis;
+  const { read, total, autoFixed, counts, unreadable, unreadableCount } = analysis;
+  const more = unreadableCount - unreadable.length;
   const found = Object.entries(counts).filter(([, count]) => count > 0);
   return (
     <div className="flex flex-col gap-1">
@@ -29,10 +30,22 @@ export function AnalysisSummary({ analysis }: { analysis: MapAnalysis }) {
         {found.map(([kind, count]) => `${count} ${kind}`).join(", ") || "nothing wrong found"}
       </p>
       {unreadable.length > 0 && (
-        <p className="wrap-anywhere text-warn">
-          {counted(unreadable.length, "line")} could not be read, e.g.{" "}
-          {unreadable[0]?.line.slice(0, SHOWN_CHARACTERS)}
-        </p>
+        <details>
+          <summary className="cursor-pointer wrap-anywhere text-warn">
+            {counted(unreadableCount, "line")} could not be read, e.g.{" "}
+            {unreadable[0]?.line.slice(0, SHOWN_CHARACTERS)}
+          </summary>
+          <p className="pt-1 text-muted">See whether they lead elsewhere.</p>
+          <ul className="max-h-60 overflow-auto font-mono text-label">
+            {unreadable.map(({ line }, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a file can have the same line twice.
+              <li key={index} className="wrap-anywhere">
+                {line}
+              </li>
+            ))}
+            {more > 0 && <li className="text-faint">…and {more} more, not shown here.</li>}
+          </ul>
+        </details>
       )}
     </div>
   );

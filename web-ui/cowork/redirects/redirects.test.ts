@@ -33,7 +33,7 @@ it.each([
 it("exports only what can be imported again, with all other files beside it", () => {
   const files = [file("long", "xxxxxxxxx"), file("export", "id"), file("small", "i")];
   const analysis = {
-    ...{ total: 0, unreadable: [], autoFixed: 0, conflicts: [] },
+    ...{ total: 0, unreadable: [], unreadableCount: 0, areLinesJudged: true, autoFixed: 0, conflicts: [] },
     byHand: { otherFiles: [], circles: [], skippedMultiSource: [], unsafeDeletions: [] },
     counts: {
       ...{ "soft-404": 0, loop: 0, chain: 0 },

@@ -1,5 +1,5 @@
 import { auditRedirects, type IssueCounts, rulesBySource, summariseIssues } from "./audit.js";
-import { correctMap, type LeftByHand, leftByHand } from "./correct-map.js";
+import { correctMap, type LeftByHand, leftByHand, type MapCorrections } from "./correct-map.js";
 import { applyRedirectFixes } from "./fixes.js";
 import { siteAddress } from "./normalise-url.js";
 import { poolRules, type ReadFile, readMapFile } from "./read-map.js";
@@ -17,15 +17,19 @@ export interface MapAnalysis {
   read: { name: string; format: ReadFile["format"]; rules: number }[];
   /** Without those that say the same twice. */
   total: number;
+  /** The first of them. */
   unreadable: UnreadableLine[];
+  unreadableCount: number;
   counts: IssueCounts;
   autoFixed: number;
   /** What no export could mend, as far as nothing of it has to be decided first. */
   byHand: LeftByHand;
+  /** Whether that is all: each line could be read, and tried on the pages that it may be for. */
+  areLinesJudged: boolean;
   conflicts: RedirectConflict[];
 }
 
-const SHOWN_UNREADABLE = 20;
+const SHOWN_UNREADABLE = 500;
 
 /** Reads the files as one map, and gives what only a person can decide. */
 export function analyseMap({
@@ -58,26 +62,30 @@ export function analyseMap({
       return { findingId: id, source, evidence, candidates };
     })
     .sort((a, b) => order.compare(a.source, b.source));
+  const unreadable = read.flatMap((file) => file.unreadable);
+  const corrections = correctedExport(files, read, siteUrl);
   return {
     read: read.map(({ name, format, redirects }) => ({ name, format, rules: redirects.length })),
     total: pool.length,
-    unreadable: read.flatMap(({ unreadable }) => unreadable).slice(0, SHOWN_UNREADABLE),
+    unreadable: unreadable.slice(0, SHOWN_UNREADABLE),
+    unreadableCount: unreadable.length,
     counts: summariseIssues(findings),
     autoFixed: applyRedirectFixes(rules, findings).applied.length,
-    byHand: leftByExport(files, read, siteUrl),
+    byHand: leftByHand(corrections),
+    areLinesJudged: corrections.areJudged,
     conflicts,
   };
 }
 
 /** The page exports the longest file that can be imported again. */
-function leftByExport(
+function correctedExport(
   files: readonly MapFile[],
   read: readonly ReadFile[],
   siteUrl: string | undefined,
-): LeftByHand {
+): MapCorrections {
   const exports = files.filter((_, index) => read[index]?.format === "rankmath");
   const [longest] = exports.toSorted((a, b) => b.text.length - a.text.length);
   const others = files.filter((file) => file !== longest);
   const exported = longest?.text ?? "";
-  return leftByHand(correctMap({ exported, others, decisions: [], ...(siteUrl && { siteUrl }) }));
+  return correctMap({ exported, others, decisions: [], ...(siteUrl && { siteUrl }) });
 }

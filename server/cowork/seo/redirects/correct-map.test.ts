@@ -166,41 +166,110 @@ it("leads each address of a corrected map where it should, and leaves all others
   expect(corrected).toBeGreaterThan(5_000);
 });
 
-/** A redirect as people, guides and hosting panels write it. */
-const DIRECTIVES: readonly ((from: string, to: string) => string)[] = [
-  (from, to) => `Redirect 301 /${from} /${to}`,
-  (from, to) => `redirect 301 "/${from}" "https://www.${SITE}/${to}/"`,
-  (from, to) => `RedirectMatch 301 "^/${from}/?$" "/${to}"`,
-  (from, to) => `RewriteRule ^/?${from}/?$ /${to} [L,R=301]`,
-  (from, to) =>
-    `RewriteCond %{HTTP_HOST} ^www\\.${SITE}$\nRewriteRule ^${from}\\/?$ "https\\:\\/\\/${SITE}\\/${to}" [R=301,L]`,
-];
+/** A line beside the export, and what a server does with it. */
+interface ServerLine {
+  text: string;
+  /** As it is named to people. */
+  name: string;
+  /** Undefined for a page that it leaves alone; empty for one that is gone. */
+  leads: (page: string) => string | undefined;
+  /** The page that it names, and where that is to lead. */
+  rule?: { from: string; to: string };
+  /** Whether it takes the page to a place of its own, as with a folder that has moved. */
+  isMove?: (page: string) => boolean;
+}
 
-/** Where a visitor ends; null for one who is sent in a circle. */
-function endOfWay(start: string, next: (page: string) => string | undefined): string | null {
-  const visited = new Set([start]);
+const REWRITE_HOST = ["^www\\.shop\\.example$", "^old\\-shop\\.example$"];
+
+/** As people, guides and hosting panels write them. */
+function serverLine(pick: (below: number) => number, pages: readonly string[]): ServerLine {
+  const isPlain = pick(2) === 0;
+  const [from = "", to = ""] = [pages[pick(pages.length)], pages[pick(pages.length)]];
+  const single = { name: `/${from} → /${to}`, rule: { from, to } };
+  const leadsOne = (page: string) => (page === from ? to : undefined);
+  const leadsBelow = (page: string) =>
+    page.startsWith(`${from}/`) ? to + page.slice(from.length) : undefined;
+  // Visitors also come to "blog/".
+  const toNews = (page: string) =>
+    page.startsWith("blog/") || (isPlain && page === "blog") ? page.replace("blog", "news") : undefined;
+  switch (pick(9)) {
+    case 0:
+      return {
+        ...single,
+        text: isPlain
+          ? `Redirect 301 /${from} /${to}`
+          : `redirect 301 "/${from}" "https://www.${SITE}/${to}/"`,
+        leads: (page) => leadsOne(page) ?? leadsBelow(page),
+        isMove: (page) => page !== from && !`${to}/`.startsWith(`${from}/`),
+      };
+    case 1:
+      return { ...single, text: `RedirectMatch 301 "^/${from}/?$" "/${to}"`, leads: leadsOne };
+    case 2:
+      return { ...single, text: `RewriteRule ^/?${from}/?$ /${to} [L,R=301]`, leads: leadsOne };
+    case 3:
+    case 4: {
+      const conditions = isPlain ? REWRITE_HOST : REWRITE_HOST.slice(1);
+      const lines = conditions.map(
+        (host, at) => `RewriteCond %{HTTP_HOST} ${host}${at === 0 && isPlain ? " [OR]" : ""}`,
+      );
+      const text = [...lines, `RewriteRule ^${from}\\/?$ "https\\:\\/\\/${SITE}\\/${to}" [R=301,L]`].join(
+        "\n",
+      );
+      // Where the path stays, it changes the host alone.
+      if (!isPlain || from === to) return { text, name: "", leads: () => undefined };
+      return { ...single, text, leads: leadsOne };
+    }
+    case 5:
+      return {
+        name: isPlain ? "^blog/(.*)$ → /news/$1" : "^/blog/(.+) → /news/$1",
+        text: isPlain
+          ? "RewriteRule ^blog/(.*)$ /news/$1 [R=301,L]"
+          : "RedirectMatch 301 ^/blog/(.+) /news/$1",
+        leads: toNews,
+        isMove: () => true,
+      };
+    case 6:
+      return {
+        name: `^(news|blog)/a → /${to}`,
+        text: `RewriteRule ^(news|blog)/a /${to} [NC,R=301]`,
+        leads: (page) => (/^(news|blog)\/a/.test(page) && page !== to ? to : undefined),
+      };
+    default:
+      return {
+        name: `/${from} → 410`,
+        text: isPlain ? `Redirect 410 /${from}` : `Redirect gone /${from}`,
+        leads: (page) => (page === from || page.startsWith(`${from}/`) ? "" : undefined),
+      };
+  }
+}
+
+/** Null for a way that leads in a circle. */
+function endOfWay(start: string, next: ReadonlyMap<string, string>): string | null {
+  const visited = new Set<string>();
   let at = start;
-  for (let to = next(at); to !== undefined; to = next(at)) {
-    if (visited.has(to)) return null;
-    visited.add(to);
+  for (let to = next.get(at); to !== undefined; to = next.get(at)) {
+    if (visited.has(at)) return null;
+    visited.add(at);
     at = to;
   }
   return at;
 }
 
-it("brings each visitor where the decided map says, once the lines are changed that it names", () => {
-  const pages = ["a", "b", "c", "d", "e", "f"];
+it("names each line of other files that keeps a visitor from where they should get, and no other", () => {
+  const pages = ["a", "b", "blog", "blog/a", "blog/b", "news/a"];
   let named = 0;
-  for (let seed = 1; seed <= 2_000; seed += 1) {
+  for (let seed = 1; seed <= 3_000; seed += 1) {
     const pick = random(seed * 7_919);
-    const rules = (count: number) =>
-      Array.from({ length: count }, () => ({ from: pages[pick(6)] ?? "a", to: pages[pick(6)] ?? "a" }));
-    const [rows, lines] = [rules(1 + pick(6)), rules(pick(4))];
+    const rows = Array.from({ length: 1 + pick(5) }, () => ({
+      from: pages[pick(6)] ?? "a",
+      to: pages[pick(6)] ?? "a",
+    }));
+    const lines = Array.from({ length: pick(4) }, () => serverLine(pick, pages));
     const redirects = rows.map(({ from, to }, index): Redirect => {
       const facts = { matching: "exact", type: "301", status: "active" };
       return { id: `${index + 1}`, sources: [from], destination: `/${to}`, ...facts };
     });
-    const text = lines.map(({ from, to }) => DIRECTIVES[pick(DIRECTIVES.length)]?.(from, to)).join("\n");
+    const text = lines.map((line) => line.text).join("\n");
     const exported = exportOf(redirects);
     const others = [{ name: ".htaccess", text }];
     const files = [{ name: "export.csv", text: exported }, ...others];
@@ -208,16 +277,16 @@ it("brings each visitor where the decided map says, once the lines are changed t
       makeDecision(source, source, candidates[pick(candidates.length)]?.destination ?? "", ""),
     );
     const plan = correctMap({ exported, others, siteUrl: SITE, decisions });
-    named += plan.otherFiles.length;
+    const message = `seed ${seed}\n${exported}\n${text}\n${JSON.stringify([decisions, plan])}`;
 
     const said = new Map<string, string>();
-    for (const { from, to } of [...rows, ...lines]) if (from !== to && !said.has(from)) said.set(from, to);
+    const rules = [...rows, ...lines.flatMap(({ rule }) => rule ?? [])];
+    for (const { from, to } of rules) if (from !== to && !said.has(from)) said.set(from, to);
     for (const { source, destination } of decisions) said.set(source.slice(1), destination.slice(1));
-    const server = new Map(lines.toReversed().map(({ from, to }) => [from, to]));
-    for (const line of plan.otherFiles) {
-      const [, from = "", to] = /: \/(.) .*, should (?:be \/(.)|go)$/.exec(line) ?? [];
-      if (to) server.set(from, to);
-      else server.delete(from);
+    const starts = new Map(rules.map(({ from }) => [from, endOfWay(from, said)]));
+    if ([...starts.values()].includes(null)) {
+      expect(plan.circles, message).not.toEqual([]);
+      continue;
     }
     const plugin = new Map(
       importInto(redirects, plan.csv, plan.deletions).map(({ sources: [from = ""], destination }) => [
@@ -225,18 +294,57 @@ it("brings each visitor where the decided map says, once the lines are changed t
         page(destination).slice(1),
       ]),
     );
-    for (const start of pages) {
-      const end = endOfWay(start, (at) => said.get(at));
-      const message = `seed ${seed} /${start}\n${exported}\n${text}\n${JSON.stringify([decisions, plan])}`;
-      if (end === null) expect(plan.circles, message).not.toEqual([]);
-      else
-        expect(
-          endOfWay(start, (at) => server.get(at) ?? plugin.get(at)),
-          message,
-        ).toBe(end);
+
+    /** What the page says of each line. */
+    const notes = new Map<ServerLine, { own?: string; pages: string[] }>();
+    for (const note of plan.otherFiles) {
+      const line = lines.find(
+        (each) => each.name && note.startsWith(`.htaccess: ${each.name},`) && !notes.has(each),
+      );
+      if (!line) throw new Error(`Nobody wrote this line: ${note}\n${message}`);
+      const own = / should (?:be \/(\S+?)|go)(?:,|$)/.exec(note);
+      const along = / also takes (.*) along$/.exec(note)?.[1]?.match(/\/[^\s,]+/g) ?? [];
+      notes.set(line, { ...(own && { own: own[1] ?? "" }), pages: along.map((each) => each.slice(1)) });
+    }
+    named += notes.size;
+    /** Whether all visitors get there once these lines are as the page wants them. */
+    const lost = (changed: ReadonlySet<ServerLine>) => {
+      const next = (at: string): { to: string; isMove: boolean } | undefined => {
+        for (const line of lines) {
+          const note = changed.has(line) ? notes.get(line) : undefined;
+          if (note?.pages.includes(at)) continue;
+          const isOwn = note?.own !== undefined && line.name.startsWith(`/${at} `);
+          const to = isOwn ? note.own || undefined : line.leads(at);
+          if (to !== undefined) return { to, isMove: line.isMove?.(at) ?? false };
+        }
+        const to = plugin.get(at);
+        return to === undefined ? undefined : { to, isMove: false };
+      };
+      return [...starts].filter(([start, end]) => {
+        const visited = new Set<string>();
+        let isThere = start === end;
+        for (let at: string | undefined = start; at !== undefined; ) {
+          if (visited.has(at) || visited.size > 20) return true;
+          visited.add(at);
+          const step = next(at);
+          if (!step) return !isThere;
+          // A page that has moved with its folder is still the one that was meant.
+          if (isThere && (!step.isMove || at === start)) return true;
+          isThere ||= step.to === end;
+          at = step.to;
+          if (isThere && said.has(at) && !visited.has(at)) return false;
+        }
+        return true;
+      });
+    };
+    const all = new Set(notes.keys());
+    expect(lost(all), message).toEqual([]);
+    for (const line of all) {
+      const others = new Set([...all].filter((each) => each !== line));
+      expect(lost(others), `${line.text}\n${message}`).not.toEqual([]);
     }
   }
-  expect(named).toBeGreaterThan(500);
+  expect(named).toBeGreaterThan(1_000);
 });
 
 it("writes a destination as the map does, and names what only other files can change", () => {
@@ -251,7 +359,7 @@ it("writes a destination as the map does, and names what only other files can ch
       status: "",
     },
   ]);
-  const others = [{ name: ".htaccess", text: "Redirect 301 /x /y\nRedirect 301 /x /z" }];
+  const others = [{ name: ".htaccess", text: "Redirect 301 /x /z\nRedirect 301 /x /y" }];
   const decisions = [makeDecision("conflicting-source:/x", "/x", "/y", "")];
   const plan = correctMap({ exported, others, siteUrl: SITE, decisions });
   expect(plan.csv).toBe(`source,destination,type,id\nold,https://${SITE}/new/,301,1`);
@@ -259,20 +367,73 @@ it("writes a destination as the map does, and names what only other files can ch
   expect(plan.otherFiles).toEqual([".htaccess: /x → /z, should be /y"]);
 });
 
+/** What a hosting panel writes for a domain that the shop had before. */
+const FORMER_DOMAIN = String.raw`RewriteCond %{HTTP_HOST} ^old\-shop\.example$ [OR]
+RewriteCond %{HTTP_HOST} ^www\.old\-shop\.example$
+RewriteRule ^/?$ "https\:\/\/shop.example\/" [R=301,L]
+RewriteCond %{HTTP_HOST} ^(www\.)?old-shop\.example$ [NC]
+RewriteRule ^shop/sofa$ https://shop.example/sale [R=301,L]`;
+
+const TO_HTTPS = `RewriteCond %{HTTPS} off
+RewriteRule ^(.*)$ https://%{HTTP_HOST}%{REQUEST_URI} [L,R=301]
+RewriteCond %{HTTP_HOST} !^www\\. [NC]
+RewriteRule ^(.*)$ https://www.shop.example/$1 [L,R=301]
+RewriteRule ^index\\.php$ - [L]
+RewriteCond %{REQUEST_FILENAME} !-f
+RewriteRule . /index.php [L]`;
+
+const DELETED_PAGES = Array.from({ length: 60 }, (_, at) => `Redirect 410 /viagra-${at}.html`).join("\n");
+
 it.each([
-  ["Redirect 301 /shop /store", [".htaccess: /shop → /store, also takes /shop/sofa along"]],
+  ["Redirect 301 /shop /store", ["/shop → /store, also takes /shop/sofa along"]],
   ["Redirect 301 /shop/sofa /sofas\nRedirect 301 /shop /store", []],
-  [
-    "Redirect 301 / https://new.example/",
-    [".htaccess: / → https://new.example/, also takes /shop/sofa along"],
-  ],
+  ["Redirect 301 / https://new.example/", ["/ → https://new.example/, also takes /shop/sofa along"]],
   ["Redirect 301 /shop /range\nRedirect 301 /range/sofa /sofas", []],
   ["RewriteRule ^shop$ /store [R=301]", []],
-])("names a line that takes pages of the export along: %s", (text, expected) => {
+  ["RewriteRule ^shop/(.*)$ /store/$1 [R=301,L]", ["^shop/(.*)$ → /store/$1, also takes /shop/sofa along"]],
+  ["RedirectMatch 301 ^/shop/sofa /sale", ["^/shop/sofa → /sale, also takes /shop/sofa along"]],
+  [
+    "RewriteRule ^shop/(sofa|couch)/?$ /sale [R=301]",
+    ["^shop/(sofa|couch)/?$ → /sale, also takes /shop/sofa along"],
+  ],
+  ["RewriteRule ^SHOP/s /sale [NC,R=301]", ["^SHOP/s → /sale, also takes /shop/sofa along"]],
+  ["RewriteRule ^sofas /sale [R=301]", ["^sofas → /sale, also takes /sofas along"]],
+  ["RewriteRule ^(sofas)$ /store/$1 [R=301]", []],
+  ["RewriteRule ^shop/(.*)$ /$1s [R=301]", []],
+  [FORMER_DOMAIN, []],
+  [TO_HTTPS, []],
+  [DELETED_PAGES, []],
+  [`${DELETED_PAGES}\nRedirect gone /shop/sofa`, ["/shop/sofa → 410, should be /sofas"]],
+  ["RewriteCond %{QUERY_STRING} id=1\nRewriteRule ^shop/(.*)$ /store [R=301]", []],
+])("names the lines that take a page of the export elsewhere: %s", (line, expected) => {
   const facts = { id: "1", matching: "exact", destination: "/sofas", type: "301", status: "active" };
   const exported = exportOf([{ ...facts, sources: ["shop/sofa"] }]);
-  const plan = correctMap({ exported, others: [{ name: ".htaccess", text }], siteUrl: SITE, decisions: [] });
-  expect(plan.otherFiles).toEqual(expected);
+  const files = [
+    { name: "export", text: exported },
+    { name: ".htaccess", text: line },
+  ];
+  const { byHand, counts } = analyseMap({ files, siteUrl: SITE });
+  expect(byHand.otherFiles).toEqual(expected.map((each) => `.htaccess: ${each}`));
+  expect(counts.loop).toBe(0);
+});
+
+it.each([
+  ["to https and www", TO_HTTPS, true],
+  ["a folder that nobody asks for", "RewriteRule ^blog/(.*)$ /news/$1 [R=301]", true],
+  [
+    "a condition that only the request meets",
+    "RewriteCond %{QUERY_STRING} id=1\nRewriteRule ^shop /x [R=301]",
+    false,
+  ],
+  ["a pattern that only Apache can read", "RedirectMatch 301 ^/[[:alpha:]]+$ /x", false],
+  ["a line that nobody could read", "Redirect 301 /a", false],
+])("tells whether all lines beside an export were judged: %s", (_, text, expected) => {
+  const facts = { id: "1", matching: "exact", destination: "/sofas", type: "301", status: "active" };
+  const files = [
+    { name: "export", text: exportOf([{ ...facts, sources: ["shop/sofa"] }]) },
+    { name: ".htaccess", text },
+  ];
+  expect(analyseMap({ files, siteUrl: SITE }).areLinesJudged).toBe(expected);
 });
 
 it.each([

@@ -3,7 +3,7 @@ import { auditRedirects, circlesOf } from "./audit.js";
 import { applyDecisions, type DecidedRules, type RedirectDecision } from "./decisions.js";
 import { applyRedirectFixes } from "./fixes.js";
 import { normaliseDestination, siteAddress, withScheme } from "./normalise-url.js";
-import { linesTakingAlong, linesToChange } from "./other-files.js";
+import { judgeOtherFiles } from "./other-files.js";
 import { type Outcome, type OutcomeOf, outcomeOfRule } from "./outcome.js";
 import { readMapFile } from "./read-map.js";
 import { isRankMathExport, readRankMathRows } from "./read-rules.js";
@@ -29,6 +29,8 @@ export interface MapCorrections {
   fixed: number;
   /** Lines of the other files that go on sending visitors elsewhere: a server follows them before it asks the plugin. */
   otherFiles: string[];
+  /** Whether all lines of the other files could be read, and tried on the pages that they may be for. */
+  areJudged: boolean;
   /** Addresses that lead to each other. */
   circles: string[];
   stale: DecidedRules["stale"];
@@ -93,6 +95,8 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
   const isOwn = ({ source }: { source: string }) => ownSources.has(source);
   const outcomeOf = (source: string) => (undecided.has(source) ? "as it is" : (outcomes.get(source) ?? null));
   const plan = planRows(rows, outcomeOf);
+  const pages = new Set(rules.map(({ source }) => source));
+  const judged = judgeOtherFiles(otherMaps, siteHost, pages, outcomeOf);
   const lines = plan.corrections.map(({ source, outcome, id }) => [
     source.replace(/^\//, ""),
     spelling.get(outcome.end) ?? outcome.end,
@@ -106,10 +110,8 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
     byHand: plan.byHand,
     decided: decided.resolved.filter(isOwn).length,
     fixed: fixes.applied.filter((note) => isOwn(note) && !undecided.has(note.source)).length,
-    otherFiles: [
-      ...linesToChange(otherMaps, siteHost, outcomeOf),
-      ...linesTakingAlong(otherMaps, siteHost, ownSources, outcomeOf),
-    ],
+    otherFiles: judged.toChange,
+    areJudged: judged.areJudged,
     circles: circlesOf(decided.redirects, findings),
     stale: decided.stale,
   };

@@ -1,7 +1,10 @@
 import { Worker } from "node:worker_threads";
 import type { MapCall, MapTasks } from "./map-thread.js";
 
-/** A map of 50,000 rules takes a second, in which no terminal may stand still. */
+/** A map of 50,000 rules takes a second. One with patterns of strangers may never end. */
+const PATIENCE_MS = 10_000;
+
+/** Apart from the server's own thread, since no terminal may stand still meanwhile. */
 export async function inMapThread<Name extends keyof MapTasks>(
   name: Name,
   ...input: Parameters<MapTasks[Name]>
@@ -10,10 +13,25 @@ export async function inMapThread(mapTask: keyof MapTasks, ...input: unknown[]):
   const { mapThread, performHere } = await import("./map-thread.js");
   const call: MapCall = { mapTask, input };
   if (!mapThread) return performHere(call);
+  const first = await perform(mapThread, call, PATIENCE_MS);
+  const done = first ?? (await perform(mapThread, { ...call, leavesPatterns: true }));
+  return done?.answer;
+}
+
+/** Null when it took longer than the limit. */
+function perform(thread: URL, call: MapCall, limitMs?: number): Promise<{ answer: unknown } | null> {
   return new Promise((resolve, reject) => {
-    const thread = new Worker(mapThread, { workerData: call });
-    thread.once("message", resolve);
-    thread.once("error", reject);
-    thread.once("exit", () => reject(new Error("The redirect map could not be worked on.")));
+    const worker = new Worker(thread, { workerData: call });
+    const giveUp = () => {
+      resolve(null);
+      void worker.terminate();
+    };
+    const timer = limitMs === undefined ? undefined : setTimeout(giveUp, limitMs);
+    worker.once("message", (answer) => resolve({ answer }));
+    worker.once("error", reject);
+    worker.once("exit", () => {
+      clearTimeout(timer);
+      reject(new Error("The redirect map could not be worked on."));
+    });
   });
 }

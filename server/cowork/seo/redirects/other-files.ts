@@ -1,99 +1,148 @@
 import { listed } from "../../../../common/listed.js";
-import { withoutEnd } from "../../../../common/without-end.js";
-import { type OutcomeOf, outcomeOfRule } from "./outcome.js";
+import { exactDestination, normaliseDestination } from "./normalise-url.js";
+import type { OutcomeOf } from "./outcome.js";
 import type { ReadFile } from "./read-map.js";
-import { type RedirectRule, takesPart } from "./rule.js";
+import { type Line, linesOfFiles, type Step, stepOf } from "./server-lines.js";
 
 const SHOWN_PAGES = 3;
+/** A browser gives up then. A folder that leads into itself has a new address each time. */
+const MOST_STEPS = 20;
+
+export interface JudgedFiles {
+  /** The lines that lead a visitor elsewhere than was decided, or nowhere. */
+  toChange: string[];
+  /** Whether all that could lead one elsewhere was read, and tried. */
+  areJudged: boolean;
+}
+
+interface Taken {
+  line: Line;
+  page: string;
+  step: Step;
+}
 
 /**
- * The lines that keep visitors from where they should get. A server follows these files before it asks the plugin, and
- * of two lines for one address the first.
+ * Sends a visitor to each page, and names the lines that keep one from where they should get. A server follows these
+ * files before it asks the plugin. Lines that only sometimes apply are not named: nobody here can tell when.
  */
-export function linesToChange(
-  maps: readonly ReadFile[],
-  host: string | null,
+export function judgeOtherFiles(
+  files: readonly ReadFile[],
+  exportHost: string | null,
+  pages: ReadonlySet<string>,
   outcomeOf: OutcomeOf,
-): string[] {
-  const rules = maps.flatMap(({ redirects }) => redirects.filter(takesPart));
-  const first = new Map(rules.toReversed().map((rule) => [rule.source, rule]));
-  const wrong = new Set<RedirectRule>();
-  const endOf = (rule: RedirectRule) => outcomeOfRule(rule, host).end;
+): JudgedFiles {
+  const host = exportHost ?? files.find(({ siteHost }) => siteHost !== null)?.siteHost ?? null;
+  const { lines, linesFor } = linesOfFiles(files, host);
+  let areJudged =
+    files.every(({ unreadable }) => unreadable.length === 0) && lines.every(({ isReadable }) => isReadable);
 
-  /** By way of other pages it gets there, too. `next` gives the line that comes after. */
-  const leadsTo = (end: string, rule: RedirectRule, next: (page: string) => RedirectRule | undefined) => {
-    const visited = new Set([rule.source]);
-    for (let at: RedirectRule | undefined = rule; at; at = next(at.destination)) {
-      if (visited.has(at.destination)) return false;
-      if (endOf(at) === end) return true;
-      visited.add(at.destination);
-      if (next(at.destination)) continue;
-      const after = outcomeOf(at.destination);
-      return after !== null && after !== "as it is" && after.end === end;
+  /** Null where nothing was decided, or that a page stays where it is. */
+  const decided = (page: string): Step | "open" | null => {
+    const outcome = outcomeOf(page);
+    if (!outcome || outcome === "as it is") return outcome && "open";
+    return { end: exactDestination(outcome.end, host), page: normaliseDestination(outcome.end, host) };
+  };
+
+  const wrong = new Map<Line, Set<string>>();
+  const known = new Map<string, Taken | null>();
+  const find = (page: string): Taken | null => {
+    for (const line of linesFor(page)) {
+      if (wrong.get(line)?.has(page)) {
+        // Once it is changed, it is the line that brings them there.
+        if (line.source === page && decided(page)) return null;
+        continue;
+      }
+      const step = stepOf(line, page, host);
+      if (step && line.isCertain) return { line, page, step };
+      if (step) areJudged = false;
+    }
+    return null;
+  };
+  /** What the server does with a page, without the lines that are wrong for it. */
+  const takenFrom = (page: string): Taken | null => {
+    if (!page.startsWith("/")) return null;
+    const taken = known.get(page) ?? (known.has(page) ? null : find(page));
+    known.set(page, taken);
+    return taken;
+  };
+
+  /** By way of other pages a visitor gets there, too. */
+  const leadsTo = (end: string, first: Step): boolean => {
+    const visited = new Set<string>();
+    for (let at: Step | undefined = first; at && !visited.has(at.page); at = takenFrom(at.page)?.step) {
+      if (visited.size === MOST_STEPS) return false;
+      if (at.end === end) return true;
+      const next = decided(at.page);
+      if (next) return next !== "open" && next.end === end;
+      visited.add(at.page);
     }
     return false;
   };
-  // First with all others as they should be, so that only the one to blame is named; then with those that stay, which
-  // may lead to each other.
-  const stays = (page: string) => {
-    const rule = first.get(page);
-    return rule && !wrong.has(rule) ? rule : undefined;
-  };
-  for (const next of [() => undefined, stays])
-    for (const rule of rules) {
-      const wanted = outcomeOf(rule.source);
-      if (wanted !== "as it is" && !(wanted && leadsTo(wanted.end, rule, next))) wrong.add(rule);
+
+  const arrived = new Set<string>();
+  /** The line to blame when the visitor of a page doesn't get where it was decided. */
+  const blameFor = (page: string): Taken | null => {
+    const way = new Map<string, Taken | null>();
+    let at = page;
+    let start = page;
+    let goal = decided(page);
+    let isThere = goal === null;
+    while (at && !arrived.has(at) && !way.has(at) && way.size < MOST_STEPS) {
+      if (isThere && at !== start && pages.has(at)) {
+        // From here they are a visitor of that page.
+        start = at;
+        goal = decided(at);
+        isThere = goal === null;
+      }
+      if (goal === "open") break;
+      const taken = takenFrom(at);
+      // A folder that has moved takes its pages along, and they are still the ones that were meant.
+      const isRight = goal && !isThere ? taken && leadsTo(goal.end, taken.step) : taken?.step.isMoved;
+      if (taken && (!isRight || (isThere && at === start))) return taken;
+      way.set(at, taken);
+      const next = taken?.step ?? (isThere ? null : decided(at));
+      if (!next || next === "open") break;
+      isThere ||= next.end === goal?.end;
+      at = next.page;
     }
-  return maps.flatMap(({ name, redirects, unreadable }) => [
-    ...redirects
-      .filter((rule) => wrong.has(rule))
-      .map((rule) => {
-        const wanted = outcomeOf(rule.source);
-        const change = wanted && wanted !== "as it is" ? `should be ${wanted.end || "410"}` : "should go";
-        return `${name}: ${rule.source} → ${endOf(rule) || "410"}, ${change}`;
-      }),
-    ...unreadable.map(({ line }) => `${name}: ${line} (could not be read)`),
-  ]);
-}
+    // Decisions that lead in a circle are none of these lines' making.
+    const isLost = way.has(at) || way.size === MOST_STEPS;
+    const circle = isLost ? [...way.values()].slice([...way.keys()].indexOf(at)) : [];
+    const blamed = circle.find((taken) => {
+      const own = taken && decided(taken.page);
+      return taken && (!own || own === "open" || own.end !== taken.step.end);
+    });
+    if (blamed) return blamed;
+    for (const passed of way.keys()) if (pages.has(passed)) arrived.add(passed);
+    return null;
+  };
 
-/** The lines that take pages of the export along, to another place than theirs: the plugin is never asked for these. */
-export function linesTakingAlong(
-  maps: readonly ReadFile[],
-  host: string | null,
-  pages: ReadonlySet<string>,
-  outcomeOf: OutcomeOf,
-): string[] {
-  const lines = maps
-    .flatMap(({ name, redirects }) => redirects.filter(takesPart).map((rule) => ({ ...rule, name })))
-    .map((rule, at) => ({ ...rule, at, end: outcomeOfRule(rule, host).end }));
-  const backwards = lines.toReversed();
-  const own = new Map(backwards.map((line) => [line.source, line]));
-  const above = new Map(backwards.flatMap((line) => (line.hasPagesBelow ? [[line.source, line]] : [])));
-  const taken = new Map<(typeof lines)[number], string[]>();
-  for (const page of above.size > 0 ? pages : []) {
-    const wanted = outcomeOf(page);
-    if (wanted === null || wanted === "as it is") continue;
-    const [line] = [own.get(page), ...foldersOf(page).map((folder) => above.get(folder))]
-      .filter((each) => each !== undefined)
-      .sort((one, other) => one.at - other.at);
-    if (!line || line.source === page) continue;
-    const end = line.end && withoutEnd(line.end, "/") + page.slice(withoutEnd(line.source, "/").length);
-    const next = outcomeOf(end);
-    const isThere = end === wanted.end || (next !== null && next !== "as it is" && next.end === wanted.end);
-    if (isThere) continue;
-    const along = taken.get(line);
-    if (along) along.push(page);
-    else taken.set(line, [page]);
+  // Others may have come by way of a line that turns out to be wrong.
+  for (let isNew = true; isNew; ) {
+    isNew = false;
+    arrived.clear();
+    for (const page of pages)
+      for (let taken = blameFor(page); taken; taken = blameFor(page)) {
+        wrong.set(taken.line, (wrong.get(taken.line) ?? new Set()).add(taken.page));
+        known.delete(taken.page);
+        isNew = true;
+      }
   }
-  return [...taken].map(([{ name, source, end }, along]) => {
-    const more = along.length - SHOWN_PAGES;
-    const named = listed([...along.slice(0, SHOWN_PAGES), ...(more > 0 ? [`${more} more`] : [])]);
-    return `${name}: ${source} → ${end || "410"}, also takes ${named} along`;
-  });
+  return {
+    toChange: lines.flatMap((line) => {
+      const from = wrong.get(line);
+      return from ? [`${nameOf(line)}, ${changeOf(line, from, decided(line.source))}`] : [];
+    }),
+    areJudged,
+  };
 }
 
-/** "/a/b/c" lies in "/", "/a" and "/a/b". */
-function foldersOf(page: string): string[] {
-  const names = page.split("/").slice(0, -1);
-  return names.map((_, at) => names.slice(0, at + 1).join("/") || "/");
+const nameOf = ({ file, source, target }: Line) => `${file}: ${source} → ${target || "410"}`;
+
+function changeOf({ source }: Line, pages: ReadonlySet<string>, wanted: Step | "open" | null): string {
+  const along = [...pages].filter((page) => page !== source);
+  const more = along.length - SHOWN_PAGES;
+  const named = listed([...along.slice(0, SHOWN_PAGES), ...(more > 0 ? [`${more} more`] : [])]);
+  const change = wanted && wanted !== "open" ? `should be ${wanted.end || "410"}` : "should go";
+  return [...(pages.has(source) ? [change] : []), ...(named ? [`also takes ${named} along`] : [])].join(", ");
 }

@@ -22,7 +22,7 @@ export function readMapFile({ name, text }: MapFile, siteUrl?: string): ReadFile
   if (isRankMathExport(headers)) {
     const { rules, siteHost } = readRankMathRows(rows, siteUrl);
     const redirects = rules.filter((rule) => rule !== null);
-    return { name, format: "rankmath", redirects, unreadable: [], siteHost };
+    return { name, format: "rankmath", redirects, served: redirects, unreadable: [], siteHost };
   }
   const format = detectRedirectFormat(text);
   return { name, format, ...READERS[format](text, siteUrl) };

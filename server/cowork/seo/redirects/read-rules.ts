@@ -1,7 +1,8 @@
 import { detectDelimiter, parseCsv, readCells } from "../../../../common/csv.js";
 import { ownValue } from "../../../../common/json.js";
+import { type Condition, holdForSite, readCondition } from "./conditions.js";
 import { hostOf, normaliseDestination, normaliseRedirectUrl, withScheme } from "./normalise-url.js";
-import { isGone, type ReadRules, type RedirectRule, type UnreadableLine } from "./rule.js";
+import { isGone, type PagePattern, type ReadRules, type RedirectRule, type UnreadableLine } from "./rule.js";
 import { siteHostOf } from "./site-host.js";
 
 export type RedirectFormat = "htaccess" | "cloudflare" | "csv";
@@ -9,6 +10,7 @@ export type RedirectFormat = "htaccess" | "cloudflare" | "csv";
 const UNREADABLE_LENGTH = 120;
 const DEFAULT_CODE = 301;
 const TEMPORARY = 302;
+const GONE = 410;
 
 const SOURCE_COLUMNS = [
   "source",
@@ -59,6 +61,9 @@ const fieldsOf = (line: string) =>
 interface WrittenRule extends RedirectRule {
   /** The line to name when the source can't be used. */
   line?: string;
+  conditions?: readonly Condition[];
+  /** It leads nowhere, so that no map has it. */
+  isGoneAlone?: true;
 }
 
 function normaliseRules(
@@ -66,17 +71,40 @@ function normaliseRules(
   unreadable: UnreadableLine[],
   siteUrl: string | undefined,
 ): ReadRules {
-  const siteHost = siteHostOf(written, siteUrl);
+  const siteHost = siteHostOf(
+    written
+      .filter(({ isGoneAlone }) => !isGoneAlone)
+      .map((rule) => ({ ...rule, namesHost: rule.conditions?.some(({ isOnHost }) => isOnHost) ?? false })),
+    siteUrl,
+  );
   const redirects: RedirectRule[] = [];
-  for (const { line, ...rule } of written) {
+  const served: RedirectRule[] = [];
+  for (const { line, conditions = [], isGoneAlone, ...rule } of written) {
     const source = rule.matching === "regex" ? rule.source : normaliseRedirectUrl(rule.source);
     if (source === "") {
       if (line !== undefined) unreadable.push({ line, reason: "No usable source." });
       continue;
     }
-    redirects.push({ ...rule, source, ...destinationOf(rule, siteHost) });
+    const read = underConditions({ ...rule, source, ...destinationOf(rule, siteHost) }, conditions, siteHost);
+    served.push(read);
+    if (!isGoneAlone) redirects.push(read);
   }
-  return { redirects, unreadable, siteHost };
+  return { redirects, served, unreadable, siteHost };
+}
+
+/** A rule that is not for all visitors of the site can't be compared with others, whatever page it names. */
+function underConditions(
+  rule: RedirectRule,
+  conditions: readonly Condition[],
+  siteHost: string | null,
+): RedirectRule {
+  if (conditions.length === 0) return rule;
+  const holds = holdForSite(conditions, siteHost);
+  const changesHostAlone = rule.matching === "exact" && rule.source === rule.destination;
+  if (holds && !changesHostAlone) return rule;
+  const source = rule.pattern?.text ?? rule.source;
+  const why = holds === null ? { isConditional: true as const } : { isForOthers: true as const };
+  return { ...rule, source, matching: "regex", ...why };
 }
 
 function destinationOf({ destination, code }: WrittenRule, siteHost: string | null) {
@@ -89,19 +117,19 @@ const CODE_WORDS: Readonly<Record<string, number>> = { permanent: 301, temp: 302
 export function parseHtaccess(text: string, siteUrl?: string): ReadRules {
   const written: WrittenRule[] = [];
   const unreadable: UnreadableLine[] = [];
-  /** A condition belongs to the next rule alone. One on the host holds for all that is asked of the site. */
-  let isConditional = false;
+  /** They belong to the next rule alone. */
+  let conditions: Condition[] = [];
   // A backslash at its end makes a line go on in the next.
   for (const raw of text.replace(/\\\r?\n/g, "").split("\n")) {
     const line = raw.trim();
     if (line === "" || line.startsWith("#")) continue;
     const [directive = "", ...words] = argumentsOf(line);
     const name = directive.toLowerCase();
-    if (name === "rewritecond") isConditional ||= !/^%\{(?:HTTP_HOST|SERVER_NAME)\}$/i.test(words[0] ?? "");
-    const rule = readDirective(name, words, isConditional);
-    if (name === "rewriterule") isConditional = false;
-    if (rule) written.push(rule);
-    else if (rule === null && /^(?:redirect|rewriterule)/.test(name))
+    if (name === "rewritecond") conditions.push(readCondition(words));
+    const rule = readDirective(name, words);
+    if (rule) written.push(name === "rewriterule" ? { ...rule, conditions } : rule);
+    if (name === "rewriterule") conditions = [];
+    if ((rule === null || rule?.isGoneAlone) && /^(?:redirect|rewriterule)/.test(name))
       unreadable.push({ line, reason: "Could not read this redirect directive." });
   }
   return normaliseRules(written, unreadable, siteUrl);
@@ -117,27 +145,32 @@ function argumentsOf(line: string): string[] {
 const addressIn = (word: string) => word.replace(/\\(.)/g, "$1").replace(/\s/g, "%20");
 
 /** Undefined for a rewrite that redirects nobody; null for what is no such directive. */
-function readDirective(
-  name: string,
-  words: readonly string[],
-  isConditional: boolean,
-): WrittenRule | null | undefined {
-  if (name === "rewriterule") return readRewrite(words, isConditional);
+function readDirective(name: string, words: readonly string[]): WrittenRule | null | undefined {
+  if (name === "rewriterule") return readRewrite(words);
   const code = /^\d{3}$/.test(words[0] ?? "") ? Number(words[0]) : null;
   const [source = "", target, ...others] = code === null ? words : words.slice(1);
+  if (/^(?:410|gone)$/i.test(words[0] ?? "") && words.length === 2) return readGone(name, words[1] ?? "");
   if (!source || !target || others.length > 0 || Object.hasOwn(CODE_WORDS, source.toLowerCase())) return null;
   const destination = addressIn(target);
-  if (name === "redirectmatch") return patternRule(source, destination, code ?? TEMPORARY);
+  if (name === "redirectmatch") {
+    const pattern = { text: source, target: destination, isRewrite: false, ignoresCase: false };
+    return patternRule(pattern, destination, code ?? TEMPORARY);
+  }
   const plain = { redirect: TEMPORARY, redirecttemp: TEMPORARY, redirectpermanent: DEFAULT_CODE }[name];
   if (plain === undefined || !/^(?:\/|\^|https?:\/\/)/i.test(source)) return null;
   const rule = { source: addressIn(source), destination, code: code ?? plain };
   return { ...rule, matching: "exact", hasPagesBelow: true };
 }
 
-function readRewrite(
-  [source = "", target = "", ...rest]: readonly string[],
-  isConditional: boolean,
-): WrittenRule | null | undefined {
+function readGone(name: string, source: string): WrittenRule | null {
+  const pattern = { text: source, target: "", isRewrite: false, ignoresCase: false };
+  if (name === "redirectmatch") return { ...patternRule(pattern, "", GONE), isGoneAlone: true };
+  if (name !== "redirect" || !/^(?:\/|https?:\/\/)/i.test(source)) return null;
+  const rule = { source: addressIn(source), destination: "", code: GONE, matching: "exact" };
+  return { ...rule, hasPagesBelow: true, isGoneAlone: true };
+}
+
+function readRewrite([source = "", target = "", ...rest]: readonly string[]): WrittenRule | null | undefined {
   // Between the flags can be blanks.
   const flags = rest.join(" ");
   if (!source || !target || (flags !== "" && !/^\[.*\]$/.test(flags))) return null;
@@ -146,12 +179,20 @@ function readRewrite(
   const code = ownValue(CODE_WORDS, status) ?? (Number(status) || TEMPORARY);
   const destination = addressIn(target);
   // Elsewhere "%20" is a blank, and here "\%20".
-  const isVariable = /%(?:\d|\{)/.test(target.replace(/\\./g, ""));
-  if (isConditional || isVariable) {
-    return { source, destination, code, matching: "regex", ...(isVariable && { isVariable }) };
-  }
-  return patternRule(source, destination, code);
+  const variables = target.replace(/\\./g, "");
+  const isVariable = /%(?:\d|\{)/.test(variables);
+  const isOfPage = !/%(?:\d|\{)/.test(variables.replace(PAGE_VARIABLES, ""));
+  const ignoresCase = /[[,]\s*(?:nc|nocase)\s*[,\]]/i.test(flags);
+  const pattern = {
+    ...{ text: source, isRewrite: true, ignoresCase },
+    ...(isOfPage && { target: isGone(code) ? "" : destination }),
+  };
+  if (isVariable) return { source, destination, code, matching: "regex", isVariable, pattern };
+  return patternRule(pattern, destination, code);
 }
+
+/** What the page alone tells, on a site with one host. */
+export const PAGE_VARIABLES = /%\{(?:HTTP_HOST|SERVER_NAME|REQUEST_URI)\}/gi;
 
 /** Undefined where the visitor stays at the address. */
 function statusOf(flags: readonly string[], target: string): string | undefined {
@@ -165,15 +206,15 @@ function statusOf(flags: readonly string[], target: string): string | undefined 
 }
 
 /** Hosting panels and guides write a single address as a pattern, such as "^/?sofa\/?$". As one it could not be compared. */
-function patternRule(pattern: string, destination: string, code: number): WrittenRule {
-  const body = /^\^(.*)\$$/.exec(pattern)?.[1]?.replace(/^\\?\/\?|\\?\/\?$/g, "");
+function patternRule(pattern: PagePattern, destination: string, code: number): WrittenRule {
+  const body = /^\^(.*)\$$/.exec(pattern.text)?.[1]?.replace(/^\\?\/\?|\\?\/\?$/g, "");
   const isSingle =
     body !== undefined &&
     !destination.includes("$") &&
     // A backslash takes a sign its meaning, and gives one to a letter: "\d" is any figure.
     !/[.*+?()[\]{}|^$\\]/.test(body.replace(/\\[^a-z\d]/gi, ""));
-  if (!isSingle) return { source: pattern, destination, code, matching: "regex" };
-  return { source: `/${addressIn(body).replace(/^\//, "")}`, destination, code, matching: "exact" };
+  if (!isSingle) return { source: pattern.text, destination, code, matching: "regex", pattern };
+  return { source: `/${addressIn(body).replace(/^\//, "")}`, destination, code, matching: "exact", pattern };
 }
 
 export function parseCloudflareList(text: string, siteUrl?: string): ReadRules {
@@ -215,7 +256,7 @@ export function parseRedirectCsv(text: string, siteUrl?: string): ReadRules {
   const { from, to, type } = columnsOf(headers);
   if (from === undefined || to === undefined) {
     const reason = "No column looks like a redirect source and destination.";
-    return { redirects: [], unreadable: [{ line: headers.join(", "), reason }], siteHost: null };
+    return { redirects: [], served: [], unreadable: [{ line: headers.join(", "), reason }], siteHost: null };
   }
   const written = rows.map((row): WrittenRule => {
     const code = /\b(?:301|302|307|308|410)\b/.exec(type === undefined ? "" : (row[type] ?? ""));

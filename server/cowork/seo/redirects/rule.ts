@@ -17,6 +17,21 @@ export interface RedirectRule {
   hasPagesBelow?: true;
   /** Switched off, or marked for deletion. */
   isOff?: true;
+  /** What an Apache file says of the pages that it is for, also where that is a single one. */
+  pattern?: PagePattern;
+  /** Whether it applies depends on the request. */
+  isConditional?: true;
+  /** It is for visitors of another host, or changes no more than the host. */
+  isForOthers?: true;
+}
+
+export interface PagePattern {
+  text: string;
+  /** As it is written, for the parts of the page that go into it. Absent where more than the page is needed. */
+  target?: string;
+  /** A rewrite sees the page without its first slash. */
+  isRewrite: boolean;
+  ignoresCase: boolean;
 }
 
 export interface UnreadableLine {
@@ -26,6 +41,8 @@ export interface UnreadableLine {
 
 export interface ReadRules {
   redirects: RedirectRule[];
+  /** All that a server follows, in its order: also the lines that say no more than that a page is gone. */
+  served: RedirectRule[];
   unreadable: UnreadableLine[];
   /** The site of the paths, as far as the file or the user tells. */
   siteHost: string | null;

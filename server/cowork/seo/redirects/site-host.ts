@@ -3,6 +3,8 @@ import { hostOf, normaliseRedirectUrl } from "./normalise-url.js";
 interface WrittenRule {
   source: string;
   destination: string;
+  /** Its conditions say for which host it is. */
+  namesHost?: boolean;
 }
 
 /** So many rules that lead to themselves are no mistake. */
@@ -25,7 +27,8 @@ export function siteHostOf(rules: readonly WrittenRule[], siteUrl?: string): str
   for (const host of candidates) {
     if (host === null) continue;
     const moved = rules.filter(
-      ({ source, destination }, index) =>
+      ({ source, destination, namesHost }, index) =>
+        !namesHost &&
         destinations[index] === host &&
         sources[index] !== host &&
         normaliseRedirectUrl(source) === normaliseRedirectUrl(destination),

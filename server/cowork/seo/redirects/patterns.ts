@@ -1,0 +1,23 @@
+let areTried = true;
+
+/**
+ * Patterns are texts of strangers, and one that is made to harm can run for ever. A thread that was held up by one is
+ * ended, and the next leaves them all: then nobody can tell for which pages they are.
+ */
+export function leavePatterns(): void {
+  areTried = false;
+}
+
+/** What Apache reads otherwise than we would. */
+const OTHER_DIALECT = /\[:|\\[AEGHKQRXZhz]/;
+
+/** Null for one that can't be tried. */
+export function tryablePattern(text: string, { ignoresCase = false } = {}): RegExp | null {
+  const body = text.replace(/^\(\?i\)/, "");
+  if (!areTried || OTHER_DIALECT.test(body)) return null;
+  try {
+    return new RegExp(body, ignoresCase || body !== text ? "i" : "");
+  } catch {
+    return null;
+  }
+}

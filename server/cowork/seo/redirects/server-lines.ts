@@ -1,0 +1,153 @@
+import { withoutEnd } from "../../../../common/without-end.js";
+import { exactDestination, normaliseDestination } from "./normalise-url.js";
+import { tryablePattern } from "./patterns.js";
+import type { ReadFile } from "./read-map.js";
+import { PAGE_VARIABLES } from "./read-rules.js";
+import { type RedirectRule, takesPart } from "./rule.js";
+
+/** A line that a server follows, as it is named to people. */
+export interface Line {
+  file: string;
+  /** The page, or the pattern as it is written. */
+  source: string;
+  /** Empty where the page is gone. */
+  target: string;
+  rule: RedirectRule;
+  at: number;
+  /** Whether it leads its pages there at any time, as far as the file tells. */
+  isCertain: boolean;
+  /** Null for a single page, or a folder. */
+  expression: RegExp | null;
+  isReadable: boolean;
+  siteHost: string | null;
+}
+
+/** Where a visitor comes next. */
+export interface Step {
+  /** As `exactDestination` has it; empty where the page is gone. */
+  end: string;
+  page: string;
+  /** Each page of the line gets to a place of its own, from where the line doesn't take it any further. */
+  isMoved?: boolean;
+}
+
+interface ServerLines {
+  lines: Line[];
+  /** Those that may take a page along, in the order in which the server tries them. */
+  linesFor(page: string): Iterable<Line>;
+}
+
+export function linesOfFiles(files: readonly ReadFile[], host: string | null): ServerLines {
+  const lines = files
+    .flatMap((file) => file.served.filter(isFollowed).map((rule) => ({ file, rule })))
+    .map(({ file, rule }, at) => lineOf(file, rule, at, host));
+  const single = new Map<string, Line[]>();
+  const folders = new Map<string, Line[]>();
+  const patterns = lines.filter(({ expression }) => expression !== null);
+  const add = (index: Map<string, Line[]>, key: string, line: Line) => {
+    const known = index.get(key);
+    if (known) known.push(line);
+    else index.set(key, [line]);
+  };
+  for (const line of lines) {
+    if (!takesPart(line.rule)) continue;
+    add(single, line.rule.pattern?.ignoresCase ? line.source.toLowerCase() : line.source, line);
+    if (line.rule.hasPagesBelow) add(folders, line.source, line);
+  }
+  const namesCase = ({ rule }: Line) => !rule.pattern?.ignoresCase;
+  return {
+    lines,
+    *linesFor(page) {
+      const path = pathOf(page);
+      const named = new Set([
+        ...(single.get(page) ?? []),
+        // A server tells pages apart by their path, whatever is asked of them.
+        ...(path === page ? [] : (single.get(path) ?? []).filter(({ rule }) => isOfServer(rule))),
+        ...(single.get(path.toLowerCase()) ?? []).filter((line) => !namesCase(line)),
+        ...(folders.size > 0 ? foldersOf(path).flatMap((folder) => folders.get(folder) ?? []) : []),
+      ]);
+      const waiting = [...named].sort((one, other) => one.at - other.at);
+      for (const pattern of patterns) {
+        while (waiting[0] && waiting[0].at < pattern.at) yield* waiting.splice(0, 1);
+        yield pattern;
+      }
+      yield* waiting;
+    },
+  };
+}
+
+const isFollowed = (rule: RedirectRule) =>
+  !rule.isForOthers && !rule.isOff && (takesPart(rule) || rule.pattern !== undefined);
+
+const isOfServer = ({ pattern, hasPagesBelow }: RedirectRule) => pattern !== undefined || hasPagesBelow;
+
+function lineOf({ name, siteHost }: ReadFile, rule: RedirectRule, at: number, host: string | null): Line {
+  const { source, destination, written = destination, pattern, isConditional } = rule;
+  const facts = { file: name, source, rule, at, siteHost: siteHost ?? host };
+  if (!pattern || takesPart(rule)) {
+    const target = destination && exactDestination(written, host);
+    return { ...facts, target, isCertain: true, expression: null, isReadable: true };
+  }
+  const expression = tryablePattern(pattern.text, pattern);
+  return {
+    ...facts,
+    target: pattern.target ?? "",
+    isCertain: !isConditional && pattern.target !== undefined,
+    expression,
+    isReadable: expression !== null,
+  };
+}
+
+const pathOf = (page: string) => page.replace(/\?.*/s, "");
+
+/** "/a/b/c" lies in "/", "/a" and "/a/b". */
+function foldersOf(page: string): string[] {
+  const names = page.split("/").slice(0, -1);
+  return names.map((_, at) => names.slice(0, at + 1).join("/") || "/");
+}
+
+/** Null for a page that the line leaves where it is. */
+export function stepOf(line: Line, page: string, host: string | null): Step | null {
+  const { rule, source, target, expression } = line;
+  const path = pathOf(page);
+  if (expression) return stepOfPattern(line, expression, path, host);
+  const isBelow = rule.hasPagesBelow && path !== source;
+  if (!isBelow || !target) return { end: target, page: rule.destination };
+  const folder = withoutEnd(source, "/");
+  const rest = path.slice(folder.length);
+  const to = withoutEnd(rule.destination, "/") + rest;
+  return { end: withoutEnd(target, "/") + rest, page: to, isMoved: !to.startsWith(`${folder}/`) };
+}
+
+function stepOfPattern(
+  { rule: { pattern }, siteHost }: Line,
+  expression: RegExp,
+  path: string,
+  host: string | null,
+): Step | null {
+  const asked = decoded(path);
+  const seen = pattern?.isRewrite ? asked.slice(1) : asked;
+  // Visitors come with a slash at the end and without.
+  const match = expression.exec(seen) ?? (path === "/" ? null : expression.exec(`${seen}/`));
+  if (!match) return null;
+  if (!pattern?.target) return { end: "", page: "" };
+  const address = pattern.target
+    .replace(/^https?:\/\/(?:www\.)?%\{(?:HTTP_HOST|SERVER_NAME)\}/i, "")
+    .replace(PAGE_VARIABLES, (name) => (/URI/i.test(name) ? asked : (host ?? "")))
+    .replace(/\$(\d)/g, (_, group) => match[Number(group)] ?? "")
+    .replace(/\s/g, "%20");
+  const to = normaliseDestination(address, siteHost);
+  // It changes the host, the "https" or the slash at the end.
+  if (to === path) return null;
+  const isOwnPlace = /\$\d|%\{REQUEST_URI\}/i.test(pattern.target);
+  const isMoved = isOwnPlace && !expression.test(pattern.isRewrite ? to.slice(1) : to);
+  return { end: exactDestination(address, host), page: to, isMoved };
+}
+
+function decoded(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}
