@@ -45,7 +45,7 @@ export async function writeOwner(
   const earlier = ownerOf(card);
   if (earlier && !(replaces && project.cloudSynced)) return [];
   if (!cloud && !project.cloudSynced) return [];
-  const { owner: own, isSure } = await nameHere(ctx, project);
+  const { owner: own, isSure } = await (project.cloudSynced ? nameHere(ctx, project) : nameSoon(cloud));
   const written = isSure ? undefined : (await session.sessions.get(card.id))?.takenAs;
   // What the cloud has told before, says more than git.
   const known = earlier && written?.some((name) => isSameOwner(name, earlier)) ? earlier : null;
@@ -74,6 +74,12 @@ export function writeName(
 ): Promise<unknown> {
   // A subject that is still there may be somebody else's.
   return board.updateCard(cardId, { primaryAssigneeName: owner?.name, primaryAssigneeSub: owner?.sub });
+}
+
+/** Nobody else reads the name on a board of this machine, so its agents don't wait for a silent cloud. */
+async function nameSoon(cloud: CloudAccess | null): Promise<{ owner: CardOwner | null; isSure: boolean }> {
+  const owner = cloud && (await Promise.race([tokenOwner(cloud), wait(LATER_FIRST_MS).then(() => null)]));
+  return { owner, isSure: owner !== null };
 }
 
 /** What this machine writes on a card. "isSure": the team cloud knows the person by that name. */

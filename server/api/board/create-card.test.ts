@@ -106,6 +106,15 @@ describe("createCard", () => {
     expect(await primaryOf({ startingNow: true, primaryAssigneeName: "Lee" })).toEqual(["Lee", undefined]);
     expect(await primaryOf({})).toEqual([undefined, undefined]);
   });
+
+  it("lets no card of this machine wait until the team cloud tells who that is", async () => {
+    const cloud = await openTeamCloud();
+    cloud.replace("GET /api/whoami", { json: { name: "Kim" }, delayMs: 1_500 });
+    site = await openBoard({ cloud });
+    const { id, primaryAssigneeName } = await site.call.createCard({ ...card, startingNow: true });
+    expect(primaryAssigneeName).toBeUndefined();
+    await expect.poll(async () => (await site.board.getCard(id))?.primaryAssigneeName).toBe("Kim");
+  });
 });
 
 describe("a project with Teamwork tasks", () => {
