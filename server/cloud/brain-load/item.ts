@@ -1,5 +1,6 @@
 import type { BrainLoadKind } from "../../../common/records/brain-load.js";
 import type { DriveFileMeta } from "../../agents/google-services.js";
+import { lengthOfWords } from "../../lib/documents/page-text.js";
 
 /** A mail, document or meeting note that may hold facts for a client's brain. */
 export interface BrainLoadItem {
@@ -40,7 +41,9 @@ export interface SourceFailure {
 export const MAX_TEXT_CHARACTERS = 150_000;
 
 export function cutText(text: string): { text: string; truncated: boolean } {
-  return { text: text.slice(0, MAX_TEXT_CHARACTERS), truncated: text.length > MAX_TEXT_CHARACTERS };
+  if (lengthOfWords(text) <= MAX_TEXT_CHARACTERS) return { text, truncated: false };
+  // Where not all can be read, more words count for more than the columns of tables.
+  return { text: text.replace(/ {2,}/g, " ").slice(0, MAX_TEXT_CHARACTERS), truncated: true };
 }
 
 // No match begins inside a word, or a long one without "@" takes time by its square.

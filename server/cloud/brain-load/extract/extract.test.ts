@@ -17,7 +17,7 @@ const item: BrainLoadItem = {
   modifiedAt: 0,
   participants: ["bo@acme.test"],
   bulk: false,
-  text: "Ana’s notes: the **new shop** opens\n  in “May”, says C++ (Lee).\nAnatomy. One two three fours. Straightforward bookkeeping matters.",
+  text: "Ana’s notes: the **new shop** opens\n  in “May”, says C++ (Lee).\nAnatomy. One two three fours. Straightforward bookkeeping matters.\nGift cards | printed in gold |  | x |",
   truncated: false,
 };
 const candidate: Candidate = {
@@ -33,6 +33,7 @@ const candidate: Candidate = {
 describe("verifyCandidate", () => {
   it.each<[string, Partial<Candidate>, string | null]>([
     ["other quotation marks, emphasis and line breaks", {}, null],
+    ["the row of a table", { evidence: "Gift cards printed in gold x" }, null],
     ["a quote that is not there", { evidence: "the new shop opens in June" }, "evidence-not-found"],
     ["20 characters", { evidence: "One two three fours." }, null],
     ["19 characters", { evidence: "ne two three fours." }, "evidence-not-found"],

@@ -39,13 +39,13 @@ function isKnown(
   return hasWord(text, name);
 }
 
-/** Differences that do not change what was said: kinds of quotation marks, emphasis, line breaks. */
+/** Differences that do not change what was said: kinds of quotation marks, emphasis, line breaks, cells of a table. */
 export function normalise(text: string): string {
   return text
     .toLowerCase()
     .replace(/[\u2018-\u201b]/g, "'")
     .replace(/[\u201c-\u201f]/g, '"')
-    .replace(/[\\*_#`]/g, "")
+    .replace(/[\\*_#`|]/g, "")
     .replace(/\s+/g, " ")
     .trim();
 }
