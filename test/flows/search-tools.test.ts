@@ -51,7 +51,7 @@ it("repairs a map by keyboard, keeps it over Escape, and takes it up again", asy
   await page.getByRole("option", { name: "Shop" }).click();
   await page.getByLabel("Site URL").fill(site.url);
   await page.locator("input[type=file][multiple]").setInputFiles(file);
-  await page.getByLabel("Or paste one").fill("Redirect 301 /z /new/");
+  await page.getByLabel("Or paste one").fill("Redirect 301 /z /new/\nRedirect 301 /two /x");
   await button(page, "Read the map").click();
   await page.getByText("3 of 3 still need a decision").waitFor();
 
@@ -73,6 +73,14 @@ it("repairs a map by keyboard, keeps it over Escape, and takes it up again", asy
   await button(page, "Export the corrected map").click();
   expect((await download).suggestedFilename()).toMatch(/^redirects-corrected-.*\.csv$/);
   await page.getByText(/3 decided/).waitFor();
+  // What an export left belongs to its decisions.
+  const left = page.getByText("1 line to be changed in the other files");
+  await left.waitFor();
+  await page.getByRole("article", { name: "/two" }).getByRole("button", { name: "Change my mind" }).click();
+  await left.waitFor({ state: "hidden" });
+  await typed.fill("/typed");
+  await typed.press("Enter");
+  await page.getByText("Every conflict is decided.").waitFor();
 
   await button(page, "Check destinations are live").click();
   await page.getByText("Checking destinations.").waitFor();
@@ -100,6 +108,20 @@ it("repairs a map by keyboard, keeps it over Escape, and takes it up again", asy
   await page.getByLabel("Site URL").fill(site.url);
   await button(page, "Check destinations are live").click();
   await page.getByText("Checking destinations.").waitFor();
+});
+
+it("reads a map with a pattern that never ends, and judges all else", async () => {
+  const { serve } = await openCowork();
+  const { api } = await serve();
+  const exported = EXPORT.replace("5,blue-lamp-2000", `9,${"a".repeat(60)}-b,exact,/b,301,,active,\n$&`);
+  const text = "RewriteRule ^(a+)+$ /x [R=301]\nRedirect gone /a";
+  const files = [
+    { name: "export", text: exported },
+    { name: ".htaccess", text },
+  ];
+  const read = await api.seo.analyse.mutate({ files, siteUrl: "shop.example" });
+  expect(read.areLinesJudged).toBe(false);
+  expect(read.byHand.otherFiles).toContain(".htaccess: /a → 410, should be /new");
 });
 
 it("goes on where a killed server has cut off a check", async () => {

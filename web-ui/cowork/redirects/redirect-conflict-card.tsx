@@ -8,7 +8,7 @@ import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { useTypedText } from "../../shell/unsent-text.js";
 import { type ArchivedCopy, useArchivedCopy } from "./archived-copies.js";
-import { pageAddress } from "./redirect-map.js";
+import { changeMap, pageAddress } from "./redirect-map.js";
 import { useHasBeenSeen } from "./use-has-been-seen.js";
 
 type Conflict = RpcOutputs["seo"]["analyse"]["conflicts"][number];
@@ -38,6 +38,8 @@ export const RedirectConflictCard = memo(function RedirectConflictCard(props: Re
   const [typed, type] = useTypedText(`redirect ${slug} ${findingId}`, "");
   const refresh = (said: string) => () => {
     void pageCache.seo.listDecisions.invalidate({ slug });
+    // What the last export left was right for the former decisions.
+    changeMap({ byHand: null });
     showToast(said, "success");
   };
   const decide = useAction(rpc.seo.decide, {

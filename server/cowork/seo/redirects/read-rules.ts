@@ -184,7 +184,9 @@ function readRewrite([source = "", target = "", ...rest]: readonly string[]): Wr
   const isOfPage = !/%(?:\d|\{)/.test(variables.replace(PAGE_VARIABLES, ""));
   const ignoresCase = /[[,]\s*(?:nc|nocase)\s*[,\]]/i.test(flags);
   const pattern = {
-    ...{ text: source, isRewrite: true, ignoresCase },
+    text: source,
+    isRewrite: true,
+    ignoresCase,
     ...(isOfPage && { target: isGone(code) ? "" : destination }),
   };
   if (isVariable) return { source, destination, code, matching: "regex", isVariable, pattern };
