@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
+import { TURN_NOTICE } from "../../common/turn-notice.js";
 import { expectPageError, openPage } from "../bench/index.js";
 import {
   type BoardState,
@@ -20,6 +21,21 @@ const press = async (page: Page, ...keys: string[]) => {
 };
 const movesOf = (site: { calls: { procedure: string; input: unknown }[] }) =>
   site.calls.filter(({ procedure }) => /^board\.(move|reorder|trash|add)/.test(procedure));
+
+it("the terminals' panel says of a resting agent what its card says", async () => {
+  const text = "Claude's limit is reached until 15:00.";
+  const latestActivity = { toolName: TURN_NOTICE, text, timestamp: "" };
+  const resting = { state: "review", alive: true, claudeSessionId: "one", latestActivity };
+  const { url } = await serveBoard(board(listedCard("a", "review")), {
+    "session.list": () => ({ a: { taskId: "a", startedAt: "", updatedAt: "", ...resting } }),
+    "session.terminalBuffer": () => ({ data: "", offset: 0, run: "", alive: false }),
+  });
+  const page = await openBoard(url);
+  const panel = page.getByRole("region", { name: "Terminals" });
+  await panel.getByText("Card a").click();
+  await panel.getByText(text).waitFor();
+  await cardOf(page, "Card a").getByText(text).waitFor();
+});
 
 describe("a card is moved", () => {
   it("by keys: it goes where the arrows say, keeps the focus, and Escape puts it back", async () => {

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
+import { restReason } from "../../shell/cards/card-state.js";
 import { resumeCard } from "../../shell/cards/resume-card.js";
 import { completeCard } from "../../shell/completion/complete-card.js";
 import { useAutoTimeLogGate } from "../../shell/completion/time-log-gate.js";
@@ -66,7 +67,8 @@ export function TerminalPanel(props: TerminalPanelProps) {
   }, []);
 
   const card = cards?.find(({ id }) => id === activeTerminal);
-  const state = activeTerminal === null ? undefined : sessionMap?.[activeTerminal]?.state;
+  const session = activeTerminal === null ? undefined : sessionMap?.[activeTerminal];
+  const state = session?.state;
   const isWorking = tabs.some((tab) => tab.isWorking);
   // A card that was only looked at has no terminal.
   const hasTerminal =
@@ -121,6 +123,7 @@ export function TerminalPanel(props: TerminalPanelProps) {
         <StatusBanner
           taskId={activeTerminal}
           state={state === "running" && card?.columnId === "review" ? "review" : state}
+          reason={state === "review" ? restReason(session)?.text : undefined}
           onResume={() => resume(activeTerminal)}
           onComplete={() => void completeCard(slug, activeTerminal, { card: card ?? {}, gate })}
         />

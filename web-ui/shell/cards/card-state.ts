@@ -103,7 +103,15 @@ function runningLine({ backgroundWork, latestActivity, needsInput, workspacePath
   return { text, tone: toolTone(latestActivity.toolName) };
 }
 
-function reviewLine({ alive, claudeSessionId, latestActivity }: CardSession): StatusLine {
+const reviewLine = (session: CardSession): StatusLine =>
+  restReason(session) ?? { text: "Awaiting review", tone: "neutral" };
+
+/** Why an agent in Review rests, where that isn't because it is through. */
+export function restReason({
+  alive,
+  claudeSessionId,
+  latestActivity,
+}: Pick<CardSession, "alive" | "claudeSessionId" | "latestActivity">): StatusLine | null {
   // It quotes a folder that nobody has approved yet.
   if (latestActivity?.toolName === "folder-trust") {
     return { text: escapeInvisibleChars(latestActivity.text), tone: "warn" };
@@ -112,7 +120,7 @@ function reviewLine({ alive, claudeSessionId, latestActivity }: CardSession): St
   if (notice !== null) return { text: notice, tone: "warn" };
   // Only Claude says when it is through. Of any other agent nobody knows why its screen stands still.
   if (alive && !claudeSessionId) return { text: "Stands still: done, or it has a question", tone: "neutral" };
-  return { text: "Awaiting review", tone: "neutral" };
+  return null;
 }
 
 /** Changing something is green, running something yellow, looking blue. */
