@@ -21,6 +21,21 @@ async function pressSpotOf(page: Page, target: Locator): Promise<() => Promise<v
   return press;
 }
 
+/** Those that stand out as the next step. */
+const filledButtons = (page: Page) =>
+  page.getByRole("region", { name: servedCard.title, exact: true }).evaluate((card) => {
+    const colorOf = (name: string) => {
+      const probe = card.appendChild(Object.assign(document.createElement("i"), { className: name }));
+      const { backgroundColor } = getComputedStyle(probe);
+      probe.remove();
+      return backgroundColor;
+    };
+    const filled = [colorOf("bg-accent"), colorOf("bg-done")];
+    return [...card.querySelectorAll("button")]
+      .filter((one) => filled.includes(getComputedStyle(one).backgroundColor))
+      .map((one) => one.textContent);
+  });
+
 it.each([
   ["Start Task", "Complete", null, "session.approve"],
   ["Resume", "Complete", "failed", "session.approve"],
@@ -108,7 +123,7 @@ it.each([
   ["asks whether the agent that went on is to be ended", null],
   ["asks nothing that was confirmed for Complete", "works"],
 ])("Include it and complete %s", async (_, doing) => {
-  const session = { taskId: servedCard.id, state: "review", alive: true };
+  const session = { taskId: servedCard.id, state: "review", alive: doing !== null };
   const state: { doing: string | null } = { doing };
   const refusal = {
     ok: false,
@@ -132,6 +147,9 @@ it.each([
   if (doing) await question.getByRole("button", { name: "Complete now" }).click();
   const include = button(page, "Include it and complete");
   await include.waitFor();
+  // Also while the pointer still rests on "Complete", and where the terminal's place offers to resume.
+  if (!doing) await button(page, "Resume Session").waitFor();
+  await expect.poll(() => filledButtons(page)).toEqual(["Include it and complete"]);
 
   state.doing = "works";
   await include.click();

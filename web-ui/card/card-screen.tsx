@@ -7,6 +7,7 @@ import { type Tab, Tabs } from "../kit/tabs.js";
 import { TextWithPlaces } from "../kit/text-with-places.js";
 import { refreshCards } from "../shell/cards/card-lists.js";
 import { SessionMemoryNotice } from "../shell/cards/session-memory-notice.js";
+import { completionOutcome } from "../shell/completion/outcome.js";
 import { CardActionBar } from "./actions/card-action-bar.js";
 import { FeedbackBar } from "./actions/feedback-bar.js";
 import { PublishBanners } from "./actions/publish-banners.js";
@@ -43,6 +44,7 @@ export function CardScreen(props: CardScreenProps) {
   const hasChanges = showChanges.use();
   const open = useOpenCard(slug, cardId);
   const actions = useSessionActions(open, onBack);
+  const hasAnswers = !!completionOutcome(actions.outcome?.result)?.followUps.length;
   const publish = usePublish(open);
   useChipRunRedirect(open, onBack);
 
@@ -81,6 +83,7 @@ export function CardScreen(props: CardScreenProps) {
             focusTrigger={actions.resumeCount}
             face={face}
             onFace={setFace}
+            hasAnswers={hasAnswers}
           />
           {card?.previewUrl && (
             <PreviewBar
@@ -95,6 +98,7 @@ export function CardScreen(props: CardScreenProps) {
               open={open}
               actions={actions}
               offersResume={face === "empty"}
+              hasAnswers={hasAnswers}
               publish={publish}
               onBack={onBack}
               onSelectTask={onSelectTask}

@@ -5,7 +5,6 @@ import { Icon } from "../../kit/icon.js";
 import { useNoticesAbove } from "../../kit/notices-above.js";
 import { useCardsLoggingTime } from "../../shell/completion/completing.js";
 import { CompletionOutcomePanel } from "../../shell/completion/completion-outcome-panel.js";
-import { completionOutcome } from "../../shell/completion/outcome.js";
 import { useOpenDesignForCard } from "../card-places.js";
 import { showChanges } from "../show-changes.js";
 import type { OpenCard } from "../use-open-card.js";
@@ -23,13 +22,14 @@ interface CardActionBarProps {
   publish: Publishing;
   /** The terminal's place has a button of its own to resume the session. */
   offersResume: boolean;
+  hasAnswers: boolean;
   onBack: () => void;
   onSelectTask: (cardId: string) => void;
 }
 
 /** What can be done with the card. */
 export function CardActionBar(props: CardActionBarProps) {
-  const { open, actions, publish, offersResume, onBack, onSelectTask } = props;
+  const { open, actions, publish, offersResume, hasAnswers, onBack, onSelectTask } = props;
   const { slug, cardId, columnId, isLive, hasFolder } = open;
   const { outcome } = actions;
   const situation = {
@@ -41,7 +41,7 @@ export function CardActionBar(props: CardActionBarProps) {
     isFocusManaged: !!open.focus,
     hasFolder,
     pushesOnComplete: open.project?.pushOnComplete === true,
-    hasAnswers: !!completionOutcome(outcome?.result)?.followUps.length,
+    hasAnswers,
   };
   const controls = barControls(situation);
   const design = useOpenDesignForCard(revisedDesign(open) ?? cardId);
@@ -79,6 +79,7 @@ export function CardActionBar(props: CardActionBarProps) {
             open={open}
             controls={controls}
             leading={leadingButton(situation)}
+            hasAnswers={hasAnswers}
             actions={actions}
           />
           <TimeButtons open={open} />
@@ -116,10 +117,11 @@ interface SessionButtonsProps {
   open: OpenCard;
   controls: BarControls;
   leading: ReturnType<typeof leadingButton>;
+  hasAnswers: boolean;
   actions: SessionActions;
 }
 
-function SessionButtons({ open, controls, leading, actions }: SessionButtonsProps) {
+function SessionButtons({ open, controls, leading, hasAnswers, actions }: SessionButtonsProps) {
   const obstacle = startObstacle({ isFocusManaged: !!open.focus, hasFolder: open.hasFolder });
   const isCompleting = actions.isCompleting || actions.isFinishing;
   const resume = controls.session === "resume" && (
@@ -152,7 +154,9 @@ function SessionButtons({ open, controls, leading, actions }: SessionButtonsProp
         <Button
           type="button"
           size="sm"
-          variant="done"
+          // The pointer still rests on it, which would fill it beside the answer.
+          variant={hasAnswers ? "ghost" : "done"}
+          isGrave
           isQuiet={leading !== "complete"}
           disabled={isCompleting}
           onClick={actions.complete}

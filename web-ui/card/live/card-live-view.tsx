@@ -12,10 +12,12 @@ interface CardLiveViewProps {
   focusTrigger: number;
   face: TerminalFace;
   onFace: (face: TerminalFace) => void;
+  /** See `BarSituation`. */
+  hasAnswers: boolean;
 }
 
 /** A card whose agent works. The terminal waits for nothing else. */
-export function CardLiveView({ open, focusTrigger, face, onFace }: CardLiveViewProps) {
+export function CardLiveView({ open, focusTrigger, face, onFace, hasAnswers }: CardLiveViewProps) {
   const { slug, cardId, title = cardId } = open;
   return (
     <>
@@ -31,6 +33,7 @@ export function CardLiveView({ open, focusTrigger, face, onFace }: CardLiveViewP
           slug={slug}
           focusTrigger={focusTrigger}
           onFace={onFace}
+          hasAnswers={hasAnswers}
           onCopy={(text) => keepClip({ slug, text, cardId, cardTitle: title })}
         />
         <ConsoleUtilities slug={slug} expanded top={0} onExpand={() => {}} />

@@ -20,13 +20,16 @@ interface CardTerminalProps {
   focusTrigger: number;
   onCopy?: (text: string) => void;
   onFace: (face: TerminalFace) => void;
+  /** A question about the card's completion is open, whose answer is the next step. */
+  hasAnswers: boolean;
 }
 
 /** What the terminal's place shows: an agent, what one has left, or nothing but a button to go on. */
 export type TerminalFace = "agent" | "ended" | "empty";
 
 /** The terminal on a card's own screen. */
-export function CardTerminal({ taskId, slug, focusTrigger, onCopy, onFace }: CardTerminalProps) {
+export function CardTerminal(props: CardTerminalProps) {
+  const { taskId, slug, focusTrigger, onCopy, onFace, hasAnswers } = props;
   const [state, setState] = useState<TerminalState | null>(null);
   const handle = useRef<TerminalHandle>(null);
   const session = rpc.session.list.useQuery(
@@ -61,7 +64,13 @@ export function CardTerminal({ taskId, slug, focusTrigger, onCopy, onFace }: Car
   if (isInterrupted) {
     const hasRestarted = session?.interruptedAt !== undefined;
     return (
-      <GoneSession slug={slug} taskId={taskId} hasRestarted={hasRestarted} onResumed={() => setState(null)} />
+      <GoneSession
+        slug={slug}
+        taskId={taskId}
+        hasRestarted={hasRestarted}
+        isNext={!hasAnswers}
+        onResumed={() => setState(null)}
+      />
     );
   }
   return (
@@ -90,10 +99,12 @@ interface GoneSessionProps {
   taskId: string;
   /** The agent ended because the server did. */
   hasRestarted: boolean;
+  /** To resume is the next step. */
+  isNext: boolean;
   onResumed: () => void;
 }
 
-function GoneSession({ slug, taskId, hasRestarted, onResumed }: GoneSessionProps) {
+function GoneSession({ slug, taskId, hasRestarted, isNext, onResumed }: GoneSessionProps) {
   const isResuming = useIsResuming(taskId);
   const resume = async () => {
     if (!(await resumeCard(slug, taskId))) return;
@@ -108,7 +119,12 @@ function GoneSession({ slug, taskId, hasRestarted, onResumed }: GoneSessionProps
           ? "The previous session ended when the server restarted."
           : "No agent works on this card now. Resume to go on."}
       </p>
-      <Button type="button" variant="primary" disabled={isResuming} onClick={() => void resume()}>
+      <Button
+        type="button"
+        variant={isNext ? "primary" : "secondary"}
+        disabled={isResuming}
+        onClick={() => void resume()}
+      >
         {isResuming ? "Resuming..." : "Resume Session"}
       </Button>
     </div>
