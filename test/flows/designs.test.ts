@@ -358,9 +358,15 @@ it("makes a picture from a design's words, and pays for it once", async () => {
   await page.getByText("No studio.").waitFor();
 });
 
-it("takes back the way to WordPress once its connector is known to be missing", async () => {
+it("waits for the designs, and takes back the way to WordPress once its connector is known to be missing", async () => {
   let isPending = true;
+  let answer = (_designs: object[]) => {};
+  const gallery = new Promise<object[]>((resolve) => {
+    answer = resolve;
+  });
   const { url } = await serveFrame({
+    "board.listDnas": () => gallery,
+    "sites.list": () => [],
     "coworker.listProjects": () => [],
     "capabilities.catalog": () => ({ groups: [], available: false }),
     "dependencies.status": () => ({
@@ -369,7 +375,13 @@ it("takes back the way to WordPress once its connector is known to be missing", 
     }),
   });
   const page = await openCoworkPage(url);
-  await button(page, "Deploy to WordPress").waitFor();
+  await button(page, "Deploy to WordPress").click();
+  // An empty list would say that there are none.
+  const designs = page.getByLabel("Vediza DAV", { exact: true });
+  await expect.poll(() => designs.textContent()).toBe("Loading designs...");
+  answer([]);
+  await expect.poll(() => designs.textContent()).toBe("Select a design...");
+  await page.keyboard.press("Escape");
   isPending = false;
   await button(page, "Deploy to WordPress").waitFor({ state: "detached" });
 });

@@ -32,7 +32,7 @@ interface WordpressDeployDialogProps {
 export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogProps) {
   const draft = useDraft(drafts, item?.id ?? "new", choiceOfItem(item));
   const { value: choice, change } = draft;
-  const { designs = [], failure: unread } = useNewestDesigns();
+  const { designs = [], isLoading, failure: unread } = useNewestDesigns();
   const sites = rpc.sites.list.useQuery(undefined, { ...cloudRead, retry: false });
   const design = designs.find(({ url }) => url === choice.dnaUrl);
   const site = sites.data?.find(({ id }) => id === choice.wpSiteId);
@@ -68,7 +68,7 @@ export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogPr
         <div className="flex flex-col gap-1.5">
           <Field label="Vediza DAV">
             <Select value={design?.url ?? ""} onChange={({ target }) => change({ dnaUrl: target.value })}>
-              <option value="">Select a design...</option>
+              <option value="">{isLoading ? "Loading designs..." : "Select a design..."}</option>
               {optionsOf(
                 designs.map((other) => ({
                   value: other.url,

@@ -10,6 +10,8 @@ export function useNewestDesigns() {
   return {
     /** Undefined while nobody knows them. */
     designs: query.error ? undefined : query.data,
+    /** The gallery can take some seconds, in which an empty list would say that there are none. */
+    isLoading: query.isFetching && query.data === undefined,
     failure: failure && <Unread text={failure} onTryAgain={() => void query.refetch()} />,
   };
 }

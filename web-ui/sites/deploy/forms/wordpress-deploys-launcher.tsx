@@ -33,7 +33,7 @@ interface WordpressDeploysLauncherProps {
 /** Has an agent build the design on the WordPress install. */
 export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
   const { runId, repoPath, registryEntryId } = props;
-  const { designs: newest, failure: unread } = useNewestDesigns();
+  const { designs: newest, isLoading, failure: unread } = useNewestDesigns();
   const published = rpc.board.dnaDesigns.useQuery();
   const { own, designs } =
     newest && !published.isPending
@@ -53,7 +53,7 @@ export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
         <div className="max-w-80 min-w-0 flex-1 basis-52">
           <Field label="Design">
             <Select value={design?.url ?? ""} onChange={({ target }) => choose(target.value)}>
-              <option value="">Choose a design…</option>
+              <option value="">{isLoading ? "Loading designs…" : "Choose a design…"}</option>
               {designs.map((other) => (
                 <option key={other.url} value={other.url}>
                   {`${designName(other)} (v${other.version})`}
