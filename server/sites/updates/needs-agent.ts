@@ -25,6 +25,9 @@ export class NeedsAgent extends RpcError {
   }
 }
 
+/** What each card's agent was told last. Whoever is impatient presses again, and it would do the same twice. */
+const told = new Map<string, string>();
+
 /** Gives the card's agent its order, and the refusal with the person's way on. */
 export async function askAgent(
   ctx: Pick<AgentsContext, "terminalManager" | "getSessionManager">,
@@ -35,12 +38,15 @@ export async function askAgent(
   const { terminalManager } = ctx;
   const isAlive = terminalManager.isAlive(cardId);
   if (isAlive && (await hasUnsentText(terminalManager, cardId)))
-    return refusal("Send or clear what stands in Claude's input, then publish again.");
+    return refusal("Send or clear what stands in the agent's input, then publish again.");
   const sessions = await ctx.getSessionManager(slug);
   const session = await sessions.get(cardId);
-  const isAtIt = isAlive && order.isBegun === true && session !== null && isTurnOpen(session);
+  const knowsIt = order.isBegun === true || told.get(cardId) === order.text;
+  const isAtIt = isAlive && knowsIt && session !== null && isTurnOpen(session);
   if (!isAtIt) await noteTypedTexts([order.text]);
-  return isAtIt || (await tellAgent(ctx, { cardId, sessions }, order.text))
+  const isTold = isAtIt || (await tellAgent(ctx, { cardId, sessions }, order.text));
+  if (isTold) told.set(cardId, order.text);
+  return isTold
     ? refusal(`The card's agent has been asked to ${order.wish}; publish again once it has.`)
     : refusal("Resume the card's chat, then publish again.");
 }

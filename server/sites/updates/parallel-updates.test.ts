@@ -47,9 +47,13 @@ it("brings two updates of one site together, and asks where they disagree", asyn
   const isAlive = vi.spyOn(ctx.terminalManager, "isAlive").mockReturnValue(true);
   vi.spyOn(ctx.terminalManager, "endScrolling").mockResolvedValue(undefined);
   const lastOrder = async () => (await sessions.get(two.card.id))?.pendingPrompt?.at(-1);
-  await expect(publish(two)).rejects.toThrow(
-    `${refused} The card's agent has been asked to bring both together; publish again once it has.`,
-  );
+  const asked = `${refused} The card's agent has been asked to bring both together; publish again once it has.`;
+  await expect(publish(two)).rejects.toThrow(asked);
+  // Pressed again while it is at it.
+  await sessions.beginTurn(two.card.id);
+  await expect(publish(two)).rejects.toThrow(asked);
+  expect((await sessions.get(two.card.id))?.pendingPrompt).toHaveLength(1);
+  await sessions.endTurn(two.card.id, "review");
   const [, files, commit = ""] = /\((.*)\)\. Run `git merge (\w+)`/.exec((await lastOrder()) ?? "") ?? [];
   expect(files).toBe("output/acme-2/index.html");
   await two.git("merge", commit).catch(() => undefined);
