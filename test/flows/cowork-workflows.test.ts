@@ -162,3 +162,47 @@ it("brings back every word of a form whose work has failed, and leaves the next 
     await page.keyboard.press("Escape");
   }
 });
+
+it("keeps a department's answer below its own question, also after the next has failed", async () => {
+  const tables = "How many tables did we sell?";
+  const chip = { id: "sales", label: "Sales", description: "", sampleSummary: "", hasSkill: true };
+  const served = await serveFrame({
+    "coworker.listProjects": () => [],
+    "capabilities.catalog": (asked) =>
+      Object(asked).family === "department"
+        ? {
+            groups: [{ id: "a", label: "a", skills: [{ ...chip, inputs: [], result: null }] }],
+            available: true,
+          }
+        : { groups: [], available: false, hasCloud: false },
+    "capabilities.runDepartmentChip": (asked) => {
+      if (Object(asked).question !== tables) throw new Error("The books are closed.");
+      return { answerId: "a", answer: "1,240 were sold.", dataAsOf: null, definitions: [] };
+    },
+  });
+  const page = await openCoworkPage(served.url);
+  const open = async () => {
+    await button(page, "Departments").click();
+    await page
+      .getByRole("dialog")
+      .getByRole("button", { name: /^Sales/ })
+      .click();
+  };
+  await open();
+  const field = page.getByLabel("Your question");
+  for (const [question, outcome] of [
+    [tables, "1,240 were sold."],
+    ["And chairs?", "The books are closed."],
+  ] as const) {
+    await field.fill(question);
+    await button(page, "Ask").click();
+    await page.getByText(outcome).waitFor();
+  }
+  await page.keyboard.press("Escape");
+  await open();
+  expect(await field.inputValue()).toBe("And chairs?");
+  const dialog = await page.getByRole("dialog", { name: "Sales" }).innerText();
+  expect(dialog).toMatch(/How many tables did we sell\?\s+1,240 were sold\./);
+  // It tells why the question in the field has no answer.
+  expect(await page.getByText("The books are closed.").count()).toBe(1);
+});

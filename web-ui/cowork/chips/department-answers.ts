@@ -1,7 +1,7 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Drawer } from "../../kit/forms/drawer.js";
 import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
-import { showToast } from "../../kit/toast-store.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import {
@@ -12,18 +12,22 @@ import {
   useTypedText,
   useUnsentText,
 } from "../../shell/unsent-text.js";
+import type { ChipSkill } from "./chip-routes.js";
 
 type Answer = RpcOutputs["capabilities"]["runDepartmentChip"];
 
 export interface DepartmentTalk {
+  /** As it stands in its field. */
   question: string;
+  /** The one that was answered last. */
+  answered: string;
   answer: Answer | null;
   correction: string;
   isCorrected: boolean;
 }
 
 /** `question`: what was answered last. */
-type Answered = Omit<DepartmentTalk, "correction">;
+type Answered = Omit<DepartmentTalk, "correction" | "answered">;
 const UNANSWERED: Answered = { question: "", answer: null, isCorrected: false };
 
 /** By chip: an answer takes minutes, and nobody waits for it with folded hands. A reload keeps it. */
@@ -48,7 +52,12 @@ const correctionPlace = (id: string) => `department ${id} correction`;
 export function useDepartmentTalk(id: string): DepartmentTalk {
   const answered = useKeptState(answers, (all) => all[id]) ?? UNANSWERED;
   const [question] = useTypedText(questionPlace(id), answered.question);
-  return { ...answered, question, correction: useUnsentText(correctionPlace(id)) };
+  return {
+    ...answered,
+    question,
+    answered: answered.question,
+    correction: useUnsentText(correctionPlace(id)),
+  };
 }
 
 export const typeQuestion = (id: string, text: string) => keepUnsentText(questionPlace(id), text);
@@ -61,8 +70,13 @@ export function useIsAsking(id: string): { isAsking: boolean; isSending: boolean
   return { isAsking: useIsUnderWay(askName(id)), isSending: useIsUnderWay(correctionName(id)) };
 }
 
-/** The last answer stays until this one is there. Whether it came; a failure is told. */
-export async function askDepartment(id: string, question: string): Promise<boolean> {
+/** The last answer stays until this one is there. Whether it came; a failure is told, also to who has left meanwhile. */
+export async function askDepartment(
+  { id, label }: Pick<ChipSkill, "id" | "label">,
+  question: string,
+): Promise<boolean> {
+  const notice = `no answer of department ${id}`;
+  takeBackToast(notice);
   const hasAnswered = await onceAtATime(askName(id), async () => {
     try {
       const answer = await server.capabilities.runDepartmentChip.mutate({ id, question }, longCall);
@@ -72,7 +86,8 @@ export async function askDepartment(id: string, question: string): Promise<boole
       if (unsentText(questionPlace(id)).trim() === question) dropUnsentTexts(questionPlace(id));
       return true;
     } catch (error) {
-      showToast(errorSentence(error, "The chip did not answer"), "error");
+      const why = errorSentence(error, "The chip did not answer");
+      showToast(why, "error", { sticky: true, key: notice, about: label });
       return false;
     }
   });

@@ -84,7 +84,7 @@ function DepartmentChipDialog({ chip, onBack, onClose }: DepartmentChipDialogPro
     return () => void openChips.delete(id);
   }, [id]);
   const ask = async () => {
-    if (!(await askDepartment(id, question)) || openChips.has(id)) return;
+    if (!(await askDepartment(chip, question)) || openChips.has(id)) return;
     showToast(`"${label}" has answered.`, "success", {
       sticky: true,
       key: noticeOf(id),
@@ -139,6 +139,8 @@ function DepartmentAnswer({ chipId, talk, answer, isBusy }: DepartmentAnswerProp
   const age = dataAsOf ? `Data as of ${dataAsOf}.` : "The chip did not say how current its data is.";
   return (
     <div className="flex flex-col gap-4 border-t border-hairline pt-5">
+      {/* The field may hold the next question by now. */}
+      <p className="font-semibold wrap-anywhere whitespace-pre-wrap">{talk.answered}</p>
       <MarkdownBlock text={answer.answer} />
       <p className="text-label text-faint">
         {age}
