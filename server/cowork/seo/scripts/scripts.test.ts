@@ -55,6 +55,15 @@ it("lists each dead destination once, and asks again only for what it hasn't bee
   expect((await check()).rows).toHaveLength(1);
 });
 
+it("calls no circle a chain, nor what leads into it", async () => {
+  const circle = map(["/in", "/a"], ["/a", "/b"], ["/b", "/c"], ["/c", "/a"], ["/x", "/y"], ["/y", "/z"]);
+  const { rows } = await runRedirectScript("redirect_audit", circle, []);
+  expect(rows.map(({ issue, source, detail }) => [issue, source, detail])).toEqual([
+    ["loop", "/a", "/a, /b and /c lead to each other"],
+    ["chain", "/x", "/y leads on to /z"],
+  ]);
+});
+
 it("keeps what a stopped check has found, and goes on from there", async () => {
   const site = await openClientSite({ "/": "Home", "/new": "Page", "/slow": () => undefined });
   const csv = map(["/a", "/new"], ["/b", "/dead"], ["/c", "/slow"]);

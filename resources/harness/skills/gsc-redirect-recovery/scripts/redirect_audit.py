@@ -13,6 +13,27 @@ def without_slashes(path):
     return path.rstrip("/") or "/"
 
 
+def circles_in(groups):
+    """Pages that lead to each other, and all pages whose visitors end up among them."""
+    ends = {}
+    for source, group in groups.items():
+        found = {rule["destination"] for rule in group} - {source}
+        if len(found) == 1:
+            ends[source] = found.pop()
+    circles, lost, seen = [], set(), set()
+    for start in ends:
+        way, at = {}, start
+        while at in ends and at not in seen:
+            seen.add(at)
+            way[at] = len(way)
+            at = ends[at]
+        if at in way:
+            circles.append(list(way)[way[at] :])
+        if at in way or at in lost:
+            lost.update(way)
+    return circles, lost
+
+
 def audit(rules):
     groups = {}
     for rule in rules:
@@ -30,9 +51,13 @@ def audit(rules):
             )
         elif len(group) > 1:
             yield "duplicate-source", source, "listed %d times" % len(group)
+    circles, lost = circles_in(groups)
+    for circle in circles:
+        yield "loop", circle[0], "%s and %s lead to each other" % (", ".join(circle[:-1]), circle[-1])
     for rule in rules:
         source, end = rule["source"], rule["destination"]
-        if end and end != source and end in groups:
+        # Nobody can be led to the end of a circle.
+        if end and end != source and end in groups and source not in lost:
             yield "chain", source, "%s leads on to %s" % (end, groups[end][0]["destination"] or "a page that is gone")
     for rule in rules:
         source, end = rule["source"], rule["destination"]
