@@ -45,7 +45,7 @@ export function PerformanceExportReader({ draft }: { draft: ReviewDraft }) {
       {performance && (
         <>
           <p className="wrap-anywhere">
-            From {performance.file}, which the review gets as well.{" "}
+            From {performance.file}. The review gets it where Search Console isn't connected.{" "}
             <LinkButton onClick={() => draft.change({ performance: null })}>Clear</LinkButton>
           </p>
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also by keyboard. */}
