@@ -2,6 +2,7 @@ import { useMemo, useState } from "react";
 import { textOf } from "../../../common/json.js";
 import { base64OfText } from "../../kit/base64.js";
 import { Button } from "../../kit/button.js";
+import { CopyButton } from "../../kit/copy-button.js";
 import { downloadBase64File } from "../../kit/download.js";
 import { FilePreview } from "../../kit/file-preview.js";
 import { Spinner } from "../../kit/loading.js";
@@ -11,9 +12,11 @@ import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useAction } from "../../kit/use-action.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { dayText } from "../../shell/dates.js";
+import { auditText, readAudit } from "../ads/audit-text.js";
 import { ConversionAuditForm } from "../ads/conversion-audit-form.js";
 import type { ItemViewProps } from "../item-views.js";
 import { type Asked, readAsked } from "../jobs/asked.js";
+import { GoogleDocButton, useGoogleDocExport, WordButton } from "../results/export-buttons.js";
 import { exportsOf } from "../results/item-result.js";
 import { Section } from "../section.js";
 import { SessionHeader } from "../session/session-header.js";
@@ -186,7 +189,8 @@ function WaysOn({ item, output }: { item: CoworkItem; output: Output }) {
     onDone: ({ base64, mime, filename }) => downloadBase64File(base64, mime, filename),
   });
   const hasBody = textOf(output.body).trim() !== "";
-  if (links.length === 0 && !hasBody) return null;
+  const isAudit = item.type === "ads-plan" && !hasBody && isCurrentFormat(output);
+  if (links.length === 0 && !hasBody && !isAudit) return null;
   return (
     <div className="flex flex-wrap items-center gap-4">
       {links.map(([label = "", url = ""]) => (
@@ -199,6 +203,28 @@ function WaysOn({ item, output }: { item: CoworkItem; output: Output }) {
           {build.isBusy ? "Preparing..." : "Download .docx"}
         </Button>
       )}
+      {isAudit && <AuditButtons item={item} output={output} />}
     </div>
+  );
+}
+
+const AUDIT_TITLE = " · Conversion audit";
+
+/** An audit has no text of its own, so that this view doesn't show everything twice. */
+function AuditButtons({ item, output }: { item: CoworkItem; output: Output }) {
+  const { id, title, input } = item;
+  // Somebody may have renamed it, for themselves.
+  const account = title.endsWith(AUDIT_TITLE)
+    ? title.slice(0, -AUDIT_TITLE.length)
+    : textOf(recordOf(input).accountId);
+  const draft = { title: `Conversion audit · ${account}`, body: auditText(account, readAudit(output)) };
+  const doc = useGoogleDocExport(id, draft);
+  return (
+    <>
+      <CopyButton text={draft.body} />
+      {!doc.url && <GoogleDocButton doc={doc} />}
+      <WordButton itemId={id} draft={draft} />
+      {doc.failure && <p className="text-muted">{doc.failure}</p>}
+    </>
   );
 }

@@ -123,6 +123,9 @@ describe("a result", () => {
     expect(audit).not.toContain(note);
     expect(audit).not.toContain("Download .docx");
     expect(shown(item(whole))).toContain("Download .docx");
+    // What an audit says can be taken along as from its first window.
+    const kept = shown(item({ actions: [], findings: [], summary: "All well" }, { type: "ads-plan" }));
+    for (const way of ["Copy text", "Export to Google Doc", "Download .docx"]) expect(kept).toContain(way);
   });
 
   it("links to nothing but the web", () => {

@@ -78,10 +78,9 @@ export function ConversionActionsSection({ output }: { output: JsonObject }) {
       {dateRange && <p className="text-muted">Read over {dateRange}.</p>}
       <Rows
         label="What the account reports"
-        rows={actions.map(({ name, primary, category, conversions }) => [
+        rows={actions.map(({ name, primary, conversions }) => [
           textOf(name),
           primary === true ? "Primary" : "Secondary",
-          textOf(category),
           figure(conversions),
         ])}
       />
