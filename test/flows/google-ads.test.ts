@@ -87,6 +87,9 @@ it("signs in, audits an account of the second Google account, and hands a review
   await openWork(page, /· Conversion audit/);
   await page.getByText("High: 2 Primary actions share the").waitFor();
   await page.getByRole("link", { name: "Google Doc" }).waitFor();
+  const saved = page.waitForEvent("download");
+  await button(page, "Download .docx").click();
+  expect((await saved).suggestedFilename()).toMatch(/\.docx$/);
 
   await openChip(page, /^Performance/);
   await chooseAccount(page, /^Acme/);
@@ -177,6 +180,15 @@ it("builds a plan once, and tells after a crash where to look", async () => {
     .poll(async () => (await next.api.ads.review.query({ jobId })).status, { timeout: 30_000 })
     .toBe("done");
   expect(isAlive(builder)).toBe(false);
+
+  // Whoever has put the build away is asked no other question.
+  const build = items.find(({ title }) => title.includes("Google Ads built"));
+  await next.api.coworker.archiveItem.mutate({ id: build?.id ?? "" });
+  await again.reload();
+  await openWork(again, /^Google Ads build · Zeta/);
+  await again.getByText(/^A build was started on /).waitFor();
+  await button(again, "Build it again").click();
+  await again.getByText(/the account may have these campaigns twice/).waitFor();
 });
 
 it("makes a card for each prospect, and needs no Chrome for that", async () => {

@@ -193,6 +193,8 @@ it("builds a plan once, though it is asked twice, while others wait or read what
   expect(second).toEqual(first);
   await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until");
   expect(await ads.startBuild({ itemId: plan })).toEqual(first);
+  const { links } = (await (await ctx.getCoworkerStore()).get(plan)) ?? {};
+  expect(links?.buildStartedAt).toEqual(expect.any(String));
 
   const review = await ads.startReview({ ...ACME, ...range });
   const progress = async () => (await ads.review({ jobId: review.jobId })).progress;

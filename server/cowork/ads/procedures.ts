@@ -2,10 +2,11 @@ import { dayText, isValidRange } from "../../../common/ads/ranges.js";
 import { readReview } from "../../../common/ads/review.js";
 import { readSetupPlan } from "../../../common/ads/setup-plan.js";
 import { isObject } from "../../../common/json.js";
-import { errorMessage } from "../../lib/log.js";
+import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
 import { awaitTrackedRun, startTrackedRun } from "../items/tracked-run.js";
+import { extendLinks } from "../items/went-out.js";
 import { auditConversions, describeAudit } from "./accounts/audit.js";
 import { fetchConversionActions } from "./accounts/conversions.js";
 import { runAdsBuild } from "./build/run-build.js";
@@ -124,7 +125,7 @@ async function beginBuild(ctx: Context, fromPlan: string): Promise<Started> {
   }
   const accountName = plan.accountName.trim();
   const { authUser = 0 } = item.kind === "tracked-run" ? item.input : {};
-  return startTrackedRun(ctx, {
+  const started = await startTrackedRun(ctx, {
     type: "ads",
     title: `${accountName || accountId} · Google Ads built (paused)`,
     input: { kind: "ads-build", accountId, authUser, fromPlan },
@@ -136,6 +137,11 @@ async function beginBuild(ctx: Context, fromPlan: string): Promise<Started> {
       ),
     errorOf: ({ problem }) => problem,
   });
+  // The build's own item can be archived. A failure here is none of the build, which would be started twice.
+  await extendLinks(ctx, fromPlan, () => ({ buildStartedAt: new Date().toISOString() })).catch((error) =>
+    logFailure("ads", `could not note the build on plan ${fromPlan}`, error),
+  );
+  return started;
 }
 
 async function finishedItem(ctx: Context, itemId: string, refusal: string) {

@@ -44,6 +44,9 @@ export function BuildPausedBox({ item, plan }: { item: CoworkItem; plan: AdsSetu
   const isStarting = useIsUnderWay(start(item.id));
   // The newest first.
   const last = useCoworkItems().data?.find((other) => requestOf(other).fromPlan === item.id);
+  // Its item may be archived by now.
+  const startedAt = item.links?.buildStartedAt;
+  const wasBuilt = last !== undefined || typeof startedAt === "string";
   const isBuilding = isStarting || last?.status === "working";
   return (
     <section className="flex flex-col items-start gap-3 rounded-card border border-accent/40 bg-accent-soft p-4">
@@ -63,13 +66,14 @@ export function BuildPausedBox({ item, plan }: { item: CoworkItem; plan: AdsSetu
           </Button>
         </p>
       )}
+      {!last && typeof startedAt === "string" && <p>A build was started on {dayTimeText(startedAt)}.</p>}
       <Button
         type="button"
-        variant={last ? "ghost" : "primary"}
+        variant={wasBuilt ? "ghost" : "primary"}
         disabled={isBuilding || item.status === "working"}
-        onClick={() => void confirmPausedBuild(item.id, plan, last !== undefined)}
+        onClick={() => void confirmPausedBuild(item.id, plan, wasBuilt)}
       >
-        {isBuilding ? "Building…" : last ? "Build it again" : "Build it (paused)"}
+        {isBuilding ? "Building…" : wasBuilt ? "Build it again" : "Build it (paused)"}
       </Button>
     </section>
   );
