@@ -386,6 +386,10 @@ const DELETED_PAGES = Array.from({ length: 60 }, (_, at) => `Redirect 410 /viagr
 
 it.each([
   ["Redirect 301 /shop /store", ["/shop → /store, also takes /shop/sofa along"]],
+  [
+    "RewriteRule ^(.*)$ https://new.example/$1 [R=301]",
+    ["^(.*)$ → https://new.example/$1, also takes /shop/sofa along"],
+  ],
   ["Redirect 301 /shop/sofa /sofas\nRedirect 301 /shop /store", []],
   ["Redirect 301 / https://new.example/", ["/ → https://new.example/, also takes /shop/sofa along"]],
   ["Redirect 301 /shop /range\nRedirect 301 /range/sofa /sofas", []],

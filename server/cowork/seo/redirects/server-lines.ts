@@ -54,7 +54,6 @@ export function linesOfFiles(files: readonly ReadFile[], host: string | null): S
     add(single, line.rule.pattern?.ignoresCase ? line.source.toLowerCase() : line.source, line);
     if (line.rule.hasPagesBelow) add(folders, line.source, line);
   }
-  const namesCase = ({ rule }: Line) => !rule.pattern?.ignoresCase;
   return {
     lines,
     *linesFor(page) {
@@ -63,7 +62,7 @@ export function linesOfFiles(files: readonly ReadFile[], host: string | null): S
         ...(single.get(page) ?? []),
         // A server tells pages apart by their path, whatever is asked of them.
         ...(path === page ? [] : (single.get(path) ?? []).filter(({ rule }) => isOfServer(rule))),
-        ...(single.get(path.toLowerCase()) ?? []).filter((line) => !namesCase(line)),
+        ...(single.get(path.toLowerCase()) ?? []).filter(({ rule }) => rule.pattern?.ignoresCase),
         ...(folders.size > 0 ? foldersOf(path).flatMap((folder) => folders.get(folder) ?? []) : []),
       ]);
       const waiting = [...named].sort((one, other) => one.at - other.at);
@@ -140,7 +139,8 @@ function stepOfPattern(
   // It changes the host, the "https" or the slash at the end.
   if (to === path) return null;
   const isOwnPlace = /\$\d|%\{REQUEST_URI\}/i.test(pattern.target);
-  const isMoved = isOwnPlace && !expression.test(pattern.isRewrite ? to.slice(1) : to);
+  const staysHere = to.startsWith("/");
+  const isMoved = isOwnPlace && !(staysHere && expression.test(pattern.isRewrite ? to.slice(1) : to));
   return { end: exactDestination(address, host), page: to, isMoved };
 }
 
