@@ -1,6 +1,7 @@
 import { errorMessage } from "../../lib/log.js";
 import { once } from "../../lib/once.js";
 import { wait } from "../../lib/wait.js";
+import { bringEnvFiles, removeEnvFiles } from "./env-files.js";
 import { addressesIn } from "./find-address.js";
 import { findRunCommand } from "./find-run-command.js";
 import { detectUrlFromPorts } from "./listening-ports.js";
@@ -26,6 +27,9 @@ export class DevServerRun {
   private readonly stopping = new AbortController();
   /** The installation, then the server. */
   private command: ShellCommand | undefined;
+  /** Settles when the settings that git ignores are in the copy. */
+  private settings: Promise<void> | undefined;
+  private copy = "";
   private foreignUrl: string | null = null;
 
   constructor(request: CopyRequest, earlier: Promise<void>, times: SearchTimes) {
@@ -58,7 +62,8 @@ export class DevServerRun {
     this.state.status = "stopped";
     this.state.url = null;
     this.stopping.abort();
-    await Promise.all([this.earlier, this.command?.end()]);
+    await Promise.all([this.earlier, this.command?.end(), this.settings]);
+    if (this.settings) await removeEnvFiles(this.copy);
   });
 
   private async startServer(folder: string): Promise<void> {
@@ -70,6 +75,11 @@ export class DevServerRun {
       return;
     }
     state.command = found.command;
+    // Not before, since an agent has read there.
+    this.copy = folder;
+    this.settings = bringEnvFiles(this.request.repoPath, folder);
+    await this.settings;
+    if (this.isStopped()) return;
     if (found.install && !(await this.install(found.install, folder))) return;
 
     state.status = "running";

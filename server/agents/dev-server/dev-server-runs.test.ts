@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, writeFileSync } from "node:fs";
+import { mkdir, mkdtemp, readdir, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { agentEvent, filePlace, git, makeRepo, steerAgent } from "../../../test/bench/index.js";
 import { DevServerRuns } from "./dev-server-runs.js";
@@ -72,6 +73,37 @@ it("follows a run from the installation to its address, and leaves nothing when 
   await git(repoPath, "commit", "--quiet", "--allow-empty", "-m", "More");
   await start();
   expect(await git(copy, "rev-parse", "HEAD")).toBe(await git(repoPath, "rev-parse", "draft"));
+});
+
+it("runs with the settings that git ignores in the project's folder, which no agent and no link gets", async () => {
+  const away = await mkdtemp(join(place.tmpDir, "away-"));
+  await symlink(away, join(repoPath, "out"));
+  const files = { ".gitignore": ".env*\nnode_modules/\n", "api/a.txt": "a", "web/.env": "branch" };
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(dirname(join(repoPath, path)), { recursive: true });
+    await writeFile(join(repoPath, path), text);
+  }
+  await git(repoPath, "add", "--force", ...Object.keys(files), "out");
+  await git(repoPath, "commit", "--quiet", "-m", "Settings");
+  await git(repoPath, "rm", "--quiet", "--cached", "web/.env");
+  await rm(join(repoPath, "out"));
+  for (const folder of ["out", "node_modules/a"]) await mkdir(join(repoPath, folder), { recursive: true });
+  const own = [".env", "api/.env.local", "web/.env", "out/.env", "node_modules/a/.env"];
+  for (const path of own) await writeFile(join(repoPath, path), "own", { mode: 0o600 });
+
+  const { runs, start } = openRuns();
+  const show = "cat .env api/.env.local web/.env; echo; sleep 60";
+  steerAgent(place.agentDir, { printAnswers: [{ answer: { command: show }, delayMs: 500 }] });
+  const starting = start("main");
+  await agentEvent(place.agentDir, "start", ({ cwd }) => cwd === copy);
+  expect(existsSync(join(copy, ".env"))).toBe(false);
+  const state = await starting;
+  await eventually(() => state.log.join("")).toBe("ownownbranch");
+  expect([await readdir(away), existsSync(join(copy, "node_modules"))]).toEqual([[], false]);
+  expect((await stat(join(copy, ".env"))).mode & 0o777).toBe(0o600);
+  await runs.stop(projectId);
+  expect(await readdir(join(copy, "api"))).toEqual(["a.txt"]);
+  expect(await git(copy, "status", "--porcelain")).toBe("");
 });
 
 it("replaces a project's run, also one that is only being prepared", async () => {

@@ -6,6 +6,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { findWorktree, listWorktrees, revisionOf } from "../git/refs.js";
 import { gitRun, runDetachedGit, withRepoLock } from "../git/run-git.js";
 import { worktreeExists } from "../git/worktrees.js";
+import { removeEnvFiles } from "./env-files.js";
 
 const FETCH_LIMIT_MS = 60_000;
 
@@ -35,8 +36,11 @@ export async function prepareCopy(
   const folder = join(runsDir(), assertPlainName(projectId, "project"));
   const isThere =
     (await worktreeExists(folder)) && (await findWorktree(await listWorktrees(repoPath), folder));
-  if (isThere) await runDetachedGit(folder, ["fetch", "--quiet", "--all"], { timeoutMs: FETCH_LIMIT_MS });
-  else await makeRoom(folder);
+  if (isThere) {
+    // Of a run that a crash has cut off.
+    await removeEnvFiles(folder);
+    await runDetachedGit(folder, ["fetch", "--quiet", "--all"], { timeoutMs: FETCH_LIMIT_MS });
+  } else await makeRoom(folder);
 
   const revision = await revisionOf(repoPath, branch);
   const args = isThere

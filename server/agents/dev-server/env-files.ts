@@ -1,0 +1,54 @@
+import { mkdir, rm, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { replaceFile } from "../../lib/atomic-write.js";
+import { logFailure } from "../../lib/log.js";
+import { findRepository } from "../../store/trust/git-scan/git-folders.js";
+import { readRegularFile } from "../../store/trust/regular-file.js";
+import { realPathOf } from "../git/refs.js";
+import { gitRead } from "../git/run-git.js";
+import { notePlaced, placedFiles } from "../memory/placed-files.js";
+
+/** The files `.env`, `.env.local` and the like that git ignores. Ignored folders aren't gone through. */
+const IGNORED = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
+
+/**
+ * Gives a project's copy the settings that git ignores in the project's folder: most servers don't start without. What the
+ * branch has there itself stays. Never fails.
+ */
+export async function bringEnvFiles(repoPath: string, copy: string): Promise<void> {
+  try {
+    const [{ top }, target] = await Promise.all([
+      findRepository(await realPathOf(repoPath)),
+      realPathOf(copy),
+    ]);
+    const { stdout } = await gitRead(top, IGNORED, { check: true });
+    const files = stdout
+      .split("\0")
+      .filter((path) => basename(path).startsWith(".env") && !path.endsWith("/"));
+    if (files.length === 0) return;
+    const listing = ["--literal-pathspecs", "ls-files", "-z", "--", ...files];
+    const ofBranch = (await gitRead(target, listing, { check: true })).stdout.split("\0");
+    const brought: string[] = [];
+    for (const path of files.filter((path) => !ofBranch.includes(path))) {
+      const place = join(target, path);
+      // A link of the branch would take it somewhere else.
+      if ((await realPathOf(dirname(place))) !== dirname(place)) continue;
+      const [text, { mode }] = await Promise.all([readRegularFile(join(top, path)), stat(join(top, path))]);
+      await mkdir(dirname(place), { recursive: true });
+      await replaceFile(place, text, { mode: mode & 0o777, exactMode: true });
+      brought.push(path);
+    }
+    await notePlaced(target, brought);
+  } catch (error) {
+    logFailure("project.run", `${copy} runs without all settings of ${repoPath}`, error);
+  }
+}
+
+/** They hold passwords, and nobody but the server has a use for them there. Never fails. */
+export async function removeEnvFiles(copy: string): Promise<void> {
+  try {
+    for (const path of (await placedFiles(copy)).keys()) await rm(join(copy, path), { force: true });
+  } catch (error) {
+    logFailure("project.run", `could not remove the settings from ${copy}`, error);
+  }
+}
