@@ -60,14 +60,18 @@ describe("a card is started", () => {
       repos: ["api", "page"],
       prompt: "write: api/a.txt a\nwrite: page/b.txt b\ncommit: Both",
     });
+    await writeFile(join(site.repo, "CLAUDE.md"), "Be brief.");
     const { api } = await site.serve();
     await api.session.start.mutate({ slug: "site", cardId: id });
     await reaches(site, id, "review");
     const folder = join(site.place.worktreeDir, id);
+    expect(await readFile(join(folder, "CLAUDE.md"), "utf8")).toBe("Be brief.");
     for (const repo of ["api", "page"]) {
       expect(await git(join(folder, repo), "log", "--format=%s", "main..HEAD")).toBe("Both");
       expect(await git(join(folder, repo), "branch", "--show-current")).toBe(`plenara/${id}`);
     }
+    await api.session.approve.mutate({ slug: "site", taskId: id });
+    expect(existsSync(folder)).toBe(false);
   });
 
   it("on another agent, which tells nobody of its turns", async () => {

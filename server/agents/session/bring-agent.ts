@@ -19,6 +19,7 @@ import { withCard } from "./card-queue.js";
 import { assertWorkingFolder, type CardSession, sessionPlace } from "./card-session.js";
 import { type Course, chooseCourse } from "./choose-course.js";
 import { prepareAccessLines } from "./compose-prompt.js";
+import { bringInstructions } from "./context-files/project-instructions.js";
 import { bring, type EarlierWork, findEarlierWork } from "./earlier-work.js";
 import { launchAgent } from "./launch-agent.js";
 import { assertMayCome } from "./may-come.js";
@@ -194,6 +195,7 @@ async function launch(
 
   const knowledge = course.says === "prompt" ? (shared?.knowledge ?? knowledgeFor(ctx, session)) : null;
   if (isStart(wish) && !shared) await syncBrainAtStart(ctx, session, workspace);
+  await bringInstructions(session, workspace);
   const conversation = course.isNew ? ({ kind: "new" } as const) : await bring(earlier, workspace);
   const [command, access] = await Promise.all([
     buildAgentCommand(ctx, session, workspace, conversation, action),

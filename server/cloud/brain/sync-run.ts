@@ -8,7 +8,13 @@ import { mapSideBySide } from "../../store/trust/side-by-side.js";
 import { BaseCache } from "./base-cache.js";
 import { keepBaseOfCloud } from "./base-of-cloud.js";
 import { GitSide } from "./git-side.js";
-import { deferUnfinished, locateFiles, reportFailure, withoutOtherRepositories } from "./locate-files.js";
+import {
+  deferUnfinished,
+  locateFiles,
+  reportFailure,
+  withoutOtherRepositories,
+  withoutPlaced,
+} from "./locate-files.js";
 import { openUnsettled } from "./open-files.js";
 import { pushHarness } from "./push-harness.js";
 import { latestIndexOf, readIndex } from "./read-index.js";
@@ -33,7 +39,8 @@ export async function runSync(job: SyncJob): Promise<string | null> {
   const harness = pushHarness(job);
   const keys = new Set([...CORE_BRAIN_FILES, ...found, ...listedKeys(sync)]);
   const synced = [...keys].filter((key) => isSyncedBrainPath(key, syncExtra));
-  const files = await withoutOtherRepositories(sync, await locateFiles(job, synced));
+  const located = await withoutPlaced(sync, await locateFiles(job, synced));
+  const files = await withoutOtherRepositories(sync, located);
   const { unfinished, others } = await deferUnfinished(sync, files);
   const open = await openUnsettled(sync, others);
   await mapSideBySide(open, FILES_IN_FLIGHT, (file) => settle(sync, file));

@@ -1,3 +1,4 @@
+import { skipToken } from "@tanstack/react-query";
 import { rpc } from "../../kit/rpc.js";
 import { ReadState } from "../../shell/read-state.js";
 import { AccentGroup } from "../dialog/settings-section.js";
@@ -7,15 +8,17 @@ import type { RegisteredProject } from "./use-brain-step.js";
 
 /** The project's settings that matter first. */
 export function ConfigureStep({ project }: { project: RegisteredProject }) {
-  const record = rpc.project.get.useQuery({ slug: project.slug });
+  const { slug, draftsInstructions } = project;
+  const record = rpc.project.get.useQuery({ slug });
+  const shape = rpc.project.repoShape.useQuery(draftsInstructions ? { slug } : skipToken).data;
   return (
     <ReadState query={record}>
       {(stored) => (
         <div className="flex flex-col gap-8">
-          {project.draftsInstructions && (
+          {shape && (
             <p className="note-width text-muted">
               Claude writes a CLAUDE.md into the project's folder: what agents have to know of it. Look it
-              over and commit it. Cards read it from then on.
+              over{shape.kind === "single" && " and commit it"}. Cards read it from then on.
             </p>
           )}
           {configureSections(project).map(({ title, entries }) => (
