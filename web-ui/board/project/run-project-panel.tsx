@@ -9,6 +9,7 @@ import { emptyListText } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { StatusDot } from "../../kit/status-dot.js";
+import { whyNoBranches } from "../../shell/cards/repo-branches.js";
 import { type ShownRun, useProjectRun } from "./use-project-run.js";
 
 export interface RunProjectPanelProps {
@@ -17,21 +18,16 @@ export interface RunProjectPanelProps {
   onClose: () => void;
 }
 
-/** Why there is nothing to choose. */
-const WITHOUT_BRANCHES: Partial<Record<string, string>> = {
-  multi: "This project has several repositories. Only one with a single repository can be run here.",
-  none: "This project's folder is no git repository, so it has no branch to run.",
-};
-
 /** Starts the project's dev server on any branch, and opens it. Closing the panel ends nothing. */
 export function RunProjectPanel({ slug, open, onClose }: RunProjectPanelProps) {
   const branches = rpc.project.branches.useQuery({ slug }, { enabled: open });
-  const shape = rpc.project.repoShape.useQuery({ slug }, { enabled: open }).data?.kind;
+  const shape = rpc.project.repoShape.useQuery({ slug }, { enabled: open }).data;
   const [picked, setPicked] = useState<string | null>(null);
   const { run, isActive, isBusy, start, stop } = useProjectRun(slug, open);
   const offered = branches.data?.branches ?? [];
   const current = offered.find(({ name }) => name === branches.data?.current)?.name ?? null;
   const branch = picked ?? current;
+  const why = whyNoBranches(shape, branches.data?.branches, "run it");
   return (
     <Modal
       open={open}
@@ -48,39 +44,45 @@ export function RunProjectPanel({ slug, open, onClose }: RunProjectPanelProps) {
               Stop
             </Button>
           ) : (
-            <Button
-              type="button"
-              variant="primary"
-              disabled={!branch || isBusy}
-              onClick={() => branch && start(branch)}
-            >
-              <Icon name="play" />
-              Run
-            </Button>
+            !why && (
+              <Button
+                type="button"
+                variant="primary"
+                disabled={!branch || isBusy}
+                onClick={() => branch && start(branch)}
+              >
+                <Icon name="play" />
+                Run
+              </Button>
+            )
           )}
         </>
       }
     >
       <div className="flex flex-col gap-4">
-        <Field
-          label="Branch"
-          hint="Runs in a dedicated copy of the repo, so your working directory is untouched."
-        >
-          <SearchableSelect
-            value={(isActive && run?.branch) || branch}
-            options={offered.map(({ name, isRemote }) => ({
-              value: name,
-              label: name,
-              ...(isRemote && { secondary: "remote" }),
-            }))}
-            placeholder="Pick a branch"
-            emptyLabel={emptyListText(branches, (shape && WITHOUT_BRANCHES[shape]) ?? "No branches found")}
-            loading={branches.isPending}
-            clearable={false}
-            disabled={isActive || isBusy}
-            onChange={setPicked}
-          />
-        </Field>
+        {why ? (
+          <p className="note-width">{why}</p>
+        ) : (
+          <Field
+            label="Branch"
+            hint="Runs in a dedicated copy of the repo, so your working directory is untouched."
+          >
+            <SearchableSelect
+              value={(isActive && run?.branch) || branch}
+              options={offered.map(({ name, isRemote }) => ({
+                value: name,
+                label: name,
+                ...(isRemote && { secondary: "remote" }),
+              }))}
+              placeholder="Pick a branch"
+              emptyLabel={emptyListText(branches, "No branches found")}
+              loading={branches.isPending}
+              clearable={false}
+              disabled={isActive || isBusy}
+              onChange={setPicked}
+            />
+          </Field>
+        )}
         {run && <RunState run={run} isActive={isActive} />}
       </div>
     </Modal>

@@ -1,5 +1,7 @@
 import { useState } from "react";
+import { rpc } from "../../kit/rpc.js";
 import { ScreenHeader } from "../../kit/screen-header.js";
+import { whyNoBranches } from "../../shell/cards/repo-branches.js";
 import { CommitDiffView } from "./commit-diff-view.js";
 import { CommitList } from "./commit-list.js";
 import { OpenPullRequests } from "./open-pull-requests.js";
@@ -15,6 +17,17 @@ export interface GitHistoryProps {
 /** What happened in the project's repository. Nothing here changes anything. */
 export function GitHistory({ slug, initialBranch = null, onBack }: GitHistoryProps) {
   const [selectedHash, selectCommit] = useState<string | null>(null);
+  const shape = rpc.project.repoShape.useQuery({ slug }).data;
+  const branches = rpc.project.branches.useQuery({ slug }).data?.branches;
+  const why = whyNoBranches(shape, branches, "see its history");
+  if (why) {
+    return (
+      <div className="flex min-h-0 flex-1 flex-col">
+        <ScreenHeader title="Git" onBack={onBack} />
+        <PanelNote>{why}</PanelNote>
+      </div>
+    );
+  }
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <ScreenHeader title="Git" onBack={onBack} />

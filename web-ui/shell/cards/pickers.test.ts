@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { blockersToOffer } from "./blocking-card-picker.js";
-import { branchChoice, withBranch } from "./repo-branches.js";
+import { branchChoice, whyNoBranches, withBranch } from "./repo-branches.js";
 import { usualBase } from "./usual-base.js";
 
 const shape = {
@@ -44,6 +44,20 @@ describe("the base branch of a repository", () => {
     expect(own).toEqual({ web: "x", api: "next" });
     expect(withBranch(shape, own, "api", "stable")).toEqual({ web: "x" });
   });
+});
+
+it("says why a project has no branches, and nothing of a part of a repository, which has its own", () => {
+  const why = (repos: string[], branches: string[], withoutWorktrees?: string) => {
+    const kind = repos.length > 0 ? "multi" : "none";
+    const project = { ...shape, kind, repos, ...(withoutWorktrees && { withoutWorktrees }) } as const;
+    return whyNoBranches(project, branches, "run it");
+  };
+  expect(why(["api", "web"], [])).toBe(
+    "This project has 2 repositories. Add one of them as a project to run it.",
+  );
+  expect(why(["api"], [])).toContain("holds the repository api.");
+  expect(why([], [], "This folder isn't kept with git")).toBe("This folder isn't kept with git.");
+  expect(why([], ["main"], "This folder is a part of the repository mono")).toBeNull();
 });
 
 describe("the usual base of a new card", () => {

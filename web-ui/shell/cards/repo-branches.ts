@@ -3,6 +3,21 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 
 export type ProjectShape = RpcOutputs["project"]["repoShape"];
 
+/** Why a project has no branches of its own to look at; null where it has some, or nobody knows yet. */
+export function whyNoBranches(
+  shape: ProjectShape | undefined,
+  branches: readonly unknown[] | undefined,
+  wish: string,
+): string | null {
+  const [only, ...others] = shape?.repos ?? [];
+  if (only === undefined) {
+    return shape?.withoutWorktrees && branches?.length === 0 ? `${shape.withoutWorktrees}.` : null;
+  }
+  return others.length === 0
+    ? `This project's folder holds the repository ${only}. Add that one as a project to ${wish}.`
+    : `This project has ${others.length + 1} repositories. Add one of them as a project to ${wish}.`;
+}
+
 /** By repository: the branch that this card alone starts from there. */
 export type BaseRefs = Readonly<Record<string, string>>;
 
