@@ -47,6 +47,11 @@ export function takeBackToast(key: string): void {
   if (toasts.some((toast) => toast.key === key)) replaceToasts(toasts.filter((toast) => toast.key !== key));
 }
 
+/** The same for all that say this, whatever they are about. */
+export function takeBackToastsSaying(sentence: string): void {
+  replaceToasts(toasts.filter(({ message }) => !message.includes(sentence)));
+}
+
 /** Calls the listener at once and after every change. Returns the function that ends it. */
 export function subscribeToasts(listener: (toasts: readonly Toast[]) => void): () => void {
   listener(toasts);

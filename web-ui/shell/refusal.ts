@@ -1,4 +1,6 @@
+import { errorSentence } from "../kit/error-sentence.js";
 import { property, refusalCause } from "../kit/refusal-cause.js";
+import { takeBackToastsSaying } from "../kit/toast-store.js";
 import { showFolderTrustPrompt } from "./folder-trust-prompt.js";
 
 export { refusalCause } from "../kit/refusal-cause.js";
@@ -17,8 +19,19 @@ export function folderNotTrustedCause(error: unknown): { folder: string; display
   return { folder, displayName: typeof name === "string" ? name : folder };
 }
 
+/** By folder, what was said of it when something was refused there. */
+const refusals = new Map<string, Set<string>>();
+
 /** For each failed change, whoever made it: the user can allow the folder and press again. */
 export function offerFolderTrust(error: unknown): void {
   const cause = folderNotTrustedCause(error);
-  if (cause) showFolderTrustPrompt(cause.folder, { refused: true });
+  if (!cause) return;
+  refusals.set(cause.folder, (refusals.get(cause.folder) ?? new Set()).add(errorSentence(error)));
+  showFolderTrustPrompt(cause.folder, { refused: true });
+}
+
+/** The folder is allowed now: whatever notice still asks for that has had its day. */
+export function takeBackRefusals(folder: string): void {
+  for (const sentence of refusals.get(folder) ?? []) takeBackToastsSaying(sentence);
+  refusals.delete(folder);
 }

@@ -1,10 +1,10 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { onFailedChange } from "../../kit/changes-under-way.js";
 import { queryClient } from "../../kit/rpc.js";
-import { dismissToast, subscribeToasts } from "../../kit/toast-store.js";
+import { showToast, subscribeToasts } from "../../kit/toast-store.js";
 import { subscribeFolderTrustPrompt } from "../folder-trust-prompt.js";
 import { answerCalls, Refusal } from "../page-server.fixture.js";
-import { offerFolderTrust } from "../refusal.js";
+import { offerFolderTrust, takeBackRefusals } from "../refusal.js";
 import { startCard } from "./start-card.js";
 
 const card = { slug: "shop", cardId: "c1" };
@@ -23,20 +23,17 @@ describe("startCard", () => {
     expect(start).toHaveBeenCalledOnce();
   });
 
-  it("tells why a start was refused, and offers to allow the folder", async () => {
+  it("tells why a start was refused, offers to allow the folder, and is silent once that is done", async () => {
     const folder = "/home/ann/shop";
     answerCalls({
       "session.start": () => {
         throw new Refusal("Allow the folder first.", { type: "FOLDER_NOT_TRUSTED", folder });
       },
     });
-    const messages: string[] = [];
+    let messages: string[] = [];
     const ends = [
       subscribeToasts((toasts) => {
-        for (const { id, message } of toasts) {
-          messages.push(message);
-          queueMicrotask(() => dismissToast(id));
-        }
+        messages = toasts.map(({ message }) => message);
       }),
     ];
     const prompts: unknown[] = [];
@@ -44,8 +41,11 @@ describe("startCard", () => {
     ends.push(onFailedChange(offerFolderTrust));
     ends.push(subscribeFolderTrustPrompt((prompt) => prompts.push(prompt)));
     expect(await startCard(card)).toBe(false);
-    expect(messages).toContain("Could not start this task: Allow the folder first.");
+    showToast("Something else", "info");
+    expect(messages).toEqual(["Could not start this task: Allow the folder first.", "Something else"]);
     expect(prompts.at(-1)).toEqual({ folder, refused: true });
+    takeBackRefusals(folder);
+    expect(messages).toEqual(["Something else"]);
     for (const end of ends) end();
   });
 });
