@@ -32,11 +32,15 @@ export async function takeCard(
   const { board, card } = session;
   const { id, columnId } = card;
   const earlier = ownerOf(card);
-  const givenBack = new AbortController();
-  const { signal } = givenBack;
+  let isGivenBack = false;
+  let lateWriting: Promise<unknown> = Promise.resolve();
+  const whileTaken = (write: () => Promise<unknown>) => {
+    if (!isGivenBack) lateWriting = write();
+    return lateWriting;
+  };
   const names = assignment
-    ? await assign(ctx, session, assignment, { signal })
-    : await writeOwner(ctx, session, { replaces: true, signal });
+    ? await assign(ctx, session, assignment, { whileTaken })
+    : await writeOwner(ctx, session, { replaces: true, whileTaken });
   const takenBy = (now: Readonly<Card>) => {
     const { primaryAssigneeUserId: userId, primaryAssigneeName: name } = now;
     const isAssigned = assignment?.userId !== undefined && (userId ?? null) !== null;
@@ -46,7 +50,8 @@ export async function takeCard(
   const moves = hasWork && !isInProgress(columnId);
   const move = () => moveWithSession(board, id, "in-progress");
   const giveBack = async () => {
-    givenBack.abort();
+    isGivenBack = true;
+    await lateWriting.catch(() => undefined);
     const now = await board.getCard(id);
     if (!now || takenBy(now) !== null) return;
     if (moves && isInProgress(now.columnId)) await wholeBoard(board).moveCard(id, columnId);

@@ -21,8 +21,8 @@ type Context = Pick<AgentsContext, "getCloudConfig">;
 export interface LateName {
   /** Keeps it, before the card has it. By default in the record of the card's session. */
   noteLater?(person: CardOwner): Promise<unknown>;
-  /** Ends the wait for it, when the card was given back. */
-  signal?: AbortSignal;
+  /** Writes it, unless the card was given back meanwhile. */
+  whileTaken?(write: () => Promise<unknown>): Promise<unknown>;
 }
 
 interface Writing extends LateName {
@@ -117,12 +117,12 @@ async function waitAndWrite(
     cloud,
     names,
     noteLater = (person) => sessions.addTakenAs(cardId, [person]),
-    signal,
+    whileTaken = (writeIt) => writeIt(),
     isOurs,
     write,
   }: LateWriting,
 ): Promise<void> {
-  for (let tries = 0; tries < LATER_TRIES && !signal?.aborted; tries++) {
+  for (let tries = 0; tries < LATER_TRIES; tries++) {
     await wait(Math.min(LATER_FIRST_MS * 2 ** tries, LATER_MAX_MS), { unref: true });
     const person = await tokenOwner(cloud);
     if (!person) {
@@ -130,11 +130,13 @@ async function waitAndWrite(
       continue;
     }
     const now = await board.getCard(cardId);
-    if (!now || !isOurs(now) || signal?.aborted) return;
-    // First, since the card would seem to be taken over in between.
-    names.push(person);
-    await noteLater(person);
-    await write(person);
+    if (!now || !isOurs(now)) return;
+    await whileTaken(async () => {
+      // First, since the card would seem to be taken over in between.
+      names.push(person);
+      await noteLater(person);
+      await write(person);
+    });
     return;
   }
 }
