@@ -17,6 +17,7 @@ const BLOCKS = setOf(
 );
 const TABLE_PARTS = setOf("caption thead tbody tfoot tr td th");
 const TABLE = setOf("table");
+const ROWS = setOf("table thead tbody tfoot tr");
 /** What is closed in here closes nothing around it. */
 const CELLS = setOf("table caption td th template");
 const LISTS = setOf("ul ol");
@@ -54,6 +55,14 @@ export class HiddenParts {
 
   get isHiding(): boolean {
     return this.open.length > this.hiddenAt;
+  }
+
+  /** Words in a table and outside of its cells are shown in front of it, also when the table is hidden. */
+  get hidesWords(): boolean {
+    const depth = this.open.length - this.hiddenAt;
+    return (
+      depth > ROWS.size || (depth > 0 && !this.open.slice(this.hiddenAt).every((name) => ROWS.has(name)))
+    );
   }
 
   /** Takes the next tag, and gives whether it belongs to what is hidden. */

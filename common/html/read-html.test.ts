@@ -45,6 +45,8 @@ it.each([
   ["<div><table><tr><td><p hidden>x</div>x</table>a", "a"],
   // What hides nothing.
   ["<td hidden>a", "a"],
+  ["<table hidden>a <tr>b <td>x</td> c</table>", "a b c"],
+  ["<div hidden><table>x<tr>x</table></div>a", "a"],
   ['<img style="display:none" src="a.png">a<input type="hidden">b', "ab"],
   ['<p hidden style="display:block">a</p><p style="font-size:0;visible:hidden">b</p>', "a\nb"],
   ["a<!-->b<!--x-->c<!--->d", "abcd"],

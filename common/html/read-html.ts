@@ -87,7 +87,7 @@ export function* readHtmlInSteps(
 
   for (const piece of scanHtml(html)) {
     if (++pieces % PIECES_A_STEP === 0) yield;
-    if (piece.kind === "tag" ? hidden?.takes(piece) : hidden?.isHiding) continue;
+    if (piece.kind === "tag" ? hidden?.takes(piece) : hidden?.hidesWords) continue;
     if (piece.kind === "text") {
       const said = decodeReferences(piece.text);
       const text =
