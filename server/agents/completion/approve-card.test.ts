@@ -366,8 +366,22 @@ it("tells of a push that one of several repositories refused, until it went out 
   expect(await approveCard(ctx, slug, id)).toMatchObject({ ok: true, push: refused });
   expect(await pushAgain(folder, "main")).toMatchObject(refused);
   await rm(hook);
+  // The next card has nothing to send up there, and says nothing of it.
+  const next = await leave();
+  await git(api, "worktree", "remove", join(next.workspace, "api"));
+  await appendFile(join(next.workspace, "web", "a.txt"), "more\n");
+  expect(await approveCard(ctx, slug, next.id)).toEqual({
+    ok: true,
+    merged: [{ branch: "main", repo: "web" }],
+  });
   expect(await pushAgain(folder, "main")).toEqual({ state: "pushed", branch: "main" });
   expect(await git(api, "rev-parse", "origin/main")).toBe(await git(api, "rev-parse", "main"));
+  // As after a restart, when nobody knows any more where it was refused.
+  expect(await pushAgain(folder, "main")).toEqual({
+    state: "failed",
+    branch: "main",
+    error: "It is not known any more which repository has to send 'main' up. Push it there with git.",
+  });
 });
 
 it("waits for a project's folder that is away, also where the card is only dropped on Done", async () => {

@@ -10,7 +10,7 @@ import { type CardRepository, type CardWork, shownPath, withWorktree } from "./c
 import { handBackToSession, returnToReview } from "./hand-back.js";
 import { type Landing, type Merge, mergedWorkOf, recordMerge } from "./landing.js";
 import { setCompletionStep } from "./progress.js";
-import { notePush, refusedPush } from "./push-again.js";
+import { isRefused, notePush } from "./push-again.js";
 import { firstLine, mergeFailureText, requestToAgent } from "./sentences.js";
 
 /** Brings the work of a card in several repositories onto their bases. */
@@ -47,9 +47,7 @@ export async function mergeRepositories(merge: Merge): Promise<Landing> {
   return {
     merged: results.flatMap(({ repository, result }) => mergedWorkOf(repository, result)),
     // One stands for all: a push that went well needs no word here, and the next try is for all of them.
-    push: push
-      ? repositories.map(({ repoPath, baseRef }) => refusedPush(repoPath, baseRef)).find(Boolean)
-      : undefined,
+    push: results.flatMap(({ result }) => result.push ?? []).find(isRefused),
     files: [...new Set([...filesLeft(results), ...merged.beside])],
     kept: results.flatMap(({ result }) => result.keptFiles ?? []),
     unlanded: await unlandedOf(merge, merged, results),

@@ -5,6 +5,7 @@ import { fetchBranch } from "../git/land.js";
 import { mergeBaseIntoBranch } from "../git/merge-into-branch.js";
 import { pushBeside } from "../git/push.js";
 import { refExists } from "../git/refs.js";
+import { isGitRepo } from "../git/repo-shape.js";
 
 interface Refusal {
   repository: string;
@@ -21,17 +22,8 @@ export function notePush(repository: string, push: PushResult): void {
   else refusals.delete(key);
 }
 
-function isRefused({ state }: PushResult): boolean {
+export function isRefused({ state }: PushResult): boolean {
   return state === "denied" || state === "rejected" || state === "failed";
-}
-
-/** The refused push of a repository's base, which may stem from an earlier try. */
-export function refusedPush(repository: string, baseRef: string | null): PushResult | undefined {
-  for (const { repository: place, push } of refusals.values()) {
-    const isBase = baseRef === push.branch || baseRef?.endsWith(`/${push.branch}`);
-    if (place === repository && isBase) return push;
-  }
-  return undefined;
 }
 
 /** Pushes a project's branch once more, with what others pushed meanwhile, wherever it was refused. */
@@ -39,6 +31,10 @@ export async function pushAgain(projectFolder: string, branch: string): Promise<
   const places = [...refusals.values()]
     .filter(({ repository, push }) => push.branch === branch && dirname(repository) === projectFolder)
     .map(({ repository }) => repository);
+  if (places.length === 0 && !(await isGitRepo(projectFolder))) {
+    const error = `It is not known any more which repository has to send '${branch}' up. Push it there with git.`;
+    return { state: "failed", branch, error };
+  }
   let answer: PushResult | undefined;
   for (const repository of places.length > 0 ? places : [projectFolder]) {
     const push = await mergeAndPush(repository, branch);
