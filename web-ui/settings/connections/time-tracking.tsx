@@ -104,6 +104,8 @@ function DestinationChoice({ destination, available, routes, note }: Destination
 const NO_CLOCKIFY = { apiKey: "", workspaceId: "" };
 /** Of the notice that a key was refused. */
 const KEY_FAILURE = "clockify key";
+/** Of the notices that it is connected, or no longer. */
+const CONNECTION = "clockify connection";
 const clockifyDrafts = new DraftKind<typeof NO_CLOCKIFY>("clockify-connection", { hasSecret: true });
 
 function Clockify({ isConnected }: { isConnected: boolean }) {
@@ -116,7 +118,8 @@ function Clockify({ isConnected }: { isConnected: boolean }) {
   const connect = useAction(rpc.time.configureClockify, {
     failureKey: KEY_FAILURE,
     onDone: ({ name }) => {
-      showToast(name ? `Connected to Clockify as ${name}` : "Connected to Clockify", "success");
+      const sentence = name ? `Connected to Clockify as ${name}` : "Connected to Clockify";
+      showToast(sentence, "success", { key: CONNECTION });
       draft.discard();
       return refresh();
     },
@@ -127,7 +130,7 @@ function Clockify({ isConnected }: { isConnected: boolean }) {
   });
   const disconnect = useAction(rpc.time.disconnectClockify, {
     onDone: () => {
-      showToast("Clockify disconnected", "success");
+      showToast("Clockify disconnected", "success", { key: CONNECTION });
       return refresh();
     },
   });
