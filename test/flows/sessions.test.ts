@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { tmuxSocket } from "../../server/agents/terminal/tmux.js";
 import { runProcess } from "../../server/lib/process/run-process.js";
+import { getProjectSessionsPath } from "../../server/store/paths.js";
 import { agentEvent, agentLog, bytesReceived, git, releaseAgent, steerAgent } from "../bench/index.js";
 import { hideTmux, openSite, promptsOf, reaches, type Site, startsOf } from "./session-server.js";
 
@@ -241,6 +242,29 @@ describe("an agent that ended", () => {
     expect(await site.record(id)).toMatchObject({ state: "paused" });
     expect(await isInTmux(id)).toBe(false);
   });
+
+  it.each([
+    ["was through", "reply: Done.", "turn-end", []],
+    ["was in the middle", "until: never", "order", ["Continue with the task."]],
+  ])(
+    "that %s when an earlier version paused it is told no more than it needs",
+    async (_, prompt, event, told) => {
+      const site = await openSite();
+      const id = await site.addCard({ prompt, autoReview: false });
+      const { api } = await site.serve();
+      await api.session.start.mutate({ slug: "site", cardId: id });
+      await agentEvent(site.place.agentDir, event);
+      await api.session.stop.mutate({ slug: "site", taskId: id });
+      const path = getProjectSessionsPath("site");
+      const records = JSON.parse(await readFile(path, "utf8"));
+      // What that one didn't note.
+      Object.assign(records[id], { turn: undefined, isMarked: undefined });
+      await writeFile(path, JSON.stringify(records));
+      await api.session.resume.mutate({ slug: "site", taskId: id });
+      const { pendingPrompt = [] } = (await site.record(id)) ?? {};
+      expect([...new Set([...promptsOf(site.place).slice(1), ...pendingPrompt])]).toEqual(told);
+    },
+  );
 });
 
 it("starts the Backlog as far as it may, and says why the others were left", async () => {

@@ -1,25 +1,35 @@
 import type { SessionRecord } from "../../../common/records/session.js";
-import { wordsOf } from "./entry.js";
+import { type ConversationEntry, toolCalls, wordsOf } from "./entry.js";
 import { findIn, findTranscriptById } from "./find-conversation.js";
 import { lastEntries } from "./read-entries.js";
 
 const MAX_CHARACTERS = 300;
 
+type Place = Pick<SessionRecord, "claudeSessionId" | "workspacePath">;
+
 /**
  * What Claude's program wrote in the model's place at the end of a session's conversation, such as that a limit is reached.
  * Null where the model has answered, and where nobody can tell.
  */
-export async function lastNotice({
-  claudeSessionId,
-  workspacePath,
-}: Pick<SessionRecord, "claudeSessionId" | "workspacePath">): Promise<string | null> {
+export async function lastNotice(place: Place): Promise<string | null> {
+  const last = await lastSaid(place);
+  if (last?.speaker !== "assistant" || !last.use || last.use.model !== null) return null;
+  return wordsOf(last).replace(/\s+/g, " ").trim().slice(0, MAX_CHARACTERS) || null;
+}
+
+/** Whether a conversation ends with words of the model, and not with a tool or somebody's interruption. */
+export async function endsWithAnswer(place: Place): Promise<boolean> {
+  const last = await lastSaid(place);
+  const isModel = last?.speaker === "assistant" && last.use !== null && last.use.model !== null;
+  return isModel && toolCalls(last).length === 0 && wordsOf(last).trim() !== "";
+}
+
+async function lastSaid({ claudeSessionId, workspacePath }: Place): Promise<ConversationEntry | null> {
   try {
     const path =
       (await findIn(workspacePath, claudeSessionId)) ?? (await findTranscriptById(claudeSessionId));
     const entries = path ? await lastEntries(path) : [];
-    const last = entries.findLast(({ speaker, isSidechain, isMeta }) => speaker && !isSidechain && !isMeta);
-    if (last?.speaker !== "assistant" || !last.use || last.use.model !== null) return null;
-    return wordsOf(last).replace(/\s+/g, " ").trim().slice(0, MAX_CHARACTERS) || null;
+    return entries.findLast(({ speaker, isSidechain, isMeta }) => speaker && !isSidechain && !isMeta) ?? null;
   } catch {
     return null;
   }

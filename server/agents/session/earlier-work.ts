@@ -8,6 +8,7 @@ import {
   findTranscriptById,
   newestConversation,
 } from "../conversation/find-conversation.js";
+import { endsWithAnswer } from "../conversation/last-notice.js";
 import { cardWorktreeDir } from "../git/worktrees.js";
 import type { Conversation } from "./agent-command.js";
 import type { CardSession } from "./card-session.js";
@@ -34,7 +35,7 @@ export async function findEarlierWork(
   { card, cardId, sessions }: CardSession,
   { isStart }: { isStart: boolean },
 ): Promise<EarlierWork> {
-  const record = await sessions.get(cardId);
+  const record = await recordOf(sessions, cardId);
   const folder = record?.workspacePath ?? (await cardWorktreeDir(cardId));
   const keepsChats = getAgentDescriptor(card.agent).transcript;
   const conversation = keepsChats ? await findConversation(record, folder, isStart) : null;
@@ -58,6 +59,18 @@ export async function findEarlierWork(
       isTurnOpen: record !== null && isTurnOpen(record),
     },
   };
+}
+
+/**
+ * One that an earlier version has paused doesn't say whether its agent was through, as with cards that stay in progress when
+ * they are. Its conversation does.
+ */
+async function recordOf(sessions: CardSession["sessions"], cardId: string) {
+  const record = await sessions.get(cardId);
+  const isUnclear = record?.state === "paused" && !record.isMarked && !record.turn;
+  if (!isUnclear || !record.claudeSessionId || !(await endsWithAnswer(record))) return record;
+  await sessions.endTurn(cardId);
+  return sessions.get(cardId);
 }
 
 /** A worktree is named after its card, and a project's folder is not. */
