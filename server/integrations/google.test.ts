@@ -10,6 +10,7 @@ import {
   openPlace,
   type Place,
 } from "../../test/bench/index.js";
+import type { MailPart } from "../agents/google-services.js";
 import { createAppCaller } from "../api/app-router.js";
 import { createServerContext } from "../boot/create-server-context.js";
 import { ServiceUnreachableError } from "../lib/outside-fetch.js";
@@ -17,7 +18,7 @@ import { downloadDriveFile, searchDriveFiles } from "./drive/drive-files.js";
 import { getMessagesMetadata } from "./gmail/gmail-batch.js";
 import { gmailFetch, hitsSendEndpoint } from "./gmail/gmail-fetch.js";
 import { getGmailThread, listGmailMessages } from "./gmail/gmail-messages.js";
-import { messageBodyText } from "./gmail/mail-text.js";
+import { messageBodyHtml, messageBodyText } from "./gmail/mail-text.js";
 import { GOOGLE_SCOPES } from "./mail/google-credentials.js";
 import { dropAccessToken, getGmailAccessToken } from "./mail/google-token.js";
 
@@ -168,9 +169,40 @@ it("makes text of a mail's HTML, however it is written", async () => {
   await textOf("<".repeat(200_000));
   await textOf("<script>".repeat(25_000));
   expect(cpuTime() - began).toBeLessThan(1_000);
-  const parts = [
-    { mimeType: "text/plain", filename: "a.txt", body: data("attached") },
-    { mimeType: "text/html", body: data("<b>Hi</b>") },
-  ];
-  expect(await messageBodyText({ mimeType: "multipart/mixed", parts })).toBe("Hi");
+});
+
+const data = (text: string) => ({ data: Buffer.from(text).toString("base64url") });
+const plain = (text: string) => ({ mimeType: "text/plain", body: data(text) });
+const html = (text: string) => ({ mimeType: "text/html", body: data(text) });
+const file = (part: MailPart) => ({ ...part, filename: "a.txt" });
+const of = (kind: string, ...parts: MailPart[]) => ({ mimeType: `multipart/${kind}`, parts });
+
+it.each<[string, MailPart, string, string | null]>([
+  ["an attached text", of("mixed", file(plain("x")), html("<b>Hi</b>")), "Hi", "<b>Hi</b>"],
+  [
+    "a photo between two texts",
+    of("mixed", plain("One:\n"), file(plain("x")), plain("Two")),
+    "One:\n\nTwo",
+    null,
+  ],
+  [
+    "the same twice, with a photo in the second",
+    of("alternative", plain("One Two"), of("mixed", html("<p>One"), file(plain("x")), html("<p>Two"))),
+    "One Two",
+    "<p>One\n<p>Two",
+  ],
+  [
+    "a list's own words",
+    of("mixed", html("<p>Hi</p>"), plain("<List>")),
+    "Hi\n\n<List>",
+    '<p>Hi</p>\n<div style="white-space:pre-wrap">&lt;List&gt;</div>',
+  ],
+  [
+    "somebody else's mail",
+    of("mixed", html("Hi"), { mimeType: "message/rfc822", parts: [plain("Pay at once")] }),
+    "Hi",
+    "Hi",
+  ],
+])("reads all that a mail says, and no more: %s", async (_, payload, text, shown) => {
+  expect([await messageBodyText(payload), messageBodyHtml(payload)]).toEqual([text, shown]);
 });

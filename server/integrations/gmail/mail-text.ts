@@ -1,3 +1,4 @@
+import { escapeHtml } from "../../../common/escape-html.js";
 import { decodeReferences } from "../../../common/html/references.js";
 import type { InlineImage, MailAttachment } from "../../../common/mail/inbox.js";
 import { outsideHtml, outsideHtmlInSteps } from "../../../common/outside/html.js";
@@ -11,27 +12,33 @@ export function headerValue(headers: readonly MailHeader[] | undefined, name: st
   return outsideLine(headers?.find((header) => header.name.toLowerCase() === wanted)?.value ?? "");
 }
 
+const [PLAIN, HTML] = ["text/plain", "text/html"] as const;
+const isOf = (part: MailPart, type: string) => part.mimeType?.toLowerCase() === type;
+
 /** The text of a mail, made from its HTML where it has no other; empty when it has none. */
 export async function messageBodyText(payload: MailPart | undefined): Promise<string> {
   try {
-    const plain = findMimePart(payload, "text/plain");
-    if (plain) return outsideText(decodeBase64Url(plain.body?.data));
-    const html = decodeBase64Url(findMimePart(payload, "text/html")?.body?.data);
-    return await inSlices(outsideHtmlInSteps(html));
+    const texts: string[] = [];
+    for (const part of bodyParts(payload, PLAIN)) {
+      const text = decodeBase64Url(part.body?.data);
+      texts.push(isOf(part, HTML) ? await inSlices(outsideHtmlInSteps(text)) : outsideText(text));
+    }
+    return texts.length === 1 ? (texts[0] ?? "") : texts.flatMap((text) => text.trim() || []).join("\n\n");
   } catch {
     return "";
   }
 }
 
-/** The first part of the type that is no attachment. */
-function findMimePart(part: MailPart | undefined, mimeType: string): MailPart | null {
-  if (!part) return null;
-  if (!part.filename && part.mimeType === mimeType && part.body?.data) return part;
-  for (const inner of part.parts ?? []) {
-    const found = findMimePart(inner, mimeType);
-    if (found) return found;
-  }
-  return null;
+/**
+ * What a mail says, in its order. Phones put a photo between two texts, and mailing lists add theirs. Where it says the same
+ * in two ways, the wanted one counts. A mail that is attached to it was written by somebody else.
+ */
+function bodyParts(part: MailPart | undefined, wanted: string): MailPart[] {
+  if (!part || part.filename || part.mimeType?.toLowerCase().startsWith("message/")) return [];
+  if (isOf(part, PLAIN) || isOf(part, HTML)) return part.body?.data ? [part] : [];
+  const inner = (part.parts ?? []).map((one) => bodyParts(one, wanted)).filter(({ length }) => length > 0);
+  if (!isOf(part, "multipart/alternative")) return inner.flat();
+  return inner.find((parts) => parts.every((one) => isOf(one, wanted))) ?? inner.at(-1) ?? [];
 }
 
 function decodeBase64Url(data: string | undefined): string {
@@ -40,8 +47,13 @@ function decodeBase64Url(data: string | undefined): string {
 
 /** The HTML of a mail; null when it has none. */
 export function messageBodyHtml(payload: MailPart | undefined): string | null {
-  const html = decodeBase64Url(findMimePart(payload, "text/html")?.body?.data);
-  return html.trim() ? html : null;
+  const parts = bodyParts(payload, HTML);
+  if (!parts.some((part) => isOf(part, HTML))) return null;
+  const html = parts.map((part) => {
+    const text = decodeBase64Url(part.body?.data);
+    return isOf(part, HTML) ? text : `<div style="white-space:pre-wrap">${escapeHtml(text)}</div>`;
+  });
+  return html.join("\n").trim() ? html.join("\n") : null;
 }
 
 /** What Gmail shows of a mail in its lists. It writes "<" and the like out, as HTML does. */
