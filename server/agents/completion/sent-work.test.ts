@@ -139,6 +139,22 @@ it.each<[string, string | null, (branch: string, head: string) => Promise<string
   expect((await (await ctx.getBoardManager(slug)).getCard(card.id))?.columnId).toBe("done");
 });
 
+it("knows the request of a branch that the agent has made for it, also when the host's is deleted", async () => {
+  const { folder } = site;
+  await git(card.workspace, "checkout", "--quiet", "-b", "login");
+  const head = await commit(card.workspace, { "a.txt": "mine\n" });
+  await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
+  await squash("login", { "a.txt": "reviewed\n" });
+  await git(team, "push", "--quiet", "origin", "--delete", "login");
+  await git(folder, "fetch", "--quiet", "--prune");
+  answer("MERGED", head, "login");
+  expect(await complete({ repairHeads: { [card.workspace]: head } })).toEqual({
+    ok: true,
+    merged: [{ branch: "main", unmoved: "known", request: ADDRESS }],
+  });
+  expect(await refs("main")).toBe(await git(team, "rev-parse", "main"));
+});
+
 it("asks while the pull request is open, unless a push brings the work to the team", async () => {
   const { ctx, slug, folder } = site;
   const main = await refs("main");

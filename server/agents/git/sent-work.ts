@@ -48,31 +48,35 @@ export async function findSentWork(
   const commit = (await gitFind(repo, own))?.trim();
   if (!commit && !(await isMergedThere(repo, ref, base))) return null;
   const [state, isHeld] = await Promise.all([readBranch(repo, ref), isOnRemote(repo, commit || ref, remote)]);
-  if (!state || (commit && !isHeld && !state.sentAs)) return null;
+  if (!state || (commit && !isHeld && state.sentAs.length === 0)) return null;
   const copies = isHeld ? await copiesWith(repo, remote, commit || ref) : [];
   const names = copies
     // What was merged there is on each newer branch as well.
     .filter(({ at }) => commit || at === state.tip)
     .map((copy) => copy.name)
     .sort((a, b) => Number(b === branch) - Number(a === branch));
-  const others = [...new Set([state.sentAs, ...names])].filter(
-    (sent) => sent && sent !== name && sent !== "HEAD",
-  );
+  const others = [...new Set([...state.sentAs, ...names])].filter((sent) => sent !== name && sent !== "HEAD");
   if (commit && others.length === 0) return null;
   const { tip } = state;
   return { repo, branch, tip, base: { ...base, remote }, names: others.slice(0, MAX_NAMES) };
 }
 
-/** The commit that a branch is at, and the name under which it was pushed; null when it is gone. */
-async function readBranch(repo: string, ref: string): Promise<{ tip: string; sentAs: string } | null> {
+/**
+ * The commit that a branch is at, and the names under which that was pushed. Agents make branches of their own for a
+ * request, and the copy of such a one goes with the next fetch once the host has deleted it.
+ */
+async function readBranch(repo: string, ref: string): Promise<{ tip: string; sentAs: string[] } | null> {
   const format = ["%(refname)", "%(objectname)", "%(upstream:remotename)", "%(upstream:remoteref)"];
-  const { stdout } = await gitRead(repo, ["for-each-ref", `--format=${format.join("%00")}`, ref], {
-    check: true,
-  });
+  const args = ["for-each-ref", `--points-at=${ref}`, `--format=${format.join("%00")}`, "refs/heads"];
+  const { stdout } = await gitRead(repo, args, { check: true });
   const found = stdout.split("\n").map((line) => line.split("\0"));
-  const [, tip, upstream, sentAs = ""] = found.find(([name]) => name === ref) ?? [];
+  const [, tip] = found.find(([name]) => name === ref) ?? [];
+  if (!tip) return null;
   // A branch can also follow another one of the same repository.
-  return tip ? { tip, sentAs: upstream === "." ? "" : sentAs.replace(/^refs\/heads\//, "") } : null;
+  const sentAs = found.flatMap(([, , upstream, sent]) =>
+    sent && upstream !== "." ? sent.replace(/^refs\/heads\//, "") : [],
+  );
+  return { tip, sentAs };
 }
 
 /** One walk for all branches there: asked for each of thousands, git takes seconds. */
