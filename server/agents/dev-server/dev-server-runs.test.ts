@@ -90,6 +90,7 @@ it("runs with the settings that git ignores in the project's folder, which no ag
   for (const folder of ["out", "node_modules/a"]) await mkdir(join(repoPath, folder), { recursive: true });
   const own = [".env", "api/.env.local", "web/.env", "out/.env", "node_modules/a/.env"];
   for (const path of own) await writeFile(join(repoPath, path), "own", { mode: 0o600 });
+  await symlink("gone", join(repoPath, ".env.dead"));
 
   const { runs, start } = openRuns();
   const show = "cat .env api/.env.local web/.env; echo; sleep 60";

@@ -28,20 +28,25 @@ export async function bringEnvFiles(repoPath: string, copy: string): Promise<voi
     if (files.length === 0) return;
     const listing = ["--literal-pathspecs", "ls-files", "-z", "--", ...files];
     const ofBranch = (await gitRead(target, listing, { check: true })).stdout.split("\0");
-    const brought: string[] = [];
     for (const path of files.filter((path) => !ofBranch.includes(path))) {
-      const place = join(target, path);
-      // A link of the branch would take it somewhere else.
-      if ((await realPathOf(dirname(place))) !== dirname(place)) continue;
-      const [text, { mode }] = await Promise.all([readRegularFile(join(top, path)), stat(join(top, path))]);
-      await mkdir(dirname(place), { recursive: true });
-      await replaceFile(place, text, { mode: mode & 0o777, exactMode: true });
-      brought.push(path);
+      try {
+        if (await bringFile(join(top, path), join(target, path))) await notePlaced(target, [path]);
+      } catch (error) {
+        logFailure("project.run", `${copy} runs without ${path}`, error);
+      }
     }
-    await notePlaced(target, brought);
   } catch (error) {
-    logFailure("project.run", `${copy} runs without all settings of ${repoPath}`, error);
+    logFailure("project.run", `${copy} runs without the settings of ${repoPath}`, error);
   }
+}
+
+async function bringFile(from: string, to: string): Promise<boolean> {
+  // A link of the branch would take it somewhere else.
+  if ((await realPathOf(dirname(to))) !== dirname(to)) return false;
+  const [text, { mode }] = await Promise.all([readRegularFile(from), stat(from)]);
+  await mkdir(dirname(to), { recursive: true });
+  await replaceFile(to, text, { mode: mode & 0o777, exactMode: true });
+  return true;
 }
 
 /** They hold passwords, and nobody but the server has a use for them there. Never fails. */
