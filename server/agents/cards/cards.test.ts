@@ -63,6 +63,13 @@ describe("a new card begins", () => {
     expect(await basesOf()).toEqual(["master"]);
   });
 
+  it("from none where git has nothing of the folder, and something else of the one around it", async () => {
+    const notes = join(await makeRepo(), "notes");
+    await mkdir(notes);
+    await open(notes);
+    expect(await createCard(ctx, { slug, origin: "form", card })).toMatchObject({ baseRef: "" });
+  });
+
   it.each<[string, CardOrigin, object, string]>([
     ["its own", "script", { baseRef: "own" }, "own"],
     ["this machine's choice", "script", {}, "next"],

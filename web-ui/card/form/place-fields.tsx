@@ -21,8 +21,8 @@ const isolations: readonly { value: Isolation; label: string }[] = [
 export function PlaceFields(props: CardFieldsProps) {
   const { open, card } = props;
   const { slug, edits } = open;
-  const isMultiRepo =
-    rpc.project.repoShape.useQuery({ slug }, { staleTime: SHAPE_FRESH_MS }).data?.kind === "multi";
+  const shape = rpc.project.repoShape.useQuery({ slug }, { staleTime: SHAPE_FRESH_MS }).data;
+  const hasBase = shape?.kind !== "multi" && !(shape?.withoutWorktrees && card.isolation === "direct");
   return (
     <div className="grid gap-4 @md:grid-cols-2 @2xl:grid-cols-4">
       <ColumnField {...props} />
@@ -32,7 +32,7 @@ export function PlaceFields(props: CardFieldsProps) {
         value={card.isolation}
         onChange={(isolation) => edits.choose({ isolation })}
       />
-      {!isMultiRepo && <BaseBranchField {...props} />}
+      {hasBase && <BaseBranchField {...props} />}
       {runsOnClaude(card) && (
         <ChoiceField
           label="Effort"

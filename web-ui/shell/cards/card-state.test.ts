@@ -106,6 +106,7 @@ describe("statusLine", () => {
       "blocked",
     ],
     ["where it will run", {}, "worktree/main", "neutral"],
+    ["a folder without git", { card: { isolation: "direct", baseRef: "" } }, "direct", "neutral"],
   ])("%s", (_, part, text, tone) => {
     expect(statusLine(situation(part))).toMatchObject({ text, tone });
   });

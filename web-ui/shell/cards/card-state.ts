@@ -62,7 +62,8 @@ export function statusLine({ card, session, landed, focus, blocker }: CardSituat
   if (session?.state === "review") return reviewLine(session);
   if (session?.state === "failed")
     return { text: "Failed — the agent exited with an error.", tone: "blocked" };
-  return { text: `${card.isolation}/${card.baseRef}`, tone: "neutral", icon: "branch", isPlace: true };
+  const place = card.baseRef ? `${card.isolation}/${card.baseRef}` : card.isolation;
+  return { text: place, tone: "neutral", icon: "branch", isPlace: true };
 }
 
 /** On the board a column tells of these cards; their own screen has to. */
