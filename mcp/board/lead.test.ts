@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { agentProjectDir } from "../../server/agents/conversation/find-conversation.js";
@@ -169,6 +169,15 @@ it.each<[string, () => Promise<unknown>, RegExp]>([
     "their name, which git doesn't know",
     () => writeFile(join(site.place.home, ".gitconfig"), "[user]\n\tuseConfigOnly = true\n"),
     /Ask the user to run `git config .*` with theirs\. Then complete again\.$/,
+  ],
+  [
+    "a lock that a git has kept there for long",
+    async () => {
+      const lock = join(repo, ".git/index.lock");
+      await writeFile(lock, "");
+      await utimes(lock, new Date(), new Date(2026, 0, 31));
+    },
+    /Ask the user to delete that file if none is at work there any more\. Then complete again\.$/,
   ],
 ])("leaves what its user has open in their own checkout to them: %s", async (_, begin, refusal) => {
   const [cardId = ""] = await makeCards("Import");

@@ -38,6 +38,11 @@ const FOR_THE_USER: readonly [RegExp, string][] = [
     /Run (`git config --global user\.name "…"` and `git config --global user\.email "…"`) with yours\./,
     "Ask the user to run $1 with theirs.",
   ],
+  // An agent would delete the lock of a git at work.
+  [
+    /If none is at work there any more, delete that file\./,
+    "Ask the user to delete that file if none is at work there any more.",
+  ],
   [/Take over before \w+\./, "Ask the user to take it over."],
   [/Press Complete again\./, "Complete it again."],
 ];
