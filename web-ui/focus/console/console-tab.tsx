@@ -50,7 +50,8 @@ export function ConsoleTab(props: ConsoleTabProps) {
         </button>
       )}
       {onClose && !rename?.editing && (
-        <IconButton label={closeLabel} size="xs" onClick={onClose}>
+        // After a double click on "New shell" another one's stands there.
+        <IconButton label={closeLabel} size="xs" onClick={({ detail }) => detail < 2 && onClose()}>
           <Icon name="close" />
         </IconButton>
       )}

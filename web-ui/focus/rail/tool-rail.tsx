@@ -102,7 +102,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
           type="button"
           aria-label={`Collapse ${open.title}`}
           title={`Collapse ${open.title}`}
-          onClick={() => openPanel("")}
+          onClick={({ detail }) => detail < 2 && openPanel("")}
           className="size-7 rounded-control text-title hover:bg-surface-2 hover:text-ink"
         >
           ›
@@ -145,7 +145,8 @@ function PanelIcons({ panels, openKey, onOpen, onDrop }: PanelIconsProps) {
               title={title}
               aria-label={isRow ? title : `Expand ${title}`}
               aria-current={key === openKey || undefined}
-              onClick={() => onOpen(key)}
+              // The tools move when the panel opens, and the second half of a double click would open another one.
+              onClick={({ detail }) => detail < 2 && onOpen(key)}
               className={classNames(
                 "focus-inset flex size-8 items-center justify-center rounded-control transition-colors hover:text-ink",
                 key === openKey ? "bg-accent-soft text-ink" : "text-muted hover:bg-surface-2",
