@@ -421,6 +421,25 @@ it.each([
   expect(counts.loop).toBe(0);
 });
 
+it("judges thousands of patterns beside thousands of pages while somebody waits", { timeout: 10_000 }, () => {
+  const facts = { matching: "exact", type: "301", status: "active" };
+  const redirects = Array.from({ length: 8_000 }, (_, at): Redirect => {
+    return { ...facts, id: `${at}`, sources: [`shop/page-${at}.html`], destination: `/new/${at}` };
+  });
+  // Most people leave the dot as it is.
+  const lines = redirects.map(
+    ({ sources, destination }) => `RewriteRule ^${sources}$ ${destination} [R=301]`,
+  );
+  const text = [...lines, "RewriteRule ^shop/page-7999.htm /sale [R=301]"].toReversed().join("\n");
+  const files = [
+    { name: "export", text: exportOf(redirects) },
+    { name: ".htaccess", text },
+  ];
+  expect(analyseMap({ files, siteUrl: SITE }).byHand.otherFiles).toEqual([
+    ".htaccess: ^shop/page-7999.htm → /sale, also takes /shop/page-7999.html along",
+  ]);
+});
+
 it.each([
   ["to https and www", TO_HTTPS, true],
   ["a folder that nobody asks for", "RewriteRule ^blog/(.*)$ /news/$1 [R=301]", true],

@@ -1,3 +1,5 @@
+import type { PagePattern } from "./rule.js";
+
 let areTried = true;
 
 /**
@@ -20,4 +22,14 @@ export function tryablePattern(text: string, { ignoresCase = false } = {}): RegE
   } catch {
     return null;
   }
+}
+
+/** What each page of the pattern begins with, in small letters; empty where that can be anything. */
+export function beginningOf({ text, isRewrite }: PagePattern): string {
+  if (!text.startsWith("^") || text.includes("|")) return "";
+  const body = isRewrite ? text.replace(/^\^(?:\\?\/\?)?/, "/") : text.slice(1);
+  const plain = /^(?:[^\\.*+?()[\]{}|^$]|\\[^a-z\d])*/i.exec(body)?.[0] ?? "";
+  // The last sign may be there or not.
+  const isSure = !/^[*+?{]/.test(body.slice(plain.length));
+  return (isSure ? plain : plain.replace(/\\?.$/s, "")).replace(/\\(.)/g, "$1").toLowerCase();
 }

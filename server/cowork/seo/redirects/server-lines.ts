@@ -1,6 +1,6 @@
 import { withoutEnd } from "../../../../common/without-end.js";
 import { exactDestination, normaliseDestination } from "./normalise-url.js";
-import { tryablePattern } from "./patterns.js";
+import { beginningOf, tryablePattern } from "./patterns.js";
 import type { ReadFile } from "./read-map.js";
 import { PAGE_VARIABLES } from "./read-rules.js";
 import { type RedirectRule, takesPart } from "./rule.js";
@@ -34,7 +34,7 @@ export interface Step {
 interface ServerLines {
   lines: Line[];
   /** Those that may take a page along, in the order in which the server tries them. */
-  linesFor(page: string): Iterable<Line>;
+  linesFor(page: string): readonly Line[];
 }
 
 export function linesOfFiles(files: readonly ReadFile[], host: string | null): ServerLines {
@@ -43,20 +43,22 @@ export function linesOfFiles(files: readonly ReadFile[], host: string | null): S
     .map(({ file, rule }, at) => lineOf(file, rule, at, host));
   const single = new Map<string, Line[]>();
   const folders = new Map<string, Line[]>();
-  const patterns = lines.filter(({ expression }) => expression !== null);
+  const patterns = new Map<string, Line[]>();
   const add = (index: Map<string, Line[]>, key: string, line: Line) => {
     const known = index.get(key);
     if (known) known.push(line);
     else index.set(key, [line]);
   };
   for (const line of lines) {
+    const { pattern } = line.rule;
+    if (line.expression && pattern) add(patterns, beginningOf(pattern), line);
     if (!takesPart(line.rule)) continue;
     add(single, line.rule.pattern?.ignoresCase ? line.source.toLowerCase() : line.source, line);
     if (line.rule.hasPagesBelow) add(folders, line.source, line);
   }
   return {
     lines,
-    *linesFor(page) {
+    linesFor(page) {
       const path = pathOf(page);
       const named = new Set([
         ...(single.get(page) ?? []),
@@ -64,13 +66,10 @@ export function linesOfFiles(files: readonly ReadFile[], host: string | null): S
         ...(path === page ? [] : (single.get(path) ?? []).filter(({ rule }) => isOfServer(rule))),
         ...(single.get(path.toLowerCase()) ?? []).filter(({ rule }) => rule.pattern?.ignoresCase),
         ...(folders.size > 0 ? foldersOf(path).flatMap((folder) => folders.get(folder) ?? []) : []),
+        // Thousands of patterns, each tried on thousands of pages, would take minutes.
+        ...(patterns.size > 0 ? beginningsOf(path).flatMap((text) => patterns.get(text) ?? []) : []),
       ]);
-      const waiting = [...named].sort((one, other) => one.at - other.at);
-      for (const pattern of patterns) {
-        while (waiting[0] && waiting[0].at < pattern.at) yield* waiting.splice(0, 1);
-        yield pattern;
-      }
-      yield* waiting;
+      return [...named].sort((one, other) => one.at - other.at);
     },
   };
 }
@@ -103,6 +102,12 @@ const pathOf = (page: string) => page.replace(/\?.*/s, "");
 function foldersOf(page: string): string[] {
   const names = page.split("/").slice(0, -1);
   return names.map((_, at) => names.slice(0, at + 1).join("/") || "/");
+}
+
+/** All that the page can begin with, also when it is asked for with a slash at its end. */
+function beginningsOf(path: string): string[] {
+  const asked = `${decoded(path)}/`.toLowerCase();
+  return Array.from({ length: asked.length + 1 }, (_, length) => asked.slice(0, length));
 }
 
 /** Null for a page that the line leaves where it is. */
