@@ -71,6 +71,27 @@ describe("fastForwardLand", () => {
   });
 
   it.each([
+    ["is checked out", "main"],
+    ["is checked out nowhere", "dev"],
+  ])("names the lock of a base that %s, and moves no file of its user", async (_, base) => {
+    const files = { "a.txt": "1\n", "b.txt": "1\n", "old.txt": "1\n" };
+    const { repo, worktree } = await makeCard({ files, run: ["branch dev"] });
+    await git(worktree, "rm", "--quiet", "old.txt");
+    await commit(worktree, { "a.txt": "2\n", "new.txt": "2\n" });
+    await write(repo, { "b.txt": "open edit\n" });
+    const lock = join(repo, `.git/refs/heads/${base}.lock`);
+    await writeFile(lock, "");
+    expect(await fastForwardLand(repo, base, "plenara/card")).toMatchObject({
+      reason: "checkoutBusy",
+      error: expect.stringContaining(lock),
+    });
+    expect(await git(repo, "status", "--porcelain")).toBe(" M b.txt");
+    await rm(lock);
+    expect(await fastForwardLand(repo, base, "plenara/card")).toEqual({ landed: true });
+    expect(await git(repo, "status", "--porcelain")).toBe(" M b.txt");
+  });
+
+  it.each([
     ["gives way to the card's", "# Draft\n", { landed: true }, "card\n"],
     ["stays once somebody has changed it", "# Mine\n", { reason: "checkoutBlocked" }, "# Mine\n"],
   ])("a CLAUDE.md that the program wrote %s", async (_, text, outcome, expected) => {

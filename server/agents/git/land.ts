@@ -8,7 +8,7 @@ import { forkOf, type RefState, readRefs } from "./read-refs.js";
 import { isBranchName } from "./refs.js";
 import { gitRun, runDetachedGit, withRepoLock } from "./run-git.js";
 import { gitRunPastLock, heldLock } from "./run-past-lock.js";
-import { undoHalfMove } from "./undo-half-move.js";
+import { takeMoveBack, undoHalfMove } from "./undo-half-move.js";
 import { whatHolds } from "./unfinished.js";
 
 const FETCH_MS = 30_000;
@@ -113,7 +113,10 @@ export async function moveForward(
   if (fork !== before.commit) return notFastForward(base, ref);
   // With the old commit named, git refuses when somebody else landed in between.
   const args = ["update-ref", "-m", landingOf(ref), `refs/heads/${base}`, commit, before.commit];
-  return (await gitRun(repo, args)).code === 0 ? { landed: true } : notFastForward(base, ref);
+  const { code, stderr } = await gitRunPastLock(repo, args);
+  if (code === 0) return { landed: true };
+  const lock = await heldLock(stderr);
+  return lock ? { landed: false, ...lock } : notFastForward(base, ref);
 }
 
 /** As the base's reflog tells it. */
@@ -139,7 +142,10 @@ async function mergeForward(
   if (refused.code === 0) return { landed: true };
   if (refused.stderr.includes("Not possible to fast-forward")) return null;
   const held = await heldLock(refused.stderr);
-  if (held) return { landed: false, ...held };
+  if (held) {
+    await takeMoveBack(checkout, commit);
+    return { landed: false, ...held };
+  }
   const trouble = await undoHalfMove(checkout, commit, refused);
   if (trouble) {
     return { landed: false, reason: "checkoutBusy", error: `Git could not update ${checkout}: ${trouble}.` };

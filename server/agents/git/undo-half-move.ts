@@ -39,6 +39,18 @@ export async function undoHalfMove(
   return trouble;
 }
 
+/**
+ * To be called after a fast-forward that met a lock. Git moves files and index first and the branch last, and where that is
+ * locked they would pass for what a person has staged. Does nothing where they were not moved, and leaves open edits alone.
+ */
+export async function takeMoveBack(checkout: string, commit: string): Promise<void> {
+  const { code, stderr } = await gitRun(checkout, ["read-tree", "-m", "-u", commit, "HEAD"]);
+  // As long as the index itself is locked, nothing was moved.
+  if (code !== 0 && !stderr.includes("index.lock")) {
+    logWarning("worktree", `${checkout} was left on ${commit}: ${stderr.trim()}`);
+  }
+}
+
 async function putBack(checkout: string, ref: string): Promise<void> {
   const changes = await changesTo(checkout, ref);
   const kinds = await mapSideBySide(changes, FILES_AT_ONCE, ({ file }) => kindOf(join(checkout, file)));
