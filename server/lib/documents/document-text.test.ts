@@ -27,11 +27,12 @@ describe("pdfText", () => {
   });
 });
 
+const piece = (str: string, left: number, bottom = 700) => ({
+  ...{ str, hasEOL: true, width: str.length * 5 },
+  transform: [10, 0, 0, 10, left, bottom],
+});
+
 it("puts a mark beside a cell of several lines into its column", () => {
-  const piece = (str: string, left: number, bottom = 700) => ({
-    ...{ str, hasEOL: true, width: str.length * 5 },
-    transform: [10, 0, 0, 10, left, bottom],
-  });
   const page = (left: number) => pageText([piece("Blog with", 50), piece("comments", 50), piece("x", left)]);
   expect(page(200)).toBe(`Blog with\ncomments\n${" ".repeat(40)}x`);
   expect(page(300)).toBe(`Blog with\ncomments\n${" ".repeat(60)}x`);
@@ -40,6 +41,19 @@ it("puts a mark beside a cell of several lines into its column", () => {
   expect(pageText([piece(terms[0], 50, 100), piece(terms[1], 300)])).toBe(terms.join("\n"));
   // Drawings are of any size.
   expect(page(1e12).length).toBeLessThan(1_000);
+});
+
+it("leaves the words of a justified line together, and marks that stand as evenly in their columns", () => {
+  const lineOf = (words: readonly string[], gap: number) => {
+    let left = 50;
+    return words.flatMap((word, at) => {
+      const placed = { ...piece(word, left), hasEOL: false };
+      left += placed.width + gap;
+      return at === 0 ? [placed] : [{ ...piece(" ", left), hasEOL: false }, placed];
+    });
+  };
+  expect(pageText(lineOf(["die", "Acme", "AG", "in", "Ulm"], 16))).toBe("die Acme AG in Ulm");
+  expect(pageText(lineOf(["x", "x", "x"], 15))).toBe("x             x   x");
 });
 
 it("reads Word files, and says when one has no text", async () => {

@@ -13,6 +13,8 @@ export interface PagePiece {
  */
 const WIDE_GAP = { words: 15, mark: 5 };
 const MARK_LETTERS = 3;
+/** How far apart the words of a justified line may be, in sizes of its type. */
+const JUSTIFIED_GAP = 2;
 const LETTER_WIDTH = 5;
 /** A text that begins so much higher is the next column of a page, and no cell of a row. */
 const NEXT_COLUMN = { rise: 100, letters: 20 };
@@ -29,13 +31,15 @@ export function pageText(pieces: readonly PagePiece[]): string {
   let line = "";
   let end = Number.POSITIVE_INFINITY;
   let height = 0;
-  for (const { str, transform, width, hasEOL } of pieces) {
+  const justified = justifiedWords(pieces);
+  for (const piece of pieces) {
+    const { str, transform, width, hasEOL } = piece;
     if (str.trim()) {
       const [, , , , start = 0, bottom = 0] = transform;
       const isNextColumn = bottom - height > NEXT_COLUMN.rise && str.length > NEXT_COLUMN.letters;
-      const gap = str.trim().length <= MARK_LETTERS ? WIDE_GAP.mark : WIDE_GAP.words;
+      const gap = isMark(piece) ? WIDE_GAP.mark : WIDE_GAP.words;
       // A cell of several lines has the mark beside it on a line of its own.
-      if (start - end > gap && !isNextColumn) {
+      if (start - end > gap && !isNextColumn && !justified.has(piece)) {
         line = line.trimEnd();
         const column = Math.min(Math.round(start / letterWidth), MAX_COLUMNS);
         line = line.padEnd(Math.max(column, line.length + 2));
@@ -50,6 +54,36 @@ export function pageText(pieces: readonly PagePiece[]): string {
   }
   return (text + line).trim();
 }
+
+/** What follows the first word of a line that was drawn out to the margin: there all gaps are the same, and not wide. */
+function justifiedWords(pieces: readonly PagePiece[]): Set<PagePiece> {
+  const found = new Set<PagePiece>();
+  let words: PagePiece[] = [];
+  for (const piece of pieces) {
+    if (piece.str.trim()) words.push(piece);
+    // The last line of a page has no end.
+    if (!piece.hasEOL && piece !== pieces.at(-1)) continue;
+    if (isJustified(words)) for (const word of words.slice(1)) found.add(word);
+    words = [];
+  }
+  return found;
+}
+
+function isJustified(words: readonly PagePiece[]): boolean {
+  // A word may come in several pieces.
+  const gaps = words
+    .map((word, at) => leftOf(word) - rightOf(words[at - 1] ?? word))
+    .slice(1)
+    .filter((gap) => Math.abs(gap) > 1);
+  const [first = 0] = gaps;
+  const isEven = gaps.length > 1 && gaps.every((gap) => Math.abs(gap - first) < 1);
+  const letters = words[0]?.transform[0] ?? 0;
+  return isEven && first < JUSTIFIED_GAP * letters && !words.every(isMark);
+}
+
+const isMark = ({ str }: PagePiece) => str.trim().length <= MARK_LETTERS;
+const rightOf = (piece: PagePiece) => leftOf(piece) + piece.width;
+const leftOf = ({ transform }: PagePiece) => transform[4] ?? 0;
 
 /** With wider letters, a long first cell would push what follows it out of its column. */
 function narrowestLetter(pieces: readonly PagePiece[]): number {
