@@ -155,7 +155,9 @@ function countOf(text: string): string {
 }
 
 function sumOf(text: string): string {
-  const groups = text.match(/-?\d+(?:[.,]\d+)*/g) ?? [];
+  // Swiss prices have 1'250.00.
+  const plain = text.replace(/(?<=\d)['’](?=\d{3}(?!\d))/g, "");
+  const groups = plain.match(/-?\d+(?:[.,]\d+)*/g) ?? [];
   const hasDecimalComma = groups.some((group) => /^[^,]+,\d{1,2}$/.test(group));
   const sum = groups
     .flatMap((group) => numbersIn(group, hasDecimalComma))
