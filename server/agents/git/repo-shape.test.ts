@@ -18,6 +18,7 @@ it("tells a part of a repository from a folder that only lies in one", async () 
     await worktreeObstacle(folder),
     await isolationBlocker(folder, await repoShape(folder), ["api"]),
   ];
+  await git(top, "clone", "--quiet", "--bare", ".", "../bare.git");
   const part = (folder: string, of = top) => [
     `This folder is a part of the repository ${basename(of)}`,
     `${folder} is a part of the repository ${basename(of)}. Tasks need the whole of it, to work in copies of their own. ` +
@@ -32,6 +33,7 @@ it("tells a part of a repository from a folder that only lies in one", async () 
     many: [null, null],
     ".": [null, null],
     gone: [null, none[1]],
+    "../bare.git": [null, expect.stringContaining("Clone it, and add the clone as a project.")],
     "../package": part(join(tmpDir, "package")),
     // A project is found again by the path that its user chose.
     "../linked/packages/shop": part(join(tmpDir, "linked/packages/shop"), join(tmpDir, "linked")),

@@ -94,6 +94,9 @@ export async function isolationBlocker(
         "the folder as it is."
       );
     }
+    if (keeping.kind === "own") {
+      return `${folder} is a repository without files to work on. Clone it, and add the clone as a project.`;
+    }
     return (
       `${folder} is not a git repository and contains none, so an isolated worktree cannot be made from it. ` +
       "Run `git init` there and commit once (or point the project at a repository that already exists), or set the card to " +
