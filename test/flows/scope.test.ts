@@ -195,8 +195,12 @@ it("never overwrites what a teammate saved, and gives back what work is linked t
   await button(page, "Reload").click();
   await page.getByText("Voxbury could not be reached. Try again in a minute.").waitFor();
   expect(await title(page, "My shop").inputValue()).toBe("My shop");
+  await page.getByLabel("Select Blog").check();
+  await button(page, "Delete (1)").click();
+  await button(page, "Undo").waitFor();
   answerAgain();
   await button(page, "Reload").click();
   await page.getByText("Theirs.").waitFor();
+  expect(await button(page, "Undo").count(), "what would take theirs back").toBe(0);
   expect(await title(page, "Shop").inputValue()).toBe("Shop");
 });

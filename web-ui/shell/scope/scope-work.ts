@@ -320,6 +320,8 @@ function beginAnew(slug: string, review: ReviewState): void {
     review.change({ isSaving: false });
     return;
   }
+  // It would put the older text over a teammate's.
+  endUndo(review);
   review.change(
     untouched(scope ? { doc: scope.doc, fileName: scope.fileName, baseVersion: scope.version } : base),
   );
@@ -329,8 +331,9 @@ const isDraft = (review: ReviewState) => review.get().base.baseVersion === null;
 
 export async function reloadReview(slug: string, review: ReviewState): Promise<void> {
   await refreshScope(slug);
-  if (isDraft(review)) scopeWorkOf(slug).change({ draft: null });
-  else beginAnew(slug, review);
+  if (!isDraft(review)) return beginAnew(slug, review);
+  endUndo(review);
+  scopeWorkOf(slug).change({ draft: null });
 }
 
 /** After any change of the scope: its screen, and the badges of cards. */
