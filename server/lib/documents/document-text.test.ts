@@ -39,6 +39,12 @@ it("puts a mark beside a cell of several lines into its column", () => {
   expect(page(98)).toBe(`Blog with\ncomments\n${" ".repeat(20)}x`);
   const terms = ["All other terms are", "those of the general agreement"] as const;
   expect(pageText([piece(terms[0], 50, 100), piece(terms[1], 300)])).toBe(terms.join("\n"));
+  // The first cell is one with that of the row above.
+  const care = { ...piece("Care", 50), hasEOL: false };
+  const below = [care, piece("CHF", 300), piece("7", 300, 690), piece("x", 200, 680), piece("x", 250, 660)];
+  expect(pageText(below).split("\n").slice(2)).toEqual([`${" ".repeat(40)}x`, `${" ".repeat(50)}x`]);
+  const list = [piece("Terms of payment:", 50), piece("a)", 90, 680), piece("b)", 90, 660)];
+  expect(pageText(list)).toBe("Terms of payment:\na)\nb)");
   // Drawings are of any size.
   expect(page(1e12).length).toBeLessThan(1_000);
 });

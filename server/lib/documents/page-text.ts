@@ -18,6 +18,8 @@ const JUSTIFIED_GAP = 2;
 const LETTER_WIDTH = 5;
 /** A text that begins so much higher is the next column of a page, and no cell of a row. */
 const NEXT_COLUMN = { rise: 100, letters: 20 };
+/** In points. Where the row above begins so much further to the left, the first cell is one with that of the row above. */
+const FIRST_CELL = 60;
 /** No page has more; a drawing may lie anywhere. */
 const MAX_COLUMNS = 500;
 
@@ -31,12 +33,17 @@ export function pageText(pieces: readonly PagePiece[]): string {
   let line = "";
   let end = Number.POSITIVE_INFINITY;
   let height = 0;
+  let left = Number.POSITIVE_INFINITY;
   const justified = justifiedWords(pieces);
   for (const piece of pieces) {
     const { str, transform, width, hasEOL } = piece;
     if (str.trim()) {
       const [, , , , start = 0, bottom = 0] = transform;
       const isNextColumn = bottom - height > NEXT_COLUMN.rise && str.length > NEXT_COLUMN.letters;
+      if (!line.trim()) {
+        if (bottom >= height || start - left <= FIRST_CELL) left = start;
+        else if (isMark(piece)) end = left;
+      }
       const gap = isMark(piece) ? WIDE_GAP.mark : WIDE_GAP.words;
       // A cell of several lines has the mark beside it on a line of its own.
       if (start - end > gap && !isNextColumn && !justified.has(piece)) {
