@@ -161,14 +161,21 @@ it("never overwrites what a teammate saved, and gives back what work is linked t
   };
   scope.scope = savedScope("shop", doc);
   const link = { id: "l", scopeId: "s", itemId: "S1", kind: "card" as const, ref: "1a2b3c", title: "Pay" };
-  scope.links.push({ ...link, prState: null, source: "manual", createdBy: "ada", createdAt: "2026-03-04" });
+  const byAda = { prState: null, source: "manual" as const, createdBy: "ada", createdAt: "2026-03-04" };
+  scope.links.push({ ...link, ...byAda }, { ...link, ...byAda, id: "k", ref: "4d5e6f", title: "Refund" });
   await openScope(page);
-  await page.getByText("1 card", { exact: true }).click();
-  await button(page, "Unlink").click();
-  await expect.poll(() => scope.links).toEqual([]);
-  await button(page, "Undo").click();
-  await page.getByText("1 card", { exact: true }).waitFor();
-  expect(scope.links).toMatchObject([{ itemId: "S1", kind: "card", ref: "1a2b3c", title: "Pay" }]);
+  await page.getByText("2 cards", { exact: true }).click();
+  for (const left of [1, 0]) {
+    await button(page, "Unlink").first().click();
+    await expect.poll(() => scope.links).toHaveLength(left);
+  }
+  for (const open of [1, 0]) {
+    await button(page, "Undo").first().click();
+    await expect.poll(() => button(page, "Undo").count()).toBe(open);
+  }
+  await page.getByText("2 cards", { exact: true }).waitFor();
+  scope.links = scope.links.filter(({ title }) => title === "Pay");
+  expect(scope.links).toMatchObject([{ itemId: "S1", kind: "card", ref: "1a2b3c" }]);
 
   await button(page, "Upload / Review").click();
   expectPageError(page, /409/);

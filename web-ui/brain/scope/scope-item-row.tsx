@@ -100,7 +100,7 @@ async function unlink(slug: string, link: ScopeLink): Promise<void> {
     await refreshScope(slug);
   };
   showToast(`${linkKindLabels[link.kind]} unlinked.`, "info", {
-    key: `scope unlink ${slug}`,
+    key: `scope unlink ${link.id}`,
     sticky: true,
     about: link.title || link.ref,
     actions: [{ label: "Undo", run: () => void undo() }],
