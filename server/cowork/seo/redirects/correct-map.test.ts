@@ -449,6 +449,9 @@ it.each([
     false,
   ],
   ["a pattern that only Apache can read", "RedirectMatch 301 ^/[[:alpha:]]+$ /x", false],
+  ["a pattern for all other pages", "RewriteRule !^blog/ /x [R=301]", false],
+  ["an umlaut in bytes", String.raw`RewriteRule ^m\xc3\xb6bel/ /x [R=301]`, false],
+  ["a map of the server's own", `RewriteRule (.*) \${lower:$1} [R=301]`, false],
   ["a line that nobody could read", "Redirect 301 /a", false],
 ])("tells whether all lines beside an export were judged: %s", (_, text, expected) => {
   const facts = { id: "1", matching: "exact", destination: "/sofas", type: "301", status: "active" };

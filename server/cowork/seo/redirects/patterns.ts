@@ -10,8 +10,8 @@ export function leavePatterns(): void {
   areTried = false;
 }
 
-/** What Apache reads otherwise than we would. */
-const OTHER_DIALECT = /\[:|\\[AEGHKQRXZhz]/;
+/** What Apache reads otherwise than we would: "!" for all other pages, and the single bytes of an umlaut. */
+const OTHER_DIALECT = /^!|\[:|\\[AEGHKQRXZhxz]/;
 
 /** Null for one that can't be tried. */
 export function tryablePattern(text: string, { ignoresCase = false } = {}): RegExp | null {

@@ -180,8 +180,8 @@ function readRewrite([source = "", target = "", ...rest]: readonly string[]): Wr
   const destination = addressIn(target);
   // Elsewhere "%20" is a blank, and here "\%20".
   const variables = target.replace(/\\./g, "");
-  const isVariable = /%(?:\d|\{)/.test(variables);
-  const isOfPage = !/%(?:\d|\{)/.test(variables.replace(PAGE_VARIABLES, ""));
+  const isVariable = VARIABLE.test(variables);
+  const isOfPage = !VARIABLE.test(variables.replace(PAGE_VARIABLES, ""));
   const ignoresCase = /[[,]\s*(?:nc|nocase)\s*[,\]]/i.test(flags);
   const pattern = {
     text: source,
@@ -192,6 +192,9 @@ function readRewrite([source = "", target = "", ...rest]: readonly string[]): Wr
   if (isVariable) return { source, destination, code, matching: "regex", isVariable, pattern };
   return patternRule(pattern, destination, code);
 }
+
+/** A part of the request, or what a map of the server's own makes of it. */
+const VARIABLE = /%(?:\d|\{)|\$\{/;
 
 /** What the page alone tells, on a site with one host. */
 export const PAGE_VARIABLES = /%\{(?:HTTP_HOST|SERVER_NAME|REQUEST_URI)\}/gi;
