@@ -5,7 +5,7 @@ import { longCall, server } from "../kit/rpc.js";
 import { showToast } from "../kit/toast-store.js";
 import { refreshCards } from "../shell/cards/card-lists.js";
 import type { ListedCard } from "../shell/cards/types.js";
-import { showFolderTrustPrompt } from "../shell/folder-trust-prompt.js";
+import { askToAllow } from "../shell/refusal.js";
 import { onceAtATime, useIsUnderWay } from "../shell/under-way.js";
 import { StartAllResults } from "./project/start-all-results.js";
 
@@ -19,7 +19,7 @@ async function startAll(slug: string): Promise<void> {
       // What was skipped may start the next time. What goes by itself needs no key.
       const toast: typeof showToast = (text, tone, options) =>
         showToast(text, tone, { ...options, key: options?.sticky ? workName(slug) : undefined });
-      StartAllResults(answer, { toast, requestFolderTrust: showFolderTrustPrompt });
+      StartAllResults(answer, { toast, askToAllow });
       void refreshCards();
     } catch (error) {
       showToast(errorSentence(error, "Failed to start backlog tasks."), "error", {

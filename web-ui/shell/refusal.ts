@@ -25,9 +25,13 @@ const refusals = new Map<string, Set<string>>();
 /** For each failed change, whoever made it: the user can allow the folder and press again. */
 export function offerFolderTrust(error: unknown): void {
   const cause = folderNotTrustedCause(error);
-  if (!cause) return;
-  refusals.set(cause.folder, (refusals.get(cause.folder) ?? new Set()).add(errorSentence(error)));
-  showFolderTrustPrompt(cause.folder, { refused: true });
+  if (cause) askToAllow(cause.folder, errorSentence(error));
+}
+
+/** Asks for a folder, of which a notice has just said this. */
+export function askToAllow(folder: string, said: string): void {
+  refusals.set(folder, (refusals.get(folder) ?? new Set()).add(said));
+  showFolderTrustPrompt(folder, { refused: true });
 }
 
 /** The folder is allowed now: whatever notice still asks for that has had its day. */

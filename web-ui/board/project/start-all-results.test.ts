@@ -33,12 +33,18 @@ it.each<[Parameters<typeof StartAllResults>[0], string[][]]>([
       ],
     ],
   ],
-  [{ notAllowedFolder: "/site" }, [["/site", "refused"]]],
+  [
+    { skipped: [{ cardId: "a1", title: "Cart", reason: "allow it" }], notAllowedFolder: "/site" },
+    [
+      ["Started nothing: 1 backlog card skipped.\n\nCart: allow it", "warn"],
+      ["/site", "Cart: allow it"],
+    ],
+  ],
 ])("tells of %j", (answer, expected) => {
   const told: string[][] = [];
   StartAllResults(answer, {
     toast: (message, tone) => told.push([message, tone]),
-    requestFolderTrust: (folder, { refused }) => told.push([folder, refused ? "refused" : ""]),
+    askToAllow: (folder, said) => told.push([folder, said]),
   });
   expect(told).toEqual(expected);
 });

@@ -6,11 +6,11 @@ type StartAllAnswer = Partial<RpcOutputs["session"]["startAll"]>;
 
 interface Ways {
   toast: (message: string, tone: ToastTone, options?: ToastOptions) => void;
-  requestFolderTrust: (folder: string, options: { refused: boolean }) => void;
+  askToAllow: (folder: string, said: string) => void;
 }
 
 /** Tells how many cards started, and why others didn't. */
-export function StartAllResults(answer: StartAllAnswer, { toast, requestFolderTrust }: Ways): void {
+export function StartAllResults(answer: StartAllAnswer, { toast, askToAllow }: Ways): void {
   const { count = 0, skipped = [], notAllowedFolder } = answer;
   const reasons = linesOf(skipped).join("\n");
   if (count > 0) {
@@ -24,7 +24,7 @@ export function StartAllResults(answer: StartAllAnswer, { toast, requestFolderTr
     const cards = counted(skipped.length, "backlog card");
     toast(`Started nothing: ${cards} skipped.\n\n${reasons}`, "warn", { sticky: true });
   }
-  if (notAllowedFolder) requestFolderTrust(notAllowedFolder, { refused: true });
+  if (notAllowedFolder) askToAllow(notAllowedFolder, reasons);
 }
 
 const NO_MORE_AGENTS = "no more agents may work at once. Press ▶ again when some have finished.";
