@@ -1,6 +1,8 @@
+import { TRPCError } from "@trpc/server";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { openPage } from "../bench/index.js";
+import { expectPageError, openPage } from "../bench/index.js";
+import { serveBoard } from "./board-page.js";
 import { serveFrame } from "./frame-page.js";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
@@ -49,6 +51,24 @@ it("closes only the dialog that asked", async () => {
   await removal.give({ ok: true });
   await expect.poll(reads).toBeGreaterThan(before);
   expect(await page.getByText('Delete "Blog" permanently?').isVisible()).toBe(true);
+});
+
+it("tells of a silent team cloud without waiting for it once more", async () => {
+  const silence = "The team cloud did not answer within 30 s.";
+  const { url, calls } = await serveBoard(
+    { cards: [], dependencies: [] },
+    {
+      "board.getCards": () => {
+        throw new TRPCError({ code: "TIMEOUT", message: silence });
+      },
+    },
+  );
+  const page = await openPage(url);
+  expectPageError(page, /./);
+  await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+  await page.getByText(silence).first().waitFor();
+  const reads = calls.filter(({ procedure }) => procedure === "board.getCards");
+  expect(reads.length).toBe(new Set(reads.map(({ input }) => JSON.stringify(input))).size);
 });
 
 it("leaves the words of somebody who writes on, and their cursor", async () => {

@@ -53,9 +53,12 @@ export const cloudRead = {
 
 const LASTING = ["PRECONDITION_FAILED", "FORBIDDEN", "UNAUTHORIZED", "NOT_FOUND", "BAD_REQUEST"];
 
-function isLastingRefusal(error: unknown): boolean {
-  return error instanceof TRPCClientError && LASTING.includes(error.data?.code);
-}
+const isLastingRefusal = (error: unknown) => LASTING.includes(codeOf(error)) || isSilence(error);
+
+/** The server has waited for half a minute by then. Nobody waits as long again before they are told. */
+const isSilence = (error: unknown) => codeOf(error) === "TIMEOUT";
+
+const codeOf = (error: unknown) => (error instanceof TRPCClientError ? String(error.data?.code) : "");
 
 /** For a poll that brings megabytes, and mostly the same ones: `useQuery(input, { trpc: largeAnswer })`. */
 export const largeAnswer = { context: { isLarge: true } };
@@ -65,7 +68,12 @@ const FRESH_MS = 2000;
 /** One for the page. Its server is on this machine, so being offline means nothing. */
 export const queryClient = new QueryClient({
   defaultOptions: {
-    queries: { retry: 1, refetchOnWindowFocus: false, staleTime: FRESH_MS, networkMode: "always" },
+    queries: {
+      retry: (failures, error) => failures < 1 && !isSilence(error),
+      refetchOnWindowFocus: false,
+      staleTime: FRESH_MS,
+      networkMode: "always",
+    },
     mutations: { networkMode: "always" },
   },
 });
