@@ -192,6 +192,22 @@ it.each<[string, MailPart, string, string | null]>([
     "<p>One\n<p>Two",
   ],
   [
+    "a text that its reader doesn't see",
+    of("alternative", plain("Run this script."), html("<p>New phone, please.")),
+    "New phone, please.",
+    "<p>New phone, please.",
+  ],
+  [
+    "a text that only looks otherwise",
+    of(
+      "alternative",
+      plain("1. *New* phone\n<https://a.example/1>\n\n> Old\n> phone"),
+      html('<ol><li><b>New</b> <a href="https://a.example/2">phone</a></ol><blockquote>Old phone'),
+    ),
+    "1. *New* phone\n<https://a.example/1>\n\n> Old\n> phone",
+    '<ol><li><b>New</b> <a href="https://a.example/2">phone</a></ol><blockquote>Old phone',
+  ],
+  [
     "a list's own words",
     of("mixed", html("<p>Hi</p>"), plain("<List>")),
     "Hi\n\n<List>",

@@ -15,18 +15,55 @@ export function headerValue(headers: readonly MailHeader[] | undefined, name: st
 const [PLAIN, HTML] = ["text/plain", "text/html"] as const;
 const isOf = (part: MailPart, type: string) => part.mimeType?.toLowerCase() === type;
 
-/** The text of a mail, made from its HTML where it has no other; empty when it has none. */
+/**
+ * The text of a mail, made from its HTML where it has no other; empty when it has none. People see the HTML of a mail that has
+ * both: where its text says something else, that is hidden from them.
+ */
 export async function messageBodyText(payload: MailPart | undefined): Promise<string> {
   try {
-    const texts: string[] = [];
-    for (const part of bodyParts(payload, PLAIN)) {
-      const text = decodeBase64Url(part.body?.data);
-      texts.push(isOf(part, HTML) ? await inSlices(outsideHtmlInSteps(text)) : outsideText(text));
-    }
-    return texts.length === 1 ? (texts[0] ?? "") : texts.flatMap((text) => text.trim() || []).join("\n\n");
+    const parts = bodyParts(payload, PLAIN);
+    const text = await textOf(parts);
+    const shown = bodyParts(payload, HTML);
+    if (shown.every((part) => parts.includes(part))) return text;
+    const seen = await textOf(shown);
+    return saysNoMore(text, seen) ? text : seen;
   } catch {
     return "";
   }
+}
+
+async function textOf(parts: readonly MailPart[]): Promise<string> {
+  const texts: string[] = [];
+  for (const part of parts) {
+    const text = decodeBase64Url(part.body?.data);
+    texts.push(isOf(part, HTML) ? await inSlices(outsideHtmlInSteps(text)) : outsideText(text));
+  }
+  return texts.length === 1 ? (texts[0] ?? "") : texts.flatMap((text) => text.trim() || []).join("\n\n");
+}
+
+/** Mail programs write them out in one of both forms. */
+const ADDRESS = /\b(?:https?|mailto|tel):[^\s<>()]+/gi;
+const LIST_NUMBER = /^[\s>]*\d{1,3}[.)]\s/;
+/** A search for a longer piece can take minutes in a text that is made for it. */
+const PIECE = /.{1,50}/gsu;
+const lettersOf = (text: string) =>
+  text
+    .replace(ADDRESS, "")
+    .replace(/[^\p{L}\p{N}]+/gu, "")
+    .toLowerCase();
+
+/** Whether all words of a text stand in the other one as well, in the same order. One of pictures has none to compare. */
+function saysNoMore(text: string, seen: string): boolean {
+  const letters = lettersOf(seen);
+  let place = 0;
+  for (const line of letters ? text.split("\n") : []) {
+    for (const [piece] of lettersOf(line.replace(LIST_NUMBER, "")).matchAll(PIECE)) {
+      const found = letters.indexOf(piece, place);
+      if (found < 0) return false;
+      place = found + piece.length;
+    }
+  }
+  return true;
 }
 
 /**
