@@ -19,7 +19,14 @@ import { SetupInstructions } from "./setup-instructions.js";
 type CloudChange = Partial<NonNullable<AppConfig["cloud"]>>;
 
 /** The other fields stay as the server has them by then. */
-const changeCloud = (change: CloudChange) => changeConfig("cloud", (stored) => ({ ...stored, ...change }));
+async function changeCloud(change: CloudChange): Promise<void> {
+  await changeConfig("cloud", (stored) => ({ ...stored, ...change }));
+  // Its first answer tells whether the token counts there.
+  void pageCache.project.cloudProjects
+    .fetch()
+    .catch(() => undefined)
+    .then(() => pageCache.config.get.invalidate());
+}
 
 const transports = [
   { value: "http", label: "Direct to Voxbury (recommended)" },
@@ -34,15 +41,6 @@ async function saveAddress(workersUrl: string): Promise<void> {
     );
   }
   await changeCloud({ workersUrl });
-}
-
-/** The cloud's first answer to it tells whether it counts. */
-async function saveToken(apiToken: string): Promise<void> {
-  await changeCloud({ apiToken });
-  void pageCache.project.cloudWhoami
-    .fetch()
-    .catch(() => undefined)
-    .then(() => pageCache.config.get.invalidate());
 }
 
 export function CloudForm({ config }: { config: ConfigView }) {
@@ -80,7 +78,7 @@ export function CloudForm({ config }: { config: ConfigView }) {
           heldPlaceholder={tokenStorageNote()}
           disabled={!enabled}
           isHeld={isTokenHeld}
-          onSave={saveToken}
+          onSave={(apiToken) => changeCloud({ apiToken })}
           onRemove={() => changeCloud({ apiToken: "" })}
         />
       )}
