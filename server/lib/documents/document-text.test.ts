@@ -58,7 +58,13 @@ it("leaves the words of a justified line together, and marks that stand as evenl
       return at === 0 ? [placed] : [{ ...piece(" ", left), hasEOL: false }, placed];
     });
   };
-  expect(pageText(lineOf(["die", "Acme", "AG", "in", "Ulm"], 16))).toBe("die Acme AG in Ulm");
+  // Both lines end at the margin.
+  const whole = piece("The contract is made between", 50, 712);
+  const words = lineOf(["die", "Acme", "AG", "in", "Ulm"], 17.5);
+  expect(pageText([whole, ...words])).toBe(`${whole.str}\ndie Acme AG in Ulm`);
+  expect(pageText(lineOf(["Service", "A", "B"], 15)), "the heads of a table").toMatch(
+    /^Service {2,}A {2,}B$/,
+  );
   expect(pageText(lineOf(["x", "x", "x"], 15))).toBe("x             x   x");
 });
 

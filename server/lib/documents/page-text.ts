@@ -12,6 +12,8 @@ export interface PagePiece {
  * there is no more than the table's own margins.
  */
 const WIDE_GAP = { words: 15, mark: 5 };
+/** No blank is wider, in sizes of its type. */
+const BLANK = 0.4;
 const MARK_LETTERS = 3;
 /** How far apart the words of a justified line may be, in sizes of its type. */
 const JUSTIFIED_GAP = 2;
@@ -44,7 +46,7 @@ export function pageText(pieces: readonly PagePiece[]): string {
         if (bottom >= height || start - left <= FIRST_CELL) left = start;
         else if (isMark(piece)) end = left;
       }
-      const gap = isMark(piece) ? WIDE_GAP.mark : WIDE_GAP.words;
+      const gap = Math.max(isMark(piece) ? WIDE_GAP.mark : WIDE_GAP.words, BLANK * sizeOf(piece));
       // A cell of several lines has the mark beside it on a line of its own.
       if (start - end > gap && !isNextColumn && !justified.has(piece)) {
         line = line.trimEnd();
@@ -62,32 +64,38 @@ export function pageText(pieces: readonly PagePiece[]): string {
   return (text + line).trim();
 }
 
-/** What follows the first word of a line that was drawn out to the margin: there all gaps are the same, and not wide. */
+/** What follows the first word of each line that was drawn out to the margin, where lines without gaps end as well. */
 function justifiedWords(pieces: readonly PagePiece[]): Set<PagePiece> {
-  const found = new Set<PagePiece>();
-  let words: PagePiece[] = [];
+  const lines: PagePiece[][] = [[]];
   for (const piece of pieces) {
-    if (piece.str.trim()) words.push(piece);
-    // The last line of a page has no end.
-    if (!piece.hasEOL && piece !== pieces.at(-1)) continue;
-    if (isJustified(words)) for (const word of words.slice(1)) found.add(word);
-    words = [];
+    if (piece.str.trim()) lines.at(-1)?.push(piece);
+    if (piece.hasEOL) lines.push([]);
   }
-  return found;
+  const margins = new Set<number>();
+  for (const line of lines) {
+    const [end = 0] = line.slice(-1).map(rightOf);
+    if (gapsIn(line).length === 0) margins.add(Math.floor(end)).add(Math.ceil(end));
+  }
+  const isAtMargin = (line: readonly PagePiece[]) =>
+    line.slice(-1).some((piece) => margins.has(Math.round(rightOf(piece))));
+  return new Set(lines.filter((line) => isEven(line) && isAtMargin(line)).flatMap((line) => line.slice(1)));
 }
 
-function isJustified(words: readonly PagePiece[]): boolean {
-  // A word may come in several pieces.
-  const gaps = words
-    .map((word, at) => leftOf(word) - rightOf(words[at - 1] ?? word))
-    .slice(1)
-    .filter((gap) => Math.abs(gap) > 1);
+/** Whether all gaps between the words of a line are the same, and not wide. A single one may part two cells. */
+function isEven(words: readonly PagePiece[]): boolean {
+  const gaps = gapsIn(words);
   const [first = 0] = gaps;
-  const isEven = gaps.length > 1 && gaps.every((gap) => Math.abs(gap - first) < 1);
-  const letters = words[0]?.transform[0] ?? 0;
-  return isEven && first < JUSTIFIED_GAP * letters && !words.every(isMark);
+  const isNarrow = gaps.length > 1 && first < JUSTIFIED_GAP * sizeOf(words[0]);
+  return isNarrow && gaps.every((gap) => Math.abs(gap - first) < 1) && !words.every(isMark);
 }
 
+/** A word may come in several pieces. */
+const gapsIn = (words: readonly PagePiece[]) =>
+  words
+    .map((word, at) => leftOf(word) - rightOf(words[at - 1] ?? word))
+    .filter((gap, at) => at > 0 && Math.abs(gap) > 1);
+
+const sizeOf = (piece: PagePiece | undefined) => piece?.transform[0] ?? 0;
 const isMark = ({ str }: PagePiece) => str.trim().length <= MARK_LETTERS;
 const rightOf = (piece: PagePiece) => leftOf(piece) + piece.width;
 const leftOf = ({ transform }: PagePiece) => transform[4] ?? 0;
