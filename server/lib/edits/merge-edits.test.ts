@@ -63,6 +63,14 @@ describe("saving what somebody typed while others changed the record", () => {
     ["a name", { name: "a" }, { name: "mine" }, { name: "theirs" }, {}, ["name"]],
     ["one line of a text", { text: "a\nb\n" }, { text: "a\nmine\n" }, { text: "a\ntheirs\n" }, {}, ["text"]],
     [
+      "both prices of one package",
+      { packages: [{ name: "a", price: 9 }, { name: "b" }] },
+      { packages: [{ name: "a", price: 14 }, { name: "b" }] },
+      { packages: [{ name: "a", price: 12 }, { name: "b" }] },
+      {},
+      ["packages"],
+    ],
+    [
       "a host and somebody else's user for it",
       { host: "old", user: "ann" },
       { host: "new", user: "ann" },

@@ -102,13 +102,28 @@ async function mergeValues(
   if (isAlike(stored, began) || isAlike(stored, sent)) return sent;
   // A list from which the last was taken out may be sent as null.
   if (Array.isArray(sent) || (Array.isArray(began) && !sent)) {
-    return mergeRows<unknown>(listOf(stored), listOf(sent), listOf(began), JSON.stringify);
+    const [now, typed, before] = [listOf(stored), listOf(sent), listOf(began)];
+    if (!haveSameRowChanged(now, typed, before)) return mergeRows(now, typed, before, JSON.stringify);
+    clashes.push(key);
+    return stored;
   }
   const texts = { local: textOf(sent), base: textOf(began), incoming: textOf(stored) };
   const isLong = Object.values(texts).some((text) => text.includes("\n"));
   const merged = isLong ? await mergeTyped(texts) : null;
   if (merged === null) clashes.push(key);
   return merged;
+}
+
+/** Rows without a name, such as packages with their price: one that both have changed would be there twice. */
+function haveSameRowChanged(now: readonly unknown[], typed: readonly unknown[], before: readonly unknown[]) {
+  const [theirs, ours, old] = [now, typed, before].map(
+    (rows) => new Set(rows.map((row) => JSON.stringify(row))),
+  );
+  const isGone = (row: unknown) => {
+    const text = JSON.stringify(row);
+    return isObject(row) && !theirs?.has(text) && !ours?.has(text);
+  };
+  return before.some(isGone) && [...(theirs ?? []), ...(ours ?? [])].some((text) => !old?.has(text));
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
