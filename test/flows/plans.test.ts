@@ -220,6 +220,21 @@ it("keeps a proposal through Escape and a reload, and polishes what was typed la
   await page.getByLabel("Narrative (rough notes; AI will polish)").fill("smile alone");
   await page.getByText("The portal still has the former wording.").waitFor();
   expect(await item.count()).toBe(1);
+
+  // What the client gets is what the page shows.
+  const stored = page.getByText("All changes saved");
+  await stored.waitFor();
+  const [{ id: itemId = "" } = {}] = await server.api.coworker.listItems.query();
+  const { content } = await server.api.coworker.getProposalDraft.query({ itemId });
+  if (!content) throw new Error("The draft is stored.");
+  const packages = content.packages.map((offer) => ({ ...offer, price: "$1,200" }));
+  await server.api.coworker.saveProposalDraft.mutate({ itemId, content: { ...content, packages } });
+  await page.getByLabel("Price").fill("$1,400");
+  await button(page, "Open portal").click();
+  await button(page, "Keep mine").click();
+  await button(page, "Open portal").click();
+  await button(page, "Build portal").click();
+  await shown.getByText("$1,400").waitFor();
 });
 
 it("goes on with what is paid for when the builder closes, and offers another try of what failed", async () => {

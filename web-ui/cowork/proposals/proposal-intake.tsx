@@ -25,6 +25,8 @@ const UNPOLISHED = {
   added: "The portal has the texts that you added as you typed them.",
 };
 
+const CHOOSE_FIRST = "First choose what stays of what was changed elsewhere.";
+
 const polishName = (itemId: string | null) => `proposal ${itemId}`;
 
 function polish(draft: IntakeDraft): Promise<unknown> {
@@ -74,6 +76,10 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
     window.addEventListener("focus", onFocus);
     return () => window.removeEventListener("focus", onFocus);
   }, [draft]);
+  const present = async () => {
+    // The portal is made of what is stored, so a price that isn't would be missing there.
+    if (await draft.store()) setPresenting(true);
+  };
   const footer = (
     <div className="flex w-full flex-wrap items-center justify-end gap-2">
       <span className="me-auto text-label text-muted">{SAVING[saving]}</span>
@@ -92,11 +98,8 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
           type="button"
           variant={unpolished ? "secondary" : "primary"}
           className="order-last"
-          onClick={() => {
-            // The portal is made of what is stored.
-            void draft.store();
-            setPresenting(true);
-          }}
+          obstacle={isWaiting ? CHOOSE_FIRST : null}
+          onClick={() => void present()}
         >
           Open portal
         </Button>
@@ -105,7 +108,7 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
         type="button"
         variant={hasPortal && !unpolished ? "secondary" : "primary"}
         disabled={itemId === null || isPolishing}
-        obstacle={isWaiting ? "First choose what stays of what was changed elsewhere." : null}
+        obstacle={isWaiting ? CHOOSE_FIRST : null}
         onClick={() => void polish(draft)}
       >
         {isPolishing ? "Professionalizing..." : "Professionalize with AI"}
