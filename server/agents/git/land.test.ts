@@ -70,6 +70,21 @@ describe("fastForwardLand", () => {
     expect(await readFile(join(repo, "a.txt"), "utf8")).toBe("a");
   });
 
+  it("puts back first what an earlier move had written when it was cut off", async () => {
+    const files = { "a.txt": "1\n", "b.txt": "1\n", "c.txt": "1\n", "d.txt": "1\n", "mine.txt": "1\n" };
+    const { repo, worktree } = await makeCard({ files });
+    const texts = { "a.txt": "two\n", "b.txt": "two\n", "c.txt": "two\n", "new.txt": "two\n" };
+    const work = await commit(worktree, texts);
+    await write(repo, { "a.txt": "two\n", "b.txt": "tw", "new.txt": "two\n", "mine.txt": "open edit\n" });
+    await rm(join(repo, "c.txt"));
+    await write(repo, { ".git/plenara-move": work });
+    // The card has gone on since, and its work looks different.
+    await commit(worktree, { "a.txt": "three\n", "new.txt": "three\n" });
+    expect(await fastForwardLand(repo, "main", "plenara/card")).toEqual({ landed: true });
+    expect(await git(repo, "status", "--porcelain")).toBe(" M mine.txt");
+    expect(await isThere(join(repo, ".git/plenara-move"))).toBe(false);
+  });
+
   it.each([
     ["is checked out", "main"],
     ["is checked out nowhere", "dev"],

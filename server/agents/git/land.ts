@@ -8,7 +8,7 @@ import { forkOf, type RefState, readRefs } from "./read-refs.js";
 import { isBranchName } from "./refs.js";
 import { gitRun, runDetachedGit, withRepoLock } from "./run-git.js";
 import { gitRunPastLock, heldLock } from "./run-past-lock.js";
-import { takeMoveBack, undoHalfMove } from "./undo-half-move.js";
+import { takeMoveBack, undoHalfMove, whileMoving } from "./undo-half-move.js";
 import { whatHolds } from "./unfinished.js";
 
 const FETCH_MS = 30_000;
@@ -138,7 +138,9 @@ async function mergeForward(
 ): Promise<LandResult | null> {
   // By the commit, since a tag may have the branch's name; the reflog names the branch all the same.
   const env = { ...process.env, GIT_REFLOG_ACTION: landingOf(ref) };
-  const refused = await gitRunPastLock(checkout, [...FAST_FORWARD, commit], { env });
+  const refused = await whileMoving(checkout, commit, () =>
+    gitRunPastLock(checkout, [...FAST_FORWARD, commit], { env }),
+  );
   if (refused.code === 0) return { landed: true };
   if (refused.stderr.includes("Not possible to fast-forward")) return null;
   const held = await heldLock(refused.stderr);

@@ -1,4 +1,4 @@
-import { writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
@@ -20,4 +20,23 @@ it("a repository works again after a power cut has left a worktree's link empty"
   await recovery?.run(new AbortController().signal);
   expect(await git(repo, "branch")).toContain("card");
   expect(await git(worktree, "status", "--porcelain")).toBe("");
+});
+
+it("a user's own folder is whole again after git was cut off while it brought a card's work there", async () => {
+  const place = openPlace({ apply: true });
+  const repo = await makeRepo({ place, files: { "a.txt": "one", "b.txt": "one", "c.txt": "one" } });
+  const ctx = createServerContext(defaultConfig());
+  await ctx.registry.add(repo, "Shop");
+  const worktree = join(place.tmpDir, "card");
+  await git(repo, "worktree", "add", "--quiet", worktree);
+  for (const file of ["a.txt", "b.txt"]) await writeFile(join(worktree, file), "two");
+  await git(worktree, "commit", "--quiet", "--all", "--message=Work");
+  await writeFile(join(repo, ".git/plenara-move"), await git(worktree, "rev-parse", "HEAD"));
+  await writeFile(join(repo, "a.txt"), "two");
+  await rm(join(repo, "b.txt"));
+  await writeFile(join(repo, "c.txt"), "open edit");
+
+  const recovery = listeningJobs(ctx).find(({ tag }) => tag === "tmux-reattach");
+  await recovery?.run(new AbortController().signal);
+  await expect.poll(() => git(repo, "status", "--porcelain")).toBe(" M c.txt");
 });

@@ -1,0 +1,19 @@
+import { runProcess } from "../../lib/process/run-process.js";
+import { wait } from "../../lib/wait.js";
+
+const PATIENCE_MS = 60_000;
+const LOOK_AGAIN_MS = 100;
+
+/** A git outlives the server that has started it. Whoever clears up after one waits until it is gone, known by its words. */
+export async function untilGitHasEnded(place: string, isIt: (args: string) => boolean): Promise<void> {
+  const isAtWork = async () => {
+    const { stdout } = await runProcess("ps", ["-axww", "-o", "args="]);
+    return stdout.split("\n").some(isIt);
+  };
+  const deadline = Date.now() + PATIENCE_MS;
+  while (await isAtWork()) {
+    if (Date.now() > deadline)
+      throw new Error(`Git is still at work on ${place}. Try again when it is through.`);
+    await wait(LOOK_AGAIN_MS);
+  }
+}
