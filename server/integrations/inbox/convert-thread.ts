@@ -44,6 +44,9 @@ export interface ConvertedThread {
   images: number;
 }
 
+const ONLY_BEGINNING =
+  "This is only how the email begins: the rest, and its files, could not be read. Ask for them first.";
+
 /** Makes a card of a mail thread in the project's backlog. Without its mail it is made from what the row says. */
 export async function convertThreadToCard(
   ctx: CardMakerContext,
@@ -53,7 +56,7 @@ export async function convertThreadToCard(
   const provider = getMailProvider(ctx.config);
   const known = await ctx.registry.resolveSlug(input.projectSlug);
   const slug = known ?? input.projectSlug;
-  const { body, inlineImages, attachments } = await provider.getThreadBody(messageId);
+  const { body, inlineImages, attachments, error } = await provider.getThreadBody(messageId);
   const pictures = await readInlineImages(inlineImages, (id) => provider.getAttachmentBytes(messageId, id));
   const isSaved = (id: string) => pictures.some(({ attachmentId }) => attachmentId === id);
   const mail = {
@@ -71,7 +74,11 @@ export async function convertThreadToCard(
     imageCount: pictures.length,
   });
   const summary = input.summary?.trim();
-  const prompt = summary ? `${draft.prompt}\n\nSummary:\n${quoteLines(summary).join("\n")}` : draft.prompt;
+  const prompt = [
+    draft.prompt,
+    ...(summary ? [`Summary:\n${quoteLines(summary).join("\n")}`] : []),
+    ...(error ? [ONLY_BEGINNING] : []),
+  ].join("\n\n");
   const finished = known ? await countFinished(ctx, known, messageId) : 0;
   const card = await createCard(ctx, {
     slug,

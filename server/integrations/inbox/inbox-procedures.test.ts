@@ -259,6 +259,23 @@ it("makes no second card of a mail that has one, whichever screen made it", asyn
   expect((await app.inbox.list({})).triage).toMatchObject({ b: { converted: true, card: { cardId } } });
 });
 
+it("says on a card when only the beginning of its mail could be read", async () => {
+  const { app, ctx, google } = box;
+  await ctx.registry.add("", "Shop");
+  box.receive("t", "ann@client.example", "Please add the tax. But not for books.");
+  const thread = { threadId: "t", projectSlug: "shop", from: "Ann", subject: "Tax", snippet: "Please add" };
+  const isBack = google.replace("GET /gmail/v1/users/me/messages/*", { status: 403, json: {} });
+  const promptOf = async () => {
+    const { cardId } = await app.inbox.convertToTask(thread);
+    return (await app.board.getCard({ slug: "shop", cardId }))?.prompt;
+  };
+  expect(await promptOf()).toMatch(
+    /> Please add\n\nThis is only how the email begins: .+ Ask for them first\.$/,
+  );
+  isBack();
+  expect(await promptOf()).toMatch(/> Please add the tax\. But not for books\.$/);
+});
+
 it("answers with the card, even when the thread can't be marked", async () => {
   const { app, ctx } = box;
   await ctx.registry.add("", "Shop");
