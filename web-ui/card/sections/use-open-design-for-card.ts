@@ -8,8 +8,7 @@ import type { DesignChoice, OpenDesign } from "../card-props.js";
 
 type Lookup = (cardId: string) => Promise<RpcOutputs["studio"]["designIdForCard"]>;
 
-const NO_DESIGN =
-  "The design is not on this machine yet: the card's worktree is gone and it is not published.";
+const NO_DESIGN = "No design of this card is on this computer.";
 
 /** Asked anew each time: a design comes and goes with the card's folders. */
 const askServer: Lookup = (cardId) => server.studio.designIdForCard.query({ cardId });

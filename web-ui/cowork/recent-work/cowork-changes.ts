@@ -63,10 +63,7 @@ export async function openDesignInStudio({ links }: CoworkItem): Promise<void> {
   try {
     const found = await server.studio.designIdForCard.query({ cardId });
     if (!found) {
-      showToast(
-        "The design is not on this machine yet: the card's worktree is gone and it is not published.",
-        "error",
-      );
+      showToast("No design of this card is on this computer.", "error");
     } else if ("choices" in found) {
       showToast(
         `This card holds ${found.choices.length} designs; open it on the board and choose one there.`,
