@@ -8,6 +8,6 @@ export interface CloudTokenView {
 }
 
 export const TOKEN_REFUSED =
-  "Voxbury doesn't accept this computer's token any more. See Settings → Connections → Voxbury.";
+  "Voxbury doesn't accept this computer's token. See Settings → Connections → Voxbury.";
 /** A locked keychain ends here, too. */
 export const TOKEN_NEEDED = "Voxbury needs a token. See Settings → Connections → Voxbury.";

@@ -10,10 +10,10 @@ it("leads from a board whose token is refused to the settings, where a new one b
   const page = await openPage(ann.url);
   expectPageError(page, /403/);
   await page.getByRole("button", { name: "Shop" }).first().click();
-  await page.getByText("Voxbury doesn't accept this computer's token any more.").first().waitFor();
+  await page.getByText("Voxbury doesn't accept this computer's token.").first().waitFor();
   await page.getByRole("button", { name: "Settings → Connections → Voxbury" }).first().click();
   const settings = page.getByRole("dialog", { name: "Settings" });
-  await settings.getByText("Voxbury doesn't accept this token any more. Enter a token.").waitFor();
+  await settings.getByText("Voxbury doesn't accept this token. Enter a token.").waitFor();
   expect(await settings.getByText("Voxbury sync configured").count()).toBe(0);
 
   cloud.tokens.add("new-token");
@@ -26,7 +26,7 @@ it("leads from a board whose token is refused to the settings, where a new one b
   const refusal = { status: 403, json: { error: "Invalid API token" } };
   cloud.replace("* /**", { ...refusal, delayMs: 300, when: ({ token }) => token === "new-tokem" });
   await enter("new-tokem");
-  await settings.getByText("Voxbury doesn't accept this token any more. Enter a token.").waitFor();
+  await settings.getByText("Voxbury doesn't accept this token. Enter a token.").waitFor();
   await enter("new-token");
   await settings.getByText("Voxbury sync configured").waitFor();
   await page.keyboard.press("Escape");

@@ -62,7 +62,7 @@ it("asks a cloud that has its documentation behind a tool server, and tells what
   expect(await agent.callTool("get_library_docs", question)).toMatchObject({ isError: true });
   cloud.tokens.clear();
   expect(await agent.callTool("resolve_library_id", { name: "next" })).toEqual({
-    text: "Voxbury doesn't accept this computer's token any more. See Settings → Connections → Voxbury.",
+    text: "Voxbury doesn't accept this computer's token. See Settings → Connections → Voxbury.",
     isError: true,
   });
   await agent.end();

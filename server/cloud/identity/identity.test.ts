@@ -108,7 +108,7 @@ it.each<[string, () => Promise<unknown>, object]>([
     async () => {
       await setMintedToken("brain", "old");
       const asked = askCloud({ workersUrl: cloud.url, apiToken: "old" }, "/api/whoami", NOTHING);
-      await expect(asked).rejects.toThrow("Voxbury doesn't accept this computer's token any more.");
+      await expect(asked).rejects.toThrow("Voxbury doesn't accept this computer's token.");
     },
     { state: "refused", refusal: null },
   ],

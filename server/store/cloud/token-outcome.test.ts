@@ -67,7 +67,7 @@ describe("the token of a request", () => {
     await holdToken("old-2");
     storeToken("new-2");
     await expect(ask("old-2")).rejects.toMatchObject({
-      message: "Voxbury doesn't accept this computer's token any more. See Settings → Connections → Voxbury.",
+      message: "Voxbury doesn't accept this computer's token. See Settings → Connections → Voxbury.",
       reason: "Invalid API token",
     });
     expect(sentTokens()).toEqual(["old-2", "new-2"]);

@@ -109,7 +109,7 @@ export function CloudForm({ config }: { config: ConfigView }) {
 /** The one place that explains why this computer can't use the team cloud. All other screens send people here. */
 function TokenTrouble({ token: { state, refusal, canSignIn } }: { token: CloudTokenView }) {
   if (state === "held") return null;
-  const reason = state === "refused" ? "Voxbury doesn't accept this token any more." : refusal;
+  const reason = state === "refused" ? "Voxbury doesn't accept this token." : refusal;
   return (
     <p role="status" className="note-width text-warn wrap-anywhere">
       {reason && `${withPeriod(reason)} `}
