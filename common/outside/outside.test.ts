@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { outsideMarkdown } from "./markdown.js";
 import { quoteLines } from "./quote.js";
 import { outsideText } from "./words.js";
 
@@ -21,4 +22,32 @@ it("marks every line of a stranger's text, however it was broken", () => {
     "  > now",
     "  > then",
   ]);
+});
+
+it.each([
+  ["a comment in a line", "Add <!-- x -->the tax", "Add the tax"],
+  ["a template's comment", "# Bug\n<!--\nx\n\nx\n-->\n\nIt breaks", "# Bug\n\nIt breaks"],
+  ["one that goes on in a paragraph", "One <!-- x\nx --> two\n\nthree", "One \n two\n\nthree"],
+  ["one without an end", "One\n\n<!-- x\n\nx", "One\n"],
+  [
+    "links that lead nowhere",
+    "[//]: # (x)\n[comment]: <> (x)\n[a]: https://a.example",
+    "[a]: https://a.example",
+  ],
+  ["signs that begin none", "Write <!-- and\n\ngo on -->", null],
+  [
+    "code",
+    "`<!-- a -->` ``b ` <!-- c -->``\n\n    <!-- d -->\n\n```html\n<!-- e -->\n```\n~~~\n<!-- f",
+    null,
+  ],
+])("leaves out of somebody's Markdown what nobody sees: %s", (_, text, seen) => {
+  expect(outsideMarkdown(text)).toBe(seen ?? text);
+});
+
+it("goes over a text once, however it hides its words", () => {
+  for (const part of ["<!--", "`a``b", "a <!--\n", "<!-->", "```\n", "    <!--\n\n"]) {
+    const begin = process.cpuUsage();
+    outsideMarkdown(part.repeat(1_000_000 / part.length));
+    expect(process.cpuUsage(begin).user / 1_000, part).toBeLessThan(2_000);
+  }
 });

@@ -1,12 +1,13 @@
 import { z } from "zod";
 import { parseJson } from "../../../common/json.js";
-import { outsideLine, outsideText } from "../../../common/outside/words.js";
+import { outsideMarkdown } from "../../../common/outside/markdown.js";
+import { outsideLine } from "../../../common/outside/words.js";
 import type { SourceTask, TaskSourceServices } from "../../agents/context.js";
 import { imagesIn, readAnswer } from "../../agents/session/context-files/task-sources.js";
 import { readGitlabPages, runIssueTool } from "./run-issue-tool.js";
 
 const text = z.string().nullish();
-const words = z.string().transform(outsideText).nullish();
+const words = z.string().transform(outsideMarkdown).nullish();
 const line = z.string().transform(outsideLine);
 
 const githubIssueSchema = z.object({
