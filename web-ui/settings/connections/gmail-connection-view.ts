@@ -14,7 +14,7 @@ export function gmailConnectionView(status: GoogleStatus): GmailConnectionView {
   if (!hasAccount && !configured) {
     return {
       message:
-        "This build has no Google OAuth client configured, so Gmail cannot be connected. Set the client ID and secret in Settings → Connections → Integrations, or set GOOGLE_OAUTH_CLIENT_ID / GOOGLE_OAUTH_CLIENT_SECRET.",
+        "This build has no Google OAuth client configured, so Gmail cannot be connected. Add it below.",
       connectLabel: null,
       canDisconnect: false,
       warning: null,
@@ -43,7 +43,7 @@ export function gmailConnectionView(status: GoogleStatus): GmailConnectionView {
 
   function warningOf(): string | null {
     if (!configured) {
-      return "The Google OAuth client is not set, so this connection cannot be refreshed until you add a client ID and secret in Settings → Connections → Integrations.";
+      return "The Google OAuth client is not set, so this connection cannot be refreshed until you add it below.";
     }
     if (!connected || hasDrive) return null;
     return "This sign-in has no Drive access, so the studio cannot read a client's Drive folder. Reconnect to add it.";

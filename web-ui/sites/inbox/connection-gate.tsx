@@ -119,8 +119,9 @@ function SetUpSteps() {
           and pick or create a project.
         </li>
         <li>
-          Enable the <strong className="font-semibold">Gmail API</strong> for that project, under APIs &
-          Services, Library.
+          Enable the <strong className="font-semibold">Gmail API</strong> and the{" "}
+          <strong className="font-semibold">Google Drive API</strong> for that project, under APIs & Services,
+          Library.
         </li>
         <li>
           On the OAuth consent screen, choose <strong className="font-semibold">Internal</strong> if you are
@@ -137,8 +138,8 @@ function SetUpSteps() {
         </li>
         <li>
           <TextWithPlaces>
-            Paste the client ID and secret into Settings → Connections → Integrations, under Gmail, then come
-            back and press Connect Gmail.
+            In Settings → Connections → Integrations, switch on Gmail and press Options. Paste the client ID
+            and secret there, then come back and press Connect Gmail.
           </TextWithPlaces>
         </li>
       </ol>
