@@ -76,11 +76,34 @@ it("repairs a map by keyboard, keeps it over Escape, and takes it up again", asy
   // What an export left belongs to its decisions.
   const left = page.getByText("1 line to be changed in the other files");
   await left.waitFor();
-  await page.getByRole("article", { name: "/two" }).getByRole("button", { name: "Change my mind" }).click();
+  const changeMind = page
+    .getByRole("article", { name: "/two" })
+    .getByRole("button", { name: "Change my mind" });
+  await changeMind.click();
   await left.waitFor({ state: "hidden" });
-  await typed.fill("/typed");
-  await typed.press("Enter");
-  await page.getByText("Every conflict is decided.").waitFor();
+  const decideAgain = async () => {
+    await typed.fill("/typed");
+    await typed.press("Enter");
+    await page.getByText("Every conflict is decided.").waitFor();
+  };
+  await decideAgain();
+  // Also where somebody decides while it is built.
+  await page.routeWebSocket(/trpc/, (socket) => {
+    const onward = socket.connectToServer();
+    onward.onMessage(async (message) => {
+      if (String(message).includes("redirects-corrected")) {
+        await changeMind.click();
+        await page.getByText("1 of 3 still need a decision").waitFor();
+      }
+      socket.send(message);
+    });
+  });
+  const late = page.waitForEvent("download");
+  await button(page, "Export the corrected map").click();
+  await late;
+  await button(page, "Export the corrected map").waitFor();
+  expect(await left.count()).toBe(0);
+  await decideAgain();
 
   await button(page, "Check destinations are live").click();
   await page.getByText("Checking destinations.").waitFor();

@@ -52,6 +52,19 @@ const typed = drafts.entryOf("");
 const work = new KeptState<MapWork>({ files: [], read: null, byHand: null });
 
 export const changeMap = work.change;
+
+/**
+ * Returns what keeps the list that an export leaves. It belongs to the map and the decisions that the export was made
+ * of, and is left out when those have changed meanwhile.
+ */
+export function beginExport(): (byHand: ByHand) => void {
+  const left = leftByHand(work.get());
+  const shown = left && { ...left };
+  changeMap({ byHand: shown });
+  return (byHand) => {
+    if (work.get().byHand === shown) changeMap({ byHand });
+  };
+}
 export const typeInMap = (fields: Partial<MapFields>) => typed.change(fields);
 
 /**
@@ -133,6 +146,8 @@ export function chooseProject(projectId: string | null): void {
   const isRead = work.get().read !== null;
   typeInMap({ projectId, ...(isOther ? { siteUrl: "", siteOf: null } : isRead && { siteOf: projectId }) });
   if (projectId) keepDeadUrlsFor(projectId);
+  // The decisions are those of this client by now.
+  changeMap({ byHand: null });
   const { read } = work.get();
   if (projectId && read) void keep(projectId, read.files, siteUrl);
 }

@@ -15,6 +15,7 @@ import { MapForm, SiteField } from "./map-form.js";
 import { heldDecision, RedirectConflicts, useDecisions } from "./redirect-conflicts.js";
 import { ExportBox } from "./redirect-export.js";
 import {
+  beginExport,
   changeMap,
   exportInput,
   filesToRead,
@@ -77,13 +78,14 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
   const input = exportInput(read);
   const left = leftByHand(map);
   const exportBox = useRef<HTMLElement>(null);
+  const keepLeft = useRef<ReturnType<typeof beginExport>>(null);
   const build = useAction(rpc.seo.exportCorrected, {
     trpc: longCall,
     failureText: "Couldn't build the export",
     onDone: ({ text, filename, summary, skippedMultiSource, unsafeDeletions, otherFiles, circles }) => {
       downloadTextFile(text, "text/csv", filename);
       const byHand = { skippedMultiSource, unsafeDeletions, otherFiles, circles };
-      changeMap({ byHand });
+      keepLeft.current?.(byHand);
       showToast(summary, "success");
       if (!isNothingLeft(byHand)) requestAnimationFrame(() => exportBox.current?.scrollIntoView());
     },
@@ -102,7 +104,11 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
         variant="primary"
         obstacle={input ? null : NO_RANK_MATH_EXPORT}
         disabled={build.isBusy}
-        onClick={() => input && build.run({ slug: projectId ?? "", siteUrl, ...input })}
+        onClick={() => {
+          if (!input) return;
+          keepLeft.current = beginExport();
+          build.run({ slug: projectId ?? "", siteUrl, ...input });
+        }}
       >
         {build.isBusy ? "Building…" : "Export the corrected map"}
       </Button>
