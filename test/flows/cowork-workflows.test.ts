@@ -165,6 +165,10 @@ it("brings back every word of a form whose work has failed, and leaves the next 
 
 it("keeps a department's answer below its own question, also after the next has failed", async () => {
   const tables = "How many tables did we sell?";
+  let leave = () => {};
+  const hasLeft = new Promise<void>((resolve) => {
+    leave = resolve;
+  });
   const chip = { id: "sales", label: "Sales", description: "", sampleSummary: "", hasSkill: true };
   const served = await serveFrame({
     "coworker.listProjects": () => [],
@@ -175,7 +179,8 @@ it("keeps a department's answer below its own question, also after the next has 
             available: true,
           }
         : { groups: [], available: false, hasCloud: false },
-    "capabilities.runDepartmentChip": (asked) => {
+    "capabilities.runDepartmentChip": async (asked) => {
+      if (Object(asked).question === "And lamps?") await hasLeft;
       if (Object(asked).question !== tables) throw new Error("The books are closed.");
       return { answerId: "a", answer: "1,240 were sold.", dataAsOf: null, definitions: [] };
     },
@@ -201,8 +206,17 @@ it("keeps a department's answer below its own question, also after the next has 
   await page.keyboard.press("Escape");
   await open();
   expect(await field.inputValue()).toBe("And chairs?");
-  const dialog = await page.getByRole("dialog", { name: "Sales" }).innerText();
-  expect(dialog).toMatch(/How many tables did we sell\?\s+1,240 were sold\./);
-  // It tells why the question in the field has no answer.
+  const dialog = page.getByRole("dialog", { name: "Sales" });
+  const told = /The books are closed\.\s+How many tables did we sell\?\s+1,240 were sold\./;
+  expect(await dialog.innerText()).toMatch(told);
+
+  await field.fill("And lamps?");
+  await button(page, "Ask").click();
+  await page.keyboard.press("Escape");
+  await dialog.waitFor({ state: "hidden" });
+  leave();
+  await button(page, "Open it").click();
+  expect(await dialog.innerText()).toMatch(told);
+  // A notice behind the dialog could not be read.
   expect(await page.getByText("The books are closed.").count()).toBe(1);
 });

@@ -1,7 +1,7 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Drawer } from "../../kit/forms/drawer.js";
 import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import {
@@ -12,7 +12,6 @@ import {
   useTypedText,
   useUnsentText,
 } from "../../shell/unsent-text.js";
-import type { ChipSkill } from "./chip-routes.js";
 
 type Answer = RpcOutputs["capabilities"]["runDepartmentChip"];
 
@@ -22,13 +21,15 @@ export interface DepartmentTalk {
   /** The one that was answered last. */
   answered: string;
   answer: Answer | null;
+  /** Why the question that was asked since has none. */
+  failure: string | null;
   correction: string;
   isCorrected: boolean;
 }
 
 /** `question`: what was answered last. */
 type Answered = Omit<DepartmentTalk, "correction" | "answered">;
-const UNANSWERED: Answered = { question: "", answer: null, isCorrected: false };
+const UNANSWERED: Answered = { question: "", answer: null, failure: null, isCorrected: false };
 
 /** By chip: an answer takes minutes, and nobody waits for it with folded hands. A reload keeps it. */
 const answers = new KeptState<Record<string, Answered | undefined>>({});
@@ -70,28 +71,24 @@ export function useIsAsking(id: string): { isAsking: boolean; isSending: boolean
   return { isAsking: useIsUnderWay(askName(id)), isSending: useIsUnderWay(correctionName(id)) };
 }
 
-/** The last answer stays until this one is there. Whether it came; a failure is told, also to who has left meanwhile. */
-export async function askDepartment(
-  { id, label }: Pick<ChipSkill, "id" | "label">,
-  question: string,
-): Promise<boolean> {
-  const notice = `no answer of department ${id}`;
-  takeBackToast(notice);
-  const hasAnswered = await onceAtATime(askName(id), async () => {
+/** The last answer stays until this one is there. Returns why none came; undefined while another one is on its way. */
+export function askDepartment(id: string, question: string): Promise<string | null | undefined> {
+  const last = () => answers.get()[id] ?? UNANSWERED;
+  return onceAtATime(askName(id), async () => {
+    answers.change({ [id]: { ...last(), failure: null } });
     try {
       const answer = await server.capabilities.runDepartmentChip.mutate({ id, question }, longCall);
-      answers.change({ [id]: { question, answer, isCorrected: false } });
+      answers.change({ [id]: { question, answer, failure: null, isCorrected: false } });
       // It was about the answer before.
       typeCorrection(id, "");
       if (unsentText(questionPlace(id)).trim() === question) dropUnsentTexts(questionPlace(id));
-      return true;
+      return null;
     } catch (error) {
-      const why = errorSentence(error, "The chip did not answer");
-      showToast(why, "error", { sticky: true, key: notice, about: label });
-      return false;
+      const failure = errorSentence(error, "The chip did not answer");
+      answers.change({ [id]: { ...last(), failure } });
+      return failure;
     }
   });
-  return hasAnswered ?? false;
 }
 
 export function sendCorrection(id: string, answerId: string, correction: string): Promise<unknown> {

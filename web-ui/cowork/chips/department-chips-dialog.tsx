@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { MAX_CHIP_QUESTION } from "../../../common/field-limits.js";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
+import { Failure } from "../../kit/failure.js";
 import { Field } from "../../kit/field.js";
 import { Textarea } from "../../kit/input.js";
 import { MarkdownBlock } from "../../kit/markdown-block.js";
@@ -84,12 +85,12 @@ function DepartmentChipDialog({ chip, onBack, onClose }: DepartmentChipDialogPro
     return () => void openChips.delete(id);
   }, [id]);
   const ask = async () => {
-    if (!(await askDepartment(chip, question)) || openChips.has(id)) return;
-    showToast(`"${label}" has answered.`, "success", {
-      sticky: true,
-      key: noticeOf(id),
-      actions: [{ label: "Open it", run: () => openAnswer(chip) }],
-    });
+    const failure = await askDepartment(id, question);
+    if (failure === undefined || openChips.has(id)) return;
+    const actions = [{ label: "Open it", run: () => openAnswer(chip) }];
+    const notice = { sticky: true, key: noticeOf(id), actions };
+    if (failure === null) showToast(`"${label}" has answered.`, "success", notice);
+    else showToast(failure, "error", { ...notice, about: label });
   };
   const isTooLong = question.length > MAX_CHIP_QUESTION;
   const footer = (
@@ -120,6 +121,7 @@ function DepartmentChipDialog({ chip, onBack, onClose }: DepartmentChipDialogPro
         <div role="status">
           {isAsking && <p className="text-muted">Working on it. A question can take a few minutes.</p>}
         </div>
+        <Failure>{talk.failure}</Failure>
         {talk.answer && <DepartmentAnswer chipId={id} talk={talk} answer={talk.answer} isBusy={isSending} />}
       </div>
     </Modal>
