@@ -404,6 +404,12 @@ it.each([
   ["RewriteRule ^sofas /sale [R=301]", ["^sofas → /sale, also takes /sofas along"]],
   ["RewriteRule ^(sofas)$ /store/$1 [R=301]", []],
   ["RewriteRule ^shop/(.*)$ /$1s [R=301]", []],
+  ["RewriteRule ^shop/ - [L]\nRewriteRule ^(.*)$ https://new.example/$1 [R=301,L]", []],
+  ["RewriteRule ^shop/ - [L]\nRedirect 301 /shop /store", ["/shop → /store, also takes /shop/sofa along"]],
+  [
+    "RewriteCond %{REQUEST_FILENAME} -f\nRewriteRule ^ - [L]\nRewriteRule ^shop/ /sale [R=301]",
+    ["^shop/ → /sale, also takes /shop/sofa along"],
+  ],
   [FORMER_DOMAIN, []],
   [TO_HTTPS, []],
   [DELETED_PAGES, []],

@@ -2,7 +2,7 @@ import { listed } from "../../../../common/listed.js";
 import { exactDestination, normaliseDestination } from "./normalise-url.js";
 import type { OutcomeOf } from "./outcome.js";
 import type { ReadFile } from "./read-map.js";
-import { type Line, linesOfFiles, type Step, stepOf } from "./server-lines.js";
+import { endsRewritesFor, type Line, linesOfFiles, type Step, stepOf } from "./server-lines.js";
 
 const SHOWN_PAGES = 3;
 /** A browser gives up then. A folder that leads into itself has a new address each time. */
@@ -46,7 +46,10 @@ export function judgeOtherFiles(
   const wrong = new Map<Line, Set<string>>();
   const known = new Map<string, Taken | null>();
   const find = (page: string): Taken | null => {
+    let isPastRewrites = false;
     for (const line of linesFor(page)) {
+      isPastRewrites ||= endsRewritesFor(line, page);
+      if (line.rule.endsRewrites || (isPastRewrites && line.rule.pattern?.isRewrite)) continue;
       if (wrong.get(line)?.has(page)) {
         // Once it is changed, it is the line that brings them there.
         if (line.source === page && decided(page)) return null;

@@ -73,7 +73,7 @@ function normaliseRules(
 ): ReadRules {
   const siteHost = siteHostOf(
     written
-      .filter(({ isGoneAlone }) => !isGoneAlone)
+      .filter(({ isGoneAlone, endsRewrites }) => !isGoneAlone && !endsRewrites)
       .map((rule) => ({ ...rule, namesHost: rule.conditions?.some(({ isOnHost }) => isOnHost) ?? false })),
     siteUrl,
   );
@@ -87,7 +87,7 @@ function normaliseRules(
     }
     const read = underConditions({ ...rule, source, ...destinationOf(rule, siteHost) }, conditions, siteHost);
     served.push(read);
-    if (!isGoneAlone) redirects.push(read);
+    if (!isGoneAlone && !read.endsRewrites) redirects.push(read);
   }
   return { redirects, served, unreadable, siteHost };
 }
@@ -174,15 +174,21 @@ function readRewrite([source = "", target = "", ...rest]: readonly string[]): Wr
   // Between the flags can be blanks.
   const flags = rest.join(" ");
   if (!source || !target || (flags !== "" && !/^\[.*\]$/.test(flags))) return null;
+  const ignoresCase = /[[,]\s*(?:nc|nocase)\s*[,\]]/i.test(flags);
   const status = statusOf(flags.slice(1, -1).split(","), target);
-  if (status === undefined) return undefined;
+  if (status === undefined) {
+    const isLast = target === "-" && /[[,]\s*(?:l|last|end)\s*[,\]]/i.test(flags);
+    const pattern = { text: source, isRewrite: true, ignoresCase };
+    return isLast
+      ? { source, destination: "", code: 0, matching: "regex", pattern, endsRewrites: true }
+      : undefined;
+  }
   const code = ownValue(CODE_WORDS, status) ?? (Number(status) || TEMPORARY);
   const destination = addressIn(target);
   // Elsewhere "%20" is a blank, and here "\%20".
   const variables = target.replace(/\\./g, "");
   const isVariable = VARIABLE.test(variables);
   const isOfPage = !VARIABLE.test(variables.replace(PAGE_VARIABLES, ""));
-  const ignoresCase = /[[,]\s*(?:nc|nocase)\s*[,\]]/i.test(flags);
   const pattern = {
     text: source,
     isRewrite: true,

@@ -21,6 +21,8 @@ export interface RedirectRule {
   pattern?: PagePattern;
   /** Whether it applies depends on the request. */
   isConditional?: true;
+  /** It leads nobody anywhere, and keeps its pages from the rewrites below it. */
+  endsRewrites?: true;
   /** It is for visitors of another host, or changes no more than the host. */
   isForOthers?: true;
 }

@@ -123,6 +123,12 @@ export function stepOf(line: Line, page: string, host: string | null): Step | nu
   return { end: withoutEnd(target, "/") + rest, page: to, isMoved: !to.startsWith(`${folder}/`) };
 }
 
+/** As with "^blog/ - [L]" above a rewrite for the whole site. */
+export function endsRewritesFor({ rule, expression }: Line, page: string): boolean {
+  const isCertain = rule.endsRewrites && !rule.isConditional;
+  return isCertain ? expression?.test(decoded(pathOf(page)).slice(1)) === true : false;
+}
+
 function stepOfPattern(
   { rule: { pattern }, siteHost }: Line,
   expression: RegExp,
