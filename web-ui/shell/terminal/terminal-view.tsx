@@ -115,7 +115,7 @@ export function TerminalView(props: TerminalViewProps) {
       <KeyboardMark id={hintId} use={keyboard} />
       {isCutOff && (
         <p role="alert" className="absolute inset-x-0 top-0 bg-elev px-2.5 py-1 text-label text-ink">
-          Not connected. What you type doesn't reach the agent.
+          Not connected. What you type doesn't arrive.
         </p>
       )}
       {files.isOver && <DropHint details={props.dropDetails} />}
