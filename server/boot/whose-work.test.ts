@@ -323,6 +323,10 @@ it("who starts a second agent on purpose takes the card, and both know", async (
     ...{ kind: "taken over", owner: "Bob" },
   });
   await expect(a.app.board.deleteCard({ slug, cardId })).rejects.toThrow("Bob works on this card");
+  await recordAgentCard(slug, "lead", cardId);
+  await expect(a.app.board.agentCompleteCard({ slug, cardId, session: "lead" })).rejects.toThrow(
+    "Bob has gone on with this card on another machine. Leave it to them.",
+  );
   await a.app.session.dismissEndedAgent({ slug, taskId: cardId });
   await a.tick();
   expect(await a.app.session.endedAgents({ slug })).toEqual([]);

@@ -93,12 +93,13 @@ export async function agentCompleteCard(
   const slug = await slugOf(ctx, key);
   await assertAgentMadeCards(slug, session, [cardId]);
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
+  // First: whoever waits for the card's agent here would wait in vain.
+  if (card && !isClosed(card.columnId)) await assertNotTakenOver(ctx, slug, card);
   if (card?.columnId !== REVIEW_COLUMN) {
     const sentence = `Card ${cardId} is not in Review`;
     const advice = card && (await whatIsLeft(ctx, slug, card));
     throw new RpcError("BAD_REQUEST", advice ? `${sentence}. ${advice}` : sentence);
   }
-  await assertNotTakenOver(ctx, slug, card);
   const result = await approveCard(ctx, slug, cardId, { isByAgent: true });
   if (!result.ok) throw new RpcError("CONFLICT", whyBlocked(result));
   const note = [completionReport(result), await whatFollows(cardId)].filter(Boolean).join(" ");
