@@ -63,7 +63,7 @@ export function SharedBoardNotice({ project }: { project: RpcOutputs["project"][
     : "Voxbury is switched off.";
   return (
     <StackedNotice>
-      {`${reason} This is the board as it was last read. New and changed cards and new links go to the team when it is on again. Columns, the order of cards, removed links, and what you delete for good or move to another project stay there as they are.`}
+      {`${reason} This is the board as it was last read. New and changed cards and new links go to the team once it is connected again. Columns, the order of cards, removed links, and what you delete for good or move to another project stay there as they are.`}
     </StackedNotice>
   );
 }
