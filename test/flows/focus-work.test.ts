@@ -73,6 +73,25 @@ it("takes a double click for one press where its first half moves other buttons 
   await button(page, "New note").waitFor();
   await button(page, "Collapse Notes").dblclick();
   await button(page, "Expand Notes").waitFor();
+
+  for (const text of ["a", "b", "c", "d"]) await mutate(url, "focus.addClip", { sessionId, label: "", text });
+  await button(page, "Expand Clipboard").click();
+  const clips = async () =>
+    (await query<{ session: FocusSession }>(url, "focus.get", { sessionId })).session.clips.length;
+  const { x = 0, y = 0 } = (await button(page, "Delete clip").first().boundingBox()) ?? {};
+  const pressTimes = async (clickCount: number) => {
+    await page.mouse.move(x + 10, y + 10);
+    await page.mouse.down({ clickCount });
+    await page.mouse.up({ clickCount });
+  };
+  await pressTimes(1);
+  await page.getByText("3/50").waitFor();
+  await pressTimes(2);
+  await page.waitForTimeout(300);
+  expect(await clips()).toBe(3);
+  // Whoever goes on pressing deletes the next one.
+  await pressTimes(3);
+  await expect.poll(clips).toBe(2);
 });
 
 it("a question outlives the server's stop, notifies once, and nothing but its answer answers it", async () => {

@@ -6,6 +6,7 @@ import { counted } from "../../kit/counted.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
+import { onePress } from "../../kit/one-press.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { largeAnswer, type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
@@ -116,7 +117,7 @@ function ClipRow({ clip, isOpen, onToggle, onDelete }: ClipRowProps) {
         <IconButton
           label="Delete clip"
           size="sm"
-          onClick={onDelete}
+          onClick={onePress(onDelete)}
           className="mt-1 opacity-0 group-hover/clip:opacity-100 focus-visible:opacity-100"
         >
           <Icon name="trash" className="size-3" />

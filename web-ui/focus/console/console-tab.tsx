@@ -3,6 +3,7 @@ import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { Input } from "../../kit/input.js";
+import { onePress } from "../../kit/one-press.js";
 import { MAX_SHELL_NAME } from "./shell-names.js";
 
 interface ConsoleTabProps {
@@ -50,8 +51,8 @@ export function ConsoleTab(props: ConsoleTabProps) {
         </button>
       )}
       {onClose && !rename?.editing && (
-        // After a double click on "New shell" another one's stands there.
-        <IconButton label={closeLabel} size="xs" onClick={({ detail }) => detail < 2 && onClose()}>
+        // After "New shell" that of another one stands there.
+        <IconButton label={closeLabel} size="xs" onClick={onePress(onClose)}>
           <Icon name="close" />
         </IconButton>
       )}

@@ -5,6 +5,7 @@ import { DragItem } from "../../kit/drag/drag-item.js";
 import { DragList } from "../../kit/drag/drag-list.js";
 import { orderAfterDrop } from "../../kit/drag/drag-order.js";
 import type { Drop } from "../../kit/drag/drag-store.js";
+import { onePress } from "../../kit/one-press.js";
 import { ScreenBoundary } from "../../shell/on-demand.js";
 import { ResizeStrip } from "../../shell/resize-strip.js";
 import { FocusKeeper } from "../model/focus-keeper.js";
@@ -102,7 +103,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
           type="button"
           aria-label={`Collapse ${open.title}`}
           title={`Collapse ${open.title}`}
-          onClick={({ detail }) => detail < 2 && openPanel("")}
+          onClick={onePress(() => openPanel(""))}
           className="size-7 rounded-control text-title hover:bg-surface-2 hover:text-ink"
         >
           ›
@@ -145,8 +146,8 @@ function PanelIcons({ panels, openKey, onOpen, onDrop }: PanelIconsProps) {
               title={title}
               aria-label={isRow ? title : `Expand ${title}`}
               aria-current={key === openKey || undefined}
-              // The tools move when the panel opens, and the second half of a double click would open another one.
-              onClick={({ detail }) => detail < 2 && onOpen(key)}
+              // The tools move when their panel opens.
+              onClick={onePress(() => onOpen(key))}
               className={classNames(
                 "focus-inset flex size-8 items-center justify-center rounded-control transition-colors hover:text-ink",
                 key === openKey ? "bg-accent-soft text-ink" : "text-muted hover:bg-surface-2",

@@ -5,6 +5,7 @@ import { Button } from "../../../kit/button.js";
 import { Icon } from "../../../kit/icon.js";
 import { IconButton } from "../../../kit/icon-button.js";
 import { Input } from "../../../kit/input.js";
+import { onePress } from "../../../kit/one-press.js";
 import { rpc } from "../../../kit/rpc.js";
 import { useAction } from "../../../kit/use-action.js";
 import { writeToClipboard } from "../../../shell/terminal/copied-text.js";
@@ -91,7 +92,11 @@ function Bookmark({ sessionId, bookmark, onOpen, onSend }: BookmarkProps) {
           <IconButton label="Note" size="sm" onClick={() => setEdited(true)}>
             <Icon name="edit" />
           </IconButton>
-          <IconButton label="Remove" size="sm" onClick={() => remove.run({ sessionId, bookmarkId })}>
+          <IconButton
+            label="Remove"
+            size="sm"
+            onClick={onePress(() => remove.run({ sessionId, bookmarkId }))}
+          >
             <Icon name="trash" />
           </IconButton>
         </>

@@ -6,6 +6,7 @@ import { Icon } from "../../../kit/icon.js";
 import { IconButton } from "../../../kit/icon-button.js";
 import { Input, Textarea } from "../../../kit/input.js";
 import { Modal } from "../../../kit/modal.js";
+import { onePress } from "../../../kit/one-press.js";
 import { rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { useAction } from "../../../kit/use-action.js";
@@ -62,7 +63,11 @@ export function ClipsPanel({ session }: { session: FocusSession }) {
               main={card.rowProps(clipId)}
               actions={
                 <>
-                  <IconButton label="Delete clip" size="sm" onClick={() => remove.run({ sessionId, clipId })}>
+                  <IconButton
+                    label="Delete clip"
+                    size="sm"
+                    onClick={onePress(() => remove.run({ sessionId, clipId }))}
+                  >
                     <Icon name="trash" />
                   </IconButton>
                   {!pinned && pinButton}

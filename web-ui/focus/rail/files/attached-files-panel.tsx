@@ -7,6 +7,7 @@ import { Failure } from "../../../kit/failure.js";
 import { Icon } from "../../../kit/icon.js";
 import { IconButton } from "../../../kit/icon-button.js";
 import { Spinner } from "../../../kit/loading.js";
+import { onePress } from "../../../kit/one-press.js";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
@@ -127,7 +128,11 @@ function AttachedFile({ sessionId, file, obstacle }: AttachedFileProps) {
       >
         <Icon name="send" />
       </IconButton>
-      <IconButton label="Delete file" size="sm" onClick={() => remove.run({ sessionId, name: file.name })}>
+      <IconButton
+        label="Delete file"
+        size="sm"
+        onClick={onePress(() => remove.run({ sessionId, name: file.name }))}
+      >
         <Icon name="trash" />
       </IconButton>
     </li>

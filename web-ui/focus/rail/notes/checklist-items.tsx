@@ -12,6 +12,7 @@ import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Icon } from "../../../kit/icon.js";
 import { IconButton } from "../../../kit/icon-button.js";
 import { Input } from "../../../kit/input.js";
+import { onePress } from "../../../kit/one-press.js";
 import { rpc, server } from "../../../kit/rpc.js";
 import { TickBox } from "../../../kit/tick-box.js";
 import { showToast } from "../../../kit/toast-store.js";
@@ -85,7 +86,7 @@ function ChecklistItem({ place, item, onSend }: ChecklistItemProps) {
         <IconButton label="Edit item" size="sm" onClick={() => setEdited(true)}>
           <Icon name="edit" />
         </IconButton>
-        <IconButton label="Delete item" size="sm" onClick={() => remove.run(place)}>
+        <IconButton label="Delete item" size="sm" onClick={onePress(() => remove.run(place))}>
           <Icon name="trash" />
         </IconButton>
       </span>
