@@ -365,6 +365,16 @@ it("writes a destination as the map does, and names what only other files can ch
   expect(plan.csv).toBe(`source,destination,type,id\nold,https://${SITE}/new/,301,1`);
   expect(plan).toMatchObject({ corrected: 1, decided: 0, fixed: 1, deletions: [], byHand: [] });
   expect(plan.otherFiles).toEqual([".htaccess: /x → /z, should be /y"]);
+  // A backup of the same redirects leads nobody anywhere.
+  const backup = exported.replace("/new/", "/z");
+  const chosen = [makeDecision("conflicting-source:/mid", "/mid", "/new", "")];
+  const beside = {
+    exported,
+    others: [{ name: "backup.csv", text: backup }],
+    siteUrl: SITE,
+    decisions: chosen,
+  };
+  expect(correctMap(beside)).toMatchObject({ decided: 1, otherFiles: [] });
 });
 
 /** What a hosting panel writes for a domain that the shop had before. */

@@ -96,7 +96,9 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
   const outcomeOf = (source: string) => (undecided.has(source) ? "as it is" : (outcomes.get(source) ?? null));
   const plan = planRows(rows, outcomeOf);
   const pages = new Set(rules.map(({ source }) => source));
-  const judged = judgeOtherFiles(otherMaps, siteHost, pages, outcomeOf);
+  // Another export of the plugin is an older state of it, which no server follows.
+  const followed = otherMaps.filter(({ format }) => format !== "rankmath");
+  const judged = judgeOtherFiles(followed, siteHost, pages, outcomeOf);
   const lines = plan.corrections.map(({ source, outcome, id }) => [
     source.replace(/^\//, ""),
     spelling.get(outcome.end) ?? outcome.end,
