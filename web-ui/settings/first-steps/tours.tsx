@@ -113,8 +113,8 @@ export function FocusTour() {
           Teamwork time logging.
         </li>
         <li>
-          <strong>Time Tracker</strong> turns every run into an editable time entry. Log unlogged time to
-          Teamwork, and measured time feeds the team's usage analytics.
+          <strong>Timer</strong> turns every run into an editable time entry. Log unlogged time to Teamwork,
+          and measured time feeds the team's usage analytics.
         </li>
       </Bullets>
       <Paragraph>
