@@ -1,6 +1,7 @@
 import type { AgentId } from "../../../common/agent-ids.js";
 import type { Effort } from "../../../common/records/board.js";
 import type { TrustScope } from "../../store/trust/types.js";
+import { claudeInstallLine } from "./install-claude.js";
 
 /** What a session is started with; everything may be left to the agent. */
 export interface AgentStart {
@@ -25,7 +26,7 @@ export interface AgentDescriptor {
   reportsUsage: boolean;
   /** What of a folder the agent would run or obey. */
   trustScope: Exclude<TrustScope, "git">;
-  /** What to do when it is missing or not signed in. */
+  /** The command that helps when it is missing or not signed in. */
   install: string;
 }
 
@@ -49,7 +50,7 @@ const claude: AgentDescriptor = {
   transcript: true,
   reportsUsage: true,
   trustScope: "all",
-  install: "Claude Code is required and is already how this app runs.",
+  install: claudeInstallLine(process.platform),
 };
 
 const cursor: AgentDescriptor = {

@@ -1,4 +1,4 @@
-import { ENDPOINTS } from "../../../lib/endpoints.js";
+import { claudeInstallLine } from "../../../agents/agent/install-claude.js";
 import { type SpawnForm, windowsShimSpawn } from "../../../lib/process/windows-shim.js";
 
 export interface InstallCommand {
@@ -6,19 +6,10 @@ export interface InstallCommand {
   args: string[];
 }
 
-/** Downloads the vendor's installer of the agent and runs it. */
-export function installerLine(): string {
-  return `curl -fsSL ${installerUrl(ENDPOINTS.claudeInstaller)} | bash`;
-}
-
-function installerUrl(builtIn: string): string {
-  return process.env.PLENARA_CLAUDE_INSTALL_URL || builtIn;
-}
-
 export function claudeInstallCommand(platform: NodeJS.Platform): InstallCommand {
   // A login shell, so that the installer sees the search path that the user's terminals have.
-  if (platform !== "win32") return { command: "/bin/bash", args: ["-lc", installerLine()] };
-  const line = `irm ${installerUrl(ENDPOINTS.claudeWindowsInstaller)} | iex`;
+  const line = claudeInstallLine(platform);
+  if (platform !== "win32") return { command: "/bin/bash", args: ["-lc", line] };
   return { command: "powershell", args: ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command", line] };
 }
 

@@ -1,4 +1,5 @@
-import { claudeInstallCommand, type InstallCommand, installerLine } from "../claude-setup/commands.js";
+import { claudeInstallLine } from "../../../agents/agent/install-claude.js";
+import { claudeInstallCommand, type InstallCommand } from "../claude-setup/commands.js";
 import { runInstaller } from "../run-installer.js";
 import type { InstallMethod } from "./install-method.js";
 import { npmProgram } from "./latest-version.js";
@@ -24,7 +25,7 @@ export function upgradeCommand(method: InstallMethod, platform: NodeJS.Platform)
     case "installer":
       if (platform === "win32") return claudeInstallCommand(platform);
       // Without pipefail a failed download would count as an upgrade.
-      return { command: "bash", args: ["-o", "pipefail", "-c", installerLine()] };
+      return { command: "bash", args: ["-o", "pipefail", "-c", claudeInstallLine(platform)] };
     case "unknown":
       return null;
   }
@@ -57,7 +58,7 @@ export function describeUpgradeFailure({ stdout, stderr, exitCode }: UpgradeRun)
     const folder = /^npm (?:ERR!|error) path (.+?)\r?$/m.exec(text)?.[1] ?? "its global install folder";
     return (
       `exit ${exitCode}\nnpm has no permission to write ${folder}, so the upgrade cannot run as you. Reinstall ` +
-      `Claude Code with the native installer (${installerLine()}), which installs to your home folder and ` +
+      `Claude Code with the native installer (${claudeInstallLine(process.platform)}), which installs to your home folder and ` +
       "upgrades without root."
     );
   }
