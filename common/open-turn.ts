@@ -10,6 +10,6 @@ export function isTurnOpen({
   state,
 }: Pick<SessionRecord, "turn" | "isMarked" | "state">): boolean {
   if (turn) return turn === "open";
-  // Sessions from before this was noted only tell what their agent did last. Of a paused one nobody knows how far it came.
-  return !isMarked && (state === "running" || state === "paused");
+  // Sessions from before this was noted only tell what their agent did last.
+  return !isMarked && state === "running";
 }

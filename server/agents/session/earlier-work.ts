@@ -35,7 +35,7 @@ export async function findEarlierWork(
   { card, cardId, sessions }: CardSession,
   { isStart }: { isStart: boolean },
 ): Promise<EarlierWork> {
-  const record = await recordOf(sessions, cardId);
+  const record = await sessions.get(cardId);
   const folder = record?.workspacePath ?? (await cardWorktreeDir(cardId));
   const keepsChats = getAgentDescriptor(card.agent).transcript;
   const conversation = keepsChats ? await findConversation(record, folder, isStart) : null;
@@ -56,21 +56,18 @@ export async function findEarlierWork(
       isPromptChanged: givenPrompt === undefined ? isStart : givenPrompt !== markOfPrompt(card.prompt),
       isPromptOwed: givenPrompt !== undefined && owed.some((text) => endsWithPrompt(text, givenPrompt)),
       isOwed: owed.length > 0,
-      isTurnOpen: record !== null && isTurnOpen(record),
+      isTurnOpen: record !== null && (isTurnOpen(record) || (await wasCutOff(record))),
     },
   };
 }
 
 /**
- * One that an earlier version has paused doesn't say whether its agent was through, as with cards that stay in progress when
- * they are. Its conversation does.
+ * A session that an earlier version has paused doesn't say whether its agent was through, as with cards that stay in
+ * progress when they are. Its conversation does.
  */
-async function recordOf(sessions: CardSession["sessions"], cardId: string) {
-  const record = await sessions.get(cardId);
-  const isUnclear = record?.state === "paused" && !record.isMarked && !record.turn;
-  if (!isUnclear || !record.claudeSessionId || !(await endsWithAnswer(record))) return record;
-  await sessions.endTurn(cardId);
-  return sessions.get(cardId);
+async function wasCutOff(record: Readonly<SessionRecord>): Promise<boolean> {
+  const isUnclear = record.state === "paused" && !record.isMarked && !record.turn;
+  return isUnclear && !(await endsWithAnswer(record));
 }
 
 /** A worktree is named after its card, and a project's folder is not. */
