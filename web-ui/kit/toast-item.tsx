@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } fr
 import { Button } from "./button.js";
 import { Icon } from "./icon.js";
 import { IconButton } from "./icon-button.js";
+import { onePress } from "./one-press.js";
 import { StatusDot } from "./status-dot.js";
 import { TextWithPlaces } from "./text-with-places.js";
 import { dismissToast, type Toast, type ToastTone } from "./toast-store.js";
@@ -98,7 +99,7 @@ export function ToastItem({ toast, rests, isCovered = false, room }: ToastItemPr
           )}
         </div>
       )}
-      <IconButton label="Dismiss" size="sm" onClick={() => dismissToast(id)}>
+      <IconButton label="Dismiss" size="sm" onClick={onePress(() => dismissToast(id))}>
         <Icon name="close" />
       </IconButton>
     </div>
