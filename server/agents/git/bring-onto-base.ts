@@ -23,7 +23,7 @@ import { forkOf, type RefState, readRefs } from "./read-refs.js";
 import { checkedOutBranch, isAncestor } from "./refs.js";
 import type { Stop } from "./results.js";
 import { gitRead, gitRun } from "./run-git.js";
-import { heldLock } from "./run-past-lock.js";
+import { heldLock, waitForIndex } from "./run-past-lock.js";
 import { type FailedMerge, KEEP_OPEN_EDITS, tryMerge } from "./try-merge.js";
 import { unfinishedIn, wayOutOf, whatHolds } from "./unfinished.js";
 
@@ -166,6 +166,8 @@ async function landOn(
 }
 
 async function mergeIntoTask(worktree: string, base: string, branch: string): Promise<Stop | null> {
+  const held = await waitForIndex(worktree);
+  if (held) return held;
   const merge = async () => {
     // By its full name, since a tag may be called the same. Git would put that into the message.
     const message = ["-m", baseMergeMessage(base, branch)];
