@@ -25,6 +25,7 @@ import type { Stop } from "./results.js";
 import { gitRead, gitRun } from "./run-git.js";
 import { heldLock, waitForIndex } from "./run-past-lock.js";
 import { type FailedMerge, KEEP_OPEN_EDITS, tryMerge } from "./try-merge.js";
+import { whileMoving } from "./undo-half-move.js";
 import { unfinishedIn, wayOutOf, whatHolds } from "./unfinished.js";
 
 const MAX_ERROR_CHARACTERS = 400;
@@ -148,7 +149,7 @@ async function landOn(
     const { base, task } = refs;
     const isMerged = (await forkOf(repo, base.commit, task.commit)) === base.commit;
     const isKnown = isMerged || (await mergedTree(repo, base.commit, task.commit)) === base.tree;
-    return isKnown ? null : mergeIntoTask(worktree, name, branch);
+    return isKnown ? null : mergeIntoTask(worktree, name, base.commit, branch);
   }
   const move = { base: name, before: refs.base, ref: branch, commit: refs.task.commit, carry };
   const moving = moveForward(repo, move);
@@ -161,17 +162,24 @@ async function landOn(
   // The base went on since the task began. It may have got the task's work, squashed for instance.
   if ((await merged) === refs.base.tree) return "unmoved";
   if (direct.landed) return null;
-  const stop = await mergeIntoTask(worktree, name, branch);
+  const stop = await mergeIntoTask(worktree, name, refs.base.commit, branch);
   return stop ?? stopOf(name, await fastForwardLand(repo, name, branch, { carry }));
 }
 
-async function mergeIntoTask(worktree: string, base: string, branch: string): Promise<Stop | null> {
+async function mergeIntoTask(
+  worktree: string,
+  base: string,
+  commit: string,
+  branch: string,
+): Promise<Stop | null> {
   const held = await waitForIndex(worktree);
   if (held) return held;
   const merge = async () => {
     // By its full name, since a tag may be called the same. Git would put that into the message.
     const message = ["-m", baseMergeMessage(base, branch)];
-    const failed = await tryMerge(worktree, `refs/heads/${base}`, message);
+    const failed = await whileMoving(worktree, { commit, word: branch }, () =>
+      tryMerge(worktree, `refs/heads/${base}`, message),
+    );
     return failed && settleMerge(worktree, failed);
   };
   // Of a Lab that the agent has changed git sees nothing, and would write the base's newer one over it.

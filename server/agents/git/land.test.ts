@@ -77,7 +77,7 @@ describe("fastForwardLand", () => {
     const work = await commit(worktree, texts);
     await write(repo, { "a.txt": "two\n", "b.txt": "tw", "new.txt": "two\n", "mine.txt": "open edit\n" });
     await rm(join(repo, "c.txt"));
-    await write(repo, { ".git/plenara-move": work });
+    await write(repo, { ".git/plenara-move": `${work} ${work}`, ".git/index.lock": "" });
     // The card has gone on since, and its work looks different.
     await commit(worktree, { "a.txt": "three\n", "new.txt": "three\n" });
     expect(await fastForwardLand(repo, "main", "plenara/card")).toEqual({ landed: true });

@@ -88,6 +88,25 @@ describe.each(cuts)("a worktree that a kill has left %s", (_, cut) => {
   });
 });
 
+it("what a merge of the base had taken away when it was killed is not deleted by the card", async () => {
+  const { ctx, slug, folder, leave } = await openCardPlace();
+  const { id, workspace } = await leave();
+  await writeFile(join(workspace, "new.txt"), "mine\n");
+  await git(workspace, "add", "new.txt");
+  await git(workspace, "commit", "--quiet", "--message", "Mine");
+  for (const file of ["a.txt", "b.txt", "c.txt"]) await writeFile(join(folder, file), "theirs\n");
+  await git(folder, "add", ".");
+  await git(folder, "commit", "--quiet", "--message", "Theirs");
+  const mark = join(await git(workspace, "rev-parse", "--absolute-git-dir"), "plenara-move");
+  await writeFile(mark, `${await git(folder, "rev-parse", "HEAD")} plenara/${id}`);
+  await writeFile(join(mark, "../index.lock"), "");
+  await rm(join(workspace, "a.txt"));
+  for (const file of ["b.txt", "c.txt"]) await writeFile(join(workspace, file), "theirs\n");
+  expect(await approveCard(ctx, slug, id)).toMatchObject({ ok: true, merged: [{ branch: "main" }] });
+  expect(await git(folder, "log", "--first-parent", "--format=%s", "main")).not.toContain("uncommitted");
+  expect(await git(folder, "show", "main:a.txt", "main:b.txt", "main:c.txt")).toBe("theirs\ntheirs\ntheirs");
+});
+
 it("what an agent writes in the place of a worktree whose git was killed outlives the next start", async () => {
   const place = await openCardPlace(["api", "web"]);
   const { ctx, slug } = place;

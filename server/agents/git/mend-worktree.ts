@@ -9,6 +9,7 @@ import { worktreeRecords } from "./linked-worktrees.js";
 import { isBranchName, realPathOf } from "./refs.js";
 import { repoShape } from "./repo-shape.js";
 import { gitRead, gitRun, withRepoLock } from "./run-git.js";
+import { endCutOffMove } from "./undo-half-move.js";
 import { untilGitHasEnded } from "./until-git-has-ended.js";
 import { worktreeExists } from "./worktree-place.js";
 import { assertNotBeneath, standInAbove } from "./worktrees-folder.js";
@@ -38,7 +39,9 @@ export async function mendWorktree(repo: string, path: string): Promise<Mended> 
   if (!record) return null;
   const madeIn = await textOf(join(record, STAND_IN_MARK));
   if (madeIn) await assertNotBeneath(path, madeIn);
-  return endCutOff(repo, path, record);
+  const mended = await endCutOff(repo, path, record);
+  await endCutOffMove(path);
+  return mended;
 }
 
 /** The same for a worktree that is dropped, whatever it holds. */
@@ -88,7 +91,10 @@ export async function refillWorktree(repo: string, path: string, known?: string)
 export async function refillWorkspace(projectFolder: string, workspace: string): Promise<void> {
   const shape = await repoShape(projectFolder);
   const parts = shape.kind === "multi" ? shape.repos : [""];
-  for (const part of parts) await refillWorktree(join(projectFolder, part), join(workspace, part));
+  for (const part of parts) {
+    await refillWorktree(join(projectFolder, part), join(workspace, part));
+    await endCutOffMove(join(workspace, part));
+  }
 }
 
 /** Runs what removes a worktree, so that whoever comes after a kill knows what the missing files are. */

@@ -31,7 +31,8 @@ it("a user's own folder is whole again after git was cut off while it brought a 
   await git(repo, "worktree", "add", "--quiet", worktree);
   for (const file of ["a.txt", "b.txt"]) await writeFile(join(worktree, file), "two");
   await git(worktree, "commit", "--quiet", "--all", "--message=Work");
-  await writeFile(join(repo, ".git/plenara-move"), await git(worktree, "rev-parse", "HEAD"));
+  const work = await git(worktree, "rev-parse", "HEAD");
+  await writeFile(join(repo, ".git/plenara-move"), `${work} ${work}`);
   await writeFile(join(repo, "a.txt"), "two");
   await rm(join(repo, "b.txt"));
   await writeFile(join(repo, "c.txt"), "open edit");
