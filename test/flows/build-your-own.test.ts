@@ -15,9 +15,13 @@ const MANIFEST = {
   id: "follow-up",
   label: "Follow-up",
   family: "marketing",
-  description: "write: output/result.md # Hello\nwrite: output/notes.docx x\nreply: Written.",
+  description: "Writes to a client again.",
   tools: ["Read", "Write"],
 };
+
+/** What the stand-in agent is asked for when the chip is tried. */
+const requestFor = (client: string) =>
+  `For ${client}\nwrite: output/result.md # Hello\nwrite: output/notes.docx x\nreply: Written.`;
 
 /** What the stand-in agent writes when it is asked for a package. */
 const packageOrders = (skill: string, more: Record<string, unknown> = {}) =>
@@ -70,7 +74,7 @@ it("makes a chip of a card's session, tries it, and hands it to the reviewers ov
   await eventually(state).toMatchObject({ ok: true, pkg: { files: [{ content: "Say hello.\n" }] } });
   expect(await submit()).toBe("Run a test first, so the reviewer can see what this chip does.");
 
-  const first = await test("For a bakery");
+  const first = await test(requestFor("a bakery"));
   await eventually(() => isThrough(first.itemId)).toBe(true);
   expect((await state()).testRuns).toMatchObject([
     { current: true, leftOut: [{ path: "notes.docx", reason: "the reviewer can't open this type of file" }] },
@@ -80,7 +84,7 @@ it("makes a chip of a card's session, tries it, and hands it to the reviewers ov
   await eventually(state).toMatchObject({ pkg: { files: [{ content: "Say hello twice.\n" }] } });
   expect((await state()).testRuns).toMatchObject([{ current: false }]);
   expect(await submit()).toMatch(/^Run a test of the current version first/);
-  const second = await test("For a florist");
+  const second = await test(requestFor("a florist"));
   await eventually(() => isThrough(second.itemId)).toBe(true);
 
   await crash();
@@ -103,7 +107,7 @@ it("makes a chip of a card's session, tries it, and hands it to the reviewers ov
       files: [{ path: "SKILL.md", content: "Say hello twice.\n" }],
       testRuns: [
         {
-          request: "For a florist",
+          request: requestFor("a florist"),
           summary: "Written.",
           files: [{ path: "result.md", contentType: "text/markdown", base64: btoa("# Hello\n") }],
         },
