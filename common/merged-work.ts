@@ -24,6 +24,8 @@ export interface BranchDrift {
   /** Where the branch is checked out, or the repository's folder. */
   folder: string;
   isCheckedOut: boolean;
+  /** The name of a branch that isn't there yet, for what this one was. */
+  before: string;
 }
 
 export function describeMerge(merged: readonly MergedWork[]): string {
@@ -51,7 +53,7 @@ export function describeDrift(merged: readonly MergedWork[]): string {
     .flatMap(({ branch, drift }) => {
       if (!drift) return [];
       const { theirs, commits, folder, isCheckedOut } = drift;
-      const [own, wanted, before] = [branch, theirs, `${branch}-before`].map(shellWord);
+      const [own, wanted, before] = [branch, theirs, drift.before].map(shellWord);
       // A reset would write over files that git ignores.
       const take = isCheckedOut ? "checkout --no-overwrite-ignore -B" : "branch --force";
       const command = `git branch ${before} ${own} && git ${take} ${own} ${wanted}`;

@@ -3,7 +3,13 @@ import { completionReport, isMerged } from "./outcome.js";
 import type { Completed } from "./results.js";
 
 const main = [{ branch: "main" }];
-const drift = { theirs: "origin/main", commits: 3, folder: "/shop", isCheckedOut: true };
+const drift = {
+  theirs: "origin/main",
+  commits: 3,
+  folder: "/shop",
+  isCheckedOut: true,
+  before: "main-before",
+};
 
 /** The texts themselves are those of the page, which has a table of them. */
 it.each<[string, Omit<Completed, "ok">, boolean, string]>([

@@ -263,7 +263,10 @@ it("asks about what has changed since the merge, and goes on from a drifted base
     files: ["b.txt"],
     message: "b.txt has changed since this card's work was merged.",
   });
-  const drift = { theirs: "origin/main", commits: 1, folder, isCheckedOut: true };
+  // From the last time.
+  await git(folder, "branch", "main-before");
+  const before = "main-before-2";
+  const drift = { theirs: "origin/main", commits: 1, folder, isCheckedOut: true, before };
   const result = await complete({ untracked: "leave" });
   expect(result).toEqual({
     ok: true,
@@ -274,7 +277,7 @@ it("asks about what has changed since the merge, and goes on from a drifted base
 
   const [, command = ""] = /`(.*)`/.exec(outcomeText(result)?.text ?? "") ?? [];
   await promisify(exec)(command, { cwd: folder });
-  expect(await git(folder, "show", "main:a.txt", "main-before:a.txt")).toBe("reviewed\ndrifted");
+  expect(await git(folder, "show", "main:a.txt", `${before}:a.txt`)).toBe("reviewed\ndrifted");
   expect(await git(folder, "status", "--porcelain")).toBe("");
 });
 

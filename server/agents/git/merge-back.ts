@@ -182,7 +182,22 @@ async function followTeam(repo: string, { name, remote }: FoundBase): Promise<Br
   // Open edits are in its way, and cards begin with the team's code all the same.
   if (commits === 0) return null;
   const checkout = (await readRefs(repo, [ours])).get(ours)?.checkout ?? null;
-  return { theirs: `${remote}/${name}`, commits, folder: checkout ?? repo, isCheckedOut: checkout !== null };
+  return {
+    theirs: `${remote}/${name}`,
+    commits,
+    folder: checkout ?? repo,
+    isCheckedOut: checkout !== null,
+    before: await unusedBranch(repo, `${name}-before`),
+  };
+}
+
+/** The first time leaves a branch of that name, which the next time must not take. */
+async function unusedBranch(repo: string, name: string): Promise<string> {
+  for (let count = 1; ; count += 1) {
+    const branch = count === 1 ? name : `${name}-${count}`;
+    const ref = `refs/heads/${branch}`;
+    if (!(await readRefs(repo, [ref])).has(ref)) return branch;
+  }
 }
 
 /**

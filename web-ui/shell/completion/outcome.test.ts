@@ -103,7 +103,13 @@ describe("completionOutcome", () => {
         merged: [
           {
             ...{ branch: "main", unmoved: "known", request: "https://host/7" },
-            drift: { theirs: "origin/main", commits: 3, folder: "/shop", isCheckedOut: false },
+            drift: {
+              theirs: "origin/main",
+              commits: 3,
+              folder: "/shop",
+              isCheckedOut: false,
+              before: "main-before",
+            },
           },
         ],
       },
