@@ -70,6 +70,17 @@ describe("fastForwardLand", () => {
     expect(await readFile(join(repo, "a.txt"), "utf8")).toBe("a");
   });
 
+  it("moves the files of a checkout whose git folder lies elsewhere", async () => {
+    const repo = await makeRepo();
+    await git(repo, "init", "--quiet", "--separate-git-dir", join(repo, "../apart.git"));
+    const worktree = join(repo, "../card");
+    await git(repo, "worktree", "add", "--quiet", "-b", "plenara/card", worktree);
+    await commit(worktree, { "a.txt": "a" });
+    expect(await fastForwardLand(repo, "main", "plenara/card")).toEqual({ landed: true });
+    expect(await git(repo, "status", "--porcelain")).toBe("");
+    expect(await readFile(join(repo, "a.txt"), "utf8")).toBe("a");
+  });
+
   it("puts back first what an earlier move had written when it was cut off", async () => {
     const files = { "a.txt": "1\n", "b.txt": "1\n", "c.txt": "1\n", "d.txt": "1\n", "mine.txt": "1\n" };
     const { repo, worktree } = await makeCard({ files });

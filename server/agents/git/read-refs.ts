@@ -1,5 +1,7 @@
 import { entryExists } from "../../lib/file-there.js";
+import { checkoutAt } from "./refs.js";
 import { gitFind, gitRead } from "./run-git.js";
+import { worktreeExists } from "./worktree-place.js";
 
 export interface RefState {
   commit: string;
@@ -16,10 +18,15 @@ export async function readRefs(repo: string, refs: readonly string[]): Promise<M
   for (const line of stdout.split("\n")) {
     const [ref = "", commit = "", tree = "", checkout = ""] = line.split("\0");
     if (!refs.includes(ref)) continue;
-    // Git also remembers checkouts whose folder was deleted.
-    states.set(ref, { commit, tree, checkout: checkout && (await entryExists(checkout)) ? checkout : null });
+    states.set(ref, { commit, tree, checkout: checkout ? await findCheckout(repo, checkout) : null });
   }
   return states;
+}
+
+async function findCheckout(repo: string, path: string): Promise<string | null> {
+  if (await worktreeExists(path)) return path;
+  // Git also remembers checkouts whose folder was deleted.
+  return (await entryExists(path)) ? checkoutAt(repo, path) : null;
 }
 
 /** The newest commit that two have in common; null when there is none, or one of them isn't there. */

@@ -79,11 +79,17 @@ export async function listWorktrees(repo: string): Promise<RegisteredWorktree[]>
   const listing = await gitFind(repo, ["worktree", "list", "--porcelain"]);
   const [main, ...linked] = parseWorktreePorcelain(listing ?? "");
   if (!main) return [];
-  // With `init --separate-git-dir` git names the folder of its own files, where nothing can be merged.
+  return [{ ...main, path: await checkoutAt(repo, main.path) }, ...linked];
+}
+
+/**
+ * Where a checkout is that git has named. With `init --separate-git-dir` it names the folder of its own files, where nothing can
+ * be merged.
+ */
+export async function checkoutAt(repo: string, path: string): Promise<string> {
   const { top, folders } = await findRepository(resolve(repo));
   const isMain = folders !== null && folders.gitDir === folders.commonDir;
-  const isGitDir = isMain && folders.gitDir === (await realPathOf(main.path));
-  return [isGitDir ? { ...main, path: top } : main, ...linked];
+  return isMain && folders.gitDir === (await realPathOf(path)) ? top : path;
 }
 
 /** Reads what `git worktree list --porcelain` says. */
