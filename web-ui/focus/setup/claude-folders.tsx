@@ -32,7 +32,7 @@ export function ClaudeFolders({ session }: { session: FocusSession }) {
       </Field>
       <Switch
         label="Skip permissions"
-        help="Spawns Claude with --dangerously-skip-permissions so it never pauses to ask before running tools. Headless children inherit this. Use only in trusted directories."
+        help="Spawns Claude with --dangerously-skip-permissions so it never pauses to ask before running tools. Side chats inherit this. Use only in trusted directories."
         checked={dangerouslySkipPermissions}
         onChange={(isOn) => chooseSetup(id, { dangerouslySkipPermissions: isOn })}
       />
