@@ -60,6 +60,9 @@ export function linesOfFiles(files: readonly ReadFile[], host: string | null): S
     lines,
     linesFor(page) {
       const path = pathOf(page);
+      const [forRewrites, forOthers] = [true, false].map((isRewrite) => spellingsOf(path, isRewrite));
+      const isFor = ({ expression, rule }: Line) =>
+        (rule.pattern?.isRewrite ? forRewrites : forOthers)?.some((text) => expression?.test(text));
       const named = new Set([
         ...(single.get(page) ?? []),
         // A server tells pages apart by their path, whatever is asked of them.
@@ -67,7 +70,9 @@ export function linesOfFiles(files: readonly ReadFile[], host: string | null): S
         ...(single.get(path.toLowerCase()) ?? []).filter(({ rule }) => rule.pattern?.ignoresCase),
         ...(folders.size > 0 ? foldersOf(path).flatMap((folder) => folders.get(folder) ?? []) : []),
         // Thousands of patterns, each tried on thousands of pages, would take minutes.
-        ...(patterns.size > 0 ? beginningsOf(path).flatMap((text) => patterns.get(text) ?? []) : []),
+        ...(patterns.size > 0
+          ? beginningsOf(path).flatMap((text) => patterns.get(text)?.filter(isFor) ?? [])
+          : []),
       ]);
       return [...named].sort((one, other) => one.at - other.at);
     },
@@ -135,15 +140,13 @@ function stepOfPattern(
   path: string,
   host: string | null,
 ): Step | null {
-  const asked = decoded(path);
-  const seen = pattern?.isRewrite ? asked.slice(1) : asked;
-  // Visitors come with a slash at the end and without.
-  const match = expression.exec(seen) ?? (path === "/" ? null : expression.exec(`${seen}/`));
+  const spelling = spellingsOf(path, pattern?.isRewrite === true).find((text) => expression.test(text));
+  const match = spelling === undefined ? null : expression.exec(spelling);
   if (!match) return null;
   if (!pattern?.target) return { end: "", page: "" };
   const address = pattern.target
     .replace(/^https?:\/\/(?:www\.)?%\{(?:HTTP_HOST|SERVER_NAME)\}/i, "")
-    .replace(PAGE_VARIABLES, (name) => (/URI/i.test(name) ? asked : (host ?? "")))
+    .replace(PAGE_VARIABLES, (name) => (/URI/i.test(name) ? decoded(path) : (host ?? "")))
     .replace(/\$(\d)/g, (_, group) => match[Number(group)] ?? "")
     .replace(/\s/g, "%20");
   const to = normaliseDestination(address, siteHost);
@@ -153,6 +156,12 @@ function stepOfPattern(
   const staysHere = to.startsWith("/");
   const isMoved = isOwnPlace && !(staysHere && expression.test(pattern.isRewrite ? to.slice(1) : to));
   return { end: exactDestination(address, host), page: to, isMoved };
+}
+
+/** A page as patterns see it: a rewrite without its first slash. Visitors come with a slash at the end and without. */
+function spellingsOf(path: string, isRewrite: boolean): string[] {
+  const seen = isRewrite ? decoded(path).slice(1) : decoded(path);
+  return path === "/" ? [seen] : [seen, `${seen}/`];
 }
 
 function decoded(path: string): string {
