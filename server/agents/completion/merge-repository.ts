@@ -25,7 +25,10 @@ export async function mergeRepository(merge: Merge, repository: CardRepository):
   const { cardId, project } = place;
   const { repoPath, worktree, baseRef } = repository;
   const { branch } = work;
-  if (!(await isWorktreeThere(worktree))) return withoutWorktree(cardId, branch, repository);
+  if (!(await isWorktreeThere(worktree))) {
+    const landing = await withoutWorktree(cardId, branch, repository);
+    return fates.get(null)?.landed ? { ...landing, unlanded: undefined } : landing;
+  }
   if (options.dirtyBase === "skip") {
     return { unlanded: { branch, base: baseRef ?? "" }, files: openFilesOf(await contentOf(worktree)) };
   }

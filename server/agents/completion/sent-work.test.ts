@@ -155,6 +155,15 @@ it("knows the request of a branch that the agent has made for it, also when the 
   expect(await refs("main")).toBe(await git(team, "rev-parse", "main"));
 });
 
+it("calls merged work landed also where its worktree is gone", async () => {
+  const head = await commit(card.workspace, { "a.txt": "mine\n" });
+  await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
+  await squash(`plenara/${card.id}`, { "a.txt": "reviewed\n" });
+  answer("MERGED", head);
+  await git(site.folder, "worktree", "remove", card.workspace);
+  expect(await complete()).toEqual({ ok: true });
+});
+
 it("asks while the pull request is open, unless a push brings the work to the team", async () => {
   const { ctx, slug, folder } = site;
   const main = await refs("main");

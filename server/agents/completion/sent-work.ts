@@ -26,7 +26,8 @@ export async function lookAtSentWork(
   // Somebody has seen what there is, and decided.
   if (skipBaseSync || dirtyBase === "skip") return fates;
   const found = await Promise.all(
-    (await withWorktree(work)).map(async ({ repo, repoPath, baseRef }) => ({
+    // Of a repository whose worktree is gone, the branch may still be there.
+    work.repositories.map(async ({ repo, repoPath, baseRef }) => ({
       repo,
       sent: await findSentWork(repoPath, work.branch, baseRef).catch(toNothing),
     })),
@@ -42,8 +43,10 @@ export async function lookAtSentWork(
   );
   // A push brings the work to the team, and the request counts as merged then.
   if (project.pushOnComplete) return fates;
-  const requests = [...new Set([...fates.values()].flatMap(({ openRequest }) => openRequest ?? []))];
-  const open = sentUp.find(({ repo }) => fates.get(repo)?.openRequest);
+  const there = (await withWorktree(work)).map(({ repo }) => repo);
+  const waiting = sentUp.filter(({ repo }) => there.includes(repo) && fates.get(repo)?.openRequest);
+  const requests = [...new Set(waiting.map(({ repo }) => fates.get(repo)?.openRequest))];
+  const [open] = waiting;
   if (!open) return fates;
   await returnToReview(sessions, cardId, "The card's pull request is still open.");
   const are = requests.length === 1 ? "pull request of this card is" : "pull requests of this card are";
