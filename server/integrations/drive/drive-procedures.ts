@@ -70,7 +70,7 @@ async function driveAccessToken(): Promise<string> {
   if (!hasDriveScope(credentials)) {
     throw new RpcError(
       "PRECONDITION_FAILED",
-      "This Google sign-in has no Drive access. In Settings → Connections → Integrations, press Reconnect to add it.",
+      "This Google sign-in has no Drive access. In Settings → Connections → Integrations, press Options beside Gmail, then Reconnect to add Drive.",
     );
   }
   try {
