@@ -437,6 +437,22 @@ it.each([
   expect(counts.loop).toBe(0);
 });
 
+it("knows that a moved folder's pages keep the signs in their names", () => {
+  const names = ["100%25-wool", "why%3F", "c%23", "gr%C3%BCn"];
+  const facts = { matching: "exact", type: "301", status: "active" };
+  const redirects = names.map((name, at): Redirect => {
+    return { ...facts, id: `${at}`, sources: [`old/${name}`], destination: `/new/${name}` };
+  });
+  const files = [
+    { name: "export", text: exportOf(redirects) },
+    {
+      name: ".htaccess",
+      text: "RewriteRule ^ https://www.%{HTTP_HOST}%{REQUEST_URI} [R=301]\nRewriteRule ^old/(.*)$ /new/$1 [R=301]",
+    },
+  ];
+  expect(analyseMap({ files, siteUrl: SITE }).byHand.otherFiles).toEqual([]);
+});
+
 it("judges thousands of patterns beside thousands of pages while somebody waits", { timeout: 10_000 }, () => {
   const facts = { matching: "exact", type: "301", status: "active" };
   const redirects = Array.from({ length: 8_000 }, (_, at): Redirect => {

@@ -146,8 +146,9 @@ function stepOfPattern(
   if (!pattern?.target) return { end: "", page: "" };
   const address = pattern.target
     .replace(/^https?:\/\/(?:www\.)?%\{(?:HTTP_HOST|SERVER_NAME)\}/i, "")
-    .replace(PAGE_VARIABLES, (name) => (/URI/i.test(name) ? decoded(path) : (host ?? "")))
-    .replace(/\$(\d)/g, (_, group) => match[Number(group)] ?? "")
+    .replace(PAGE_VARIABLES, (name) => (/URI/i.test(name) ? path : (host ?? "")))
+    // A server writes these signs as it was asked for them: else the page would end there.
+    .replace(/\$(\d)/g, (_, group) => (match[Number(group)] ?? "").replace(/[%?#]/g, encodeURIComponent))
     .replace(/\s/g, "%20");
   const to = normaliseDestination(address, siteHost);
   // It changes the host, the "https" or the slash at the end.
