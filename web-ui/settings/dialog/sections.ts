@@ -79,7 +79,7 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
           {
             key: "theme",
             title: "Appearance",
-            hint: "Palette, accent and interface scale. This machine only.",
+            hint: "Palette and interface scale. This machine only.",
           },
         ],
       },
