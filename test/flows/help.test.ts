@@ -92,6 +92,14 @@ it("leads somebody who opens the program for the first time to a project", async
   await settings.waitFor({ state: "detached" });
   await page.reload();
 
+  for (const [step, setting] of [
+    ["Connect Teamwork", "Browse Teamwork Projects"],
+    ["Set the Claude base directory", "Claude base directory (global default)"],
+  ]) {
+    await press(`Configure: ${step}`);
+    await settings.getByText(setting ?? "").waitFor();
+    await press("Back");
+  }
   await press("Configure: Add a project");
   await press("+ Add project");
   const wizard = dialog(page, "Add a project");

@@ -15,8 +15,6 @@ export interface SettingsPaneProps {
    */
   save(key: keyof AppConfig, value: unknown): Promise<void>;
   isSaving: boolean;
-  /** By a section's key, or any other that `settingsSectionForKey` knows. */
-  openSection(key: string): void;
   close(): void;
 }
 

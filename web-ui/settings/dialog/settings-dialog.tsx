@@ -133,7 +133,7 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
                 className={classNames("-mx-1 px-1 pt-5 pb-2", !tab.sticky && "overflow-x-auto")}
               >
                 <DraftPlaceContext value={draftPlace}>
-                  <TabBodies tab={tab} openSection={openSection} close={close} />
+                  <TabBodies tab={tab} close={close} />
                 </DraftPlaceContext>
               </div>
             )}

@@ -7,18 +7,17 @@ import { type SettingsPane, type SettingsPaneProps, settingsPanes } from "./pane
 import type { SettingsTab } from "./sections.js";
 import { SettingsSection } from "./settings-section.js";
 
-interface TabBodiesProps extends Pick<SettingsPaneProps, "openSection" | "close"> {
+interface TabBodiesProps extends Pick<SettingsPaneProps, "close"> {
   tab: SettingsTab;
 }
 
-export function TabBodies({ tab, openSection, close }: TabBodiesProps) {
+export function TabBodies({ tab, close }: TabBodiesProps) {
   const { mutateAsync, isPending } = useMutation({
     mutationFn: ({ key, value }: { key: keyof AppConfig; value: unknown }) => saveConfig(key, value),
   });
   const paneProps: SettingsPaneProps = {
     save: (key, value) => mutateAsync({ key, value }),
     isSaving: isPending,
-    openSection,
     close,
   };
   const isAlone = tab.bodies.length === 1;

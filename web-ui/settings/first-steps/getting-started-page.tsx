@@ -4,6 +4,7 @@ import { Failure } from "../../kit/failure.js";
 import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { Icon } from "../../kit/icon.js";
 import { rpc } from "../../kit/rpc.js";
+import { openSettingsPlace } from "../../kit/text-with-places.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { keychainReadError } from "../../shell/machine-texts.js";
 import { ReadState } from "../../shell/read-state.js";
@@ -12,7 +13,7 @@ import { type FirstStep, firstSteps } from "./items.js";
 import { LearnHowThisWorks } from "./learn-how-this-works.js";
 
 /** What somebody sees who opens the program for the first time. */
-export default function GettingStartedPage({ config, save, openSection, close }: ConfiguredPaneProps) {
+export default function GettingStartedPage({ config, save, close }: ConfiguredPaneProps) {
   const projects = rpc.project.list.useQuery();
   const isShown = useIsShown();
   const dismissal = useSavedChoice(async () => {
@@ -26,7 +27,6 @@ export default function GettingStartedPage({ config, save, openSection, close }:
           <Checklist
             steps={firstSteps(config, list.length)}
             isKeychainClosed={config.tokenStore === "unreadable"}
-            onOpen={openSection}
           />
         )}
       </ReadState>
@@ -50,10 +50,9 @@ interface ChecklistProps {
   steps: readonly FirstStep[];
   /** The token of the first step can't be read, nor a new one stored. */
   isKeychainClosed: boolean;
-  onOpen: (section: string) => void;
 }
 
-function Checklist({ steps, isKeychainClosed, onOpen }: ChecklistProps) {
+function Checklist({ steps, isKeychainClosed }: ChecklistProps) {
   const doneCount = steps.filter(({ isDone }) => isDone).length;
   return (
     <div>
@@ -61,7 +60,7 @@ function Checklist({ steps, isKeychainClosed, onOpen }: ChecklistProps) {
         {`${doneCount} of ${steps.length} set up. Finish these to get the most out of Plenara.`}
       </p>
       <ul className="mt-3 divide-y divide-hairline rounded-card border border-hairline">
-        {steps.map(({ key, label, section, isDone }) => (
+        {steps.map(({ key, label, place, isDone }) => (
           <li key={key} className="flex min-h-12 flex-wrap items-center gap-x-3 gap-y-1.5 px-4 py-2">
             <span
               aria-hidden="true"
@@ -83,7 +82,7 @@ function Checklist({ steps, isKeychainClosed, onOpen }: ChecklistProps) {
                 size="sm"
                 className="ml-auto"
                 aria-label={`Configure: ${label}`}
-                onClick={() => onOpen(section)}
+                onClick={() => openSettingsPlace(place)}
               >
                 Configure
               </Button>

@@ -1,10 +1,11 @@
+import type { SettingsPlace } from "../../../common/settings-places.js";
 import type { ConfigView } from "../dialog/panes.js";
 
 export interface FirstStep {
   key: string;
   label: string;
-  /** Which part of the settings it is done in. */
-  section: string;
+  /** Where in the settings it is done. */
+  place: SettingsPlace;
   isDone: boolean;
 }
 
@@ -16,20 +17,20 @@ export function firstSteps(config: ConfigView, projectCount: number): FirstStep[
     {
       key: "cloud",
       label: "Connect Voxbury sync",
-      section: "cloud",
+      place: { section: "connections", tab: "voxbury" },
       isDone: cloud?.enabled === true && isFilled(cloud.workersUrl) && mintedTokens.brain,
     },
     {
       key: "teamwork",
       label: "Connect Teamwork",
-      section: "integrations",
+      place: { section: "connections", tab: "integrations" },
       isDone: isFilled(teamworkSiteUrl) && isFilled(teamworkApiKey),
     },
-    { key: "projects", label: "Add a project", section: "projects", isDone: projectCount > 0 },
+    { key: "projects", label: "Add a project", place: { section: "projects" }, isDone: projectCount > 0 },
     {
       key: "claudeCli",
       label: "Set the Claude base directory",
-      section: "general",
+      place: { section: "you", tab: "machine" },
       isDone: isFilled(claudeBaseDir),
     },
   ];
