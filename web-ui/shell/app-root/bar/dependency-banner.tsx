@@ -60,30 +60,38 @@ export function DependencyBanner() {
       <div className="flex flex-wrap items-center justify-end gap-x-1">
         <h2
           className={classNames(
-            // In a narrow window the buttons go below.
-            "min-w-[min(20rem,100%)] flex-1 font-semibold",
+            // In a narrow window the buttons go below, all together.
+            "min-w-[min(15rem,100%)] flex-1 font-semibold",
             isBlocked ? "text-blocked-badge" : "text-warn-badge",
           )}
         >
           {banner.headline}
         </h2>
-        <Button type="button" variant="ghost" size="sm" className="px-1.5!" onClick={() => setDetailed(true)}>
-          Details
-        </Button>
-        <Button
-          type="button"
-          variant="ghost"
-          size="sm"
-          className="px-1.5!"
-          disabled={recheck.isBusy}
-          onClick={() => recheck.run()}
-        >
-          {recheck.isBusy ? "Checking…" : "Check again"}
-        </Button>
-        <Button type="button" variant="ghost" size="sm" className="px-1.5!" onClick={dismiss}>
-          Dismiss
-        </Button>
-        {more}
+        <div className="flex flex-wrap items-center justify-end gap-x-1">
+          <Button
+            type="button"
+            variant="ghost"
+            size="sm"
+            className="px-1.5!"
+            onClick={() => setDetailed(true)}
+          >
+            Details
+          </Button>
+          <Button
+            type="button"
+            variant="ghost"
+            size="sm"
+            className="px-1.5!"
+            disabled={recheck.isBusy}
+            onClick={() => recheck.run()}
+          >
+            {recheck.isBusy ? "Checking…" : "Check again"}
+          </Button>
+          <Button type="button" variant="ghost" size="sm" className="px-1.5!" onClick={dismiss}>
+            Dismiss
+          </Button>
+          {more}
+        </div>
       </div>
     </section>
   );
