@@ -79,6 +79,8 @@ export function PanelTabs(props: PanelTabsProps) {
 const SHELL = "shell";
 /** Narrower, nothing of a title would be left. */
 const MIN_TAB_PX = 96;
+/** The words beside the title, that somebody is needed, keep their width. */
+const NEEDS_INPUT_PX = 80;
 const scrolledRow = "flex min-w-0 flex-1 scroll-pr-4 items-center gap-1 overflow-x-auto";
 
 /** Lies over the last tab only as long as there is more to see. */
@@ -102,7 +104,8 @@ function FoldedTabs({ ref, shell, tabs, tabOf }: FoldedTabsProps) {
   const wrapped = useWrapped(start);
   const [first, ...others] = tabs.filter(({ taskId }) => wrapped.has(taskId));
   const room = useRoomBehind(start, tabs.length - others.length - (first ? 1 : 0));
-  const isCut = first !== undefined && room >= MIN_TAB_PX * interfaceScale();
+  const least = MIN_TAB_PX + (first?.needsInput ? NEEDS_INPUT_PX : 0);
+  const isCut = first !== undefined && room >= least * interfaceScale();
   return (
     <>
       <div className="relative h-7 w-[calc(50%-5rem)] shrink-0">
