@@ -17,13 +17,13 @@ const columns: readonly Column<DeployRun>[] = [
   {
     key: "source",
     label: "Source",
-    className: "min-w-40 font-mono text-label wrap-anywhere",
+    className: "min-w-30 font-mono text-label wrap-anywhere",
     cell: ({ sourceRef }) => sourceRef,
   },
   {
     key: "result",
     label: "Result",
-    className: "min-w-30 wrap-anywhere",
+    className: "min-w-24 wrap-anywhere",
     cell: (run) => <Result run={run} />,
   },
 ];
