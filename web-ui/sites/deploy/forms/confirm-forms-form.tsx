@@ -112,7 +112,8 @@ export function ConfirmFormsForm(props: ConfirmFormsFormProps) {
         <UnsavedMark draft={typed} />
         <Button
           type="button"
-          variant="primary"
+          // A site without forms goes on by itself, and by the dialog's own button.
+          variant={listed.length > 0 ? "primary" : "secondary"}
           disabled={isBusy}
           obstacle={obstacle}
           onClick={() => onConfirm(forms)}
