@@ -101,7 +101,7 @@ function CommitRow({ commit, isSelected, onSelect }: CommitRowProps) {
       )}
     >
       <span className="block wrap-anywhere">{shortMessage(message)}</span>
-      <span className="mt-0.5 flex items-baseline gap-2 text-label text-faint">
+      <span className="mt-0.5 flex flex-wrap items-baseline gap-x-2 text-label whitespace-nowrap text-faint">
         <MonoText>{hash.slice(0, 7)}</MonoText>
         <time dateTime={date} className="digits">
           {age}
