@@ -62,9 +62,10 @@ export const sessionRouter = router({
     .input(z.object({ taskId: id, offset: z.number().optional(), history: z.boolean().optional() }))
     .query(({ ctx, input }) => readTerminal(ctx, input)),
   get: procedure.input(task).query(({ ctx, input }) => getSession(ctx, input)),
-  isWorking: procedure.input(task).query(async ({ ctx, input }) => {
-    const sessions = await ctx.getSessionManager(input.slug);
-    return whatAgentDoes(ctx, { cardId: input.taskId, sessions });
+  isWorking: procedure.input(task.partial({ slug: true })).query(async ({ ctx, input: { slug, taskId } }) => {
+    // A page that was left open over an update doesn't name the project. Refused, it would end an agent at work unasked.
+    if (slug === undefined) return ctx.terminalManager.isWorking(taskId) ? "works" : null;
+    return whatAgentDoes(ctx, { cardId: taskId, sessions: await ctx.getSessionManager(slug) });
   }),
   startedAfter: procedure.input(z.object({ taskId: id })).query(({ input }) => startedAfter(input.taskId)),
   changes: procedure.input(task).query(({ ctx, input }) =>

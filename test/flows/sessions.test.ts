@@ -41,6 +41,8 @@ describe("a card is started", () => {
     expect(count(typed(site), "\x1b[200~")).toBe(1);
     expect(count(typed(site).split("\x1b[201~")[1] ?? "", "\r")).toBe(1);
     await eventually(async () => (await site.record(id))?.pendingPrompt).toBeUndefined();
+    // As a page asks that was left open over an update.
+    await eventually(() => api.session.isWorking.query({ taskId: id })).toBe("works");
     expect(await isInTmux(id)).toBe(tmux);
 
     const worktree = join(site.place.worktreeDir, id);

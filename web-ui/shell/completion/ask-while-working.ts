@@ -6,9 +6,9 @@ import { onceAtATime } from "../under-way.js";
 function questionAbout(doing: NonNullable<AgentDoing>): string {
   if (doing === "asks")
     return "The agent waits for an answer in its terminal. Complete the card with what is there now?";
-  if (doing === "works")
-    return "The agent may still be at work on this card. Complete it with what is there now?";
-  return `Claude ended with "${doing.endedWith}". Complete the card with what is there now?`;
+  if (typeof doing === "object")
+    return `Claude ended with "${doing.endedWith}". Complete the card with what is there now?`;
+  return "The agent may still be at work on this card. Complete it with what is there now?";
 }
 
 /** What somebody has confirmed, by question and card. What follows from the same press doesn't ask it again. */
