@@ -51,9 +51,12 @@ describe("a side chat with an agent", () => {
     const chat = await openChat(" haiku ");
     const [first, second] = [chat.ask("the first"), chat.ask("the second")];
     const shown = () => chats.childHistory(chat.id, chat.childId);
-    expect(await shown()).toEqual({ said: [], asked: ["the first", "the second"] });
+    expect(await shown()).toMatchObject([
+      { q: "the first", a: "…", isAsked: true },
+      { q: "the second", a: "…", isAsked: true },
+    ]);
     await first;
-    expect(await shown()).toMatchObject({ said: [{ a: "One." }], asked: ["the second"] });
+    expect(await shown()).toMatchObject([{ a: "One." }, { q: "the second", isAsked: true }]);
     expect(await Promise.all([first, second])).toEqual([{ text: "One." }, { text: "Done." }]);
     const claudeSessionId = (await store.get(chat.id))?.children[0]?.claudeSessionId;
     const [print, tools] = [
@@ -64,13 +67,11 @@ describe("a side chat with an agent", () => {
       [...print, "--model", "haiku", ...tools],
       [...print, "--resume", claudeSessionId, "--model", "haiku", ...tools],
     ]);
-    expect(await shown()).toMatchObject({
-      said: [
-        { q: "the first", a: "One.", error: false },
-        { q: "the second", a: "Done.", error: false },
-      ],
-      asked: [],
-    });
+    const at = expect.any(String);
+    expect(await shown()).toEqual([
+      { q: "the first", a: "One.", at, error: false },
+      { q: "the second", a: "Done.", at, error: false },
+    ]);
   });
 
   it.each<[string, (id: string, claudeSessionId: string) => unknown, boolean]>([

@@ -21,11 +21,13 @@ export interface ChatAnswer {
   error?: string;
 }
 
-/** What was said in a chat so far, and the questions that it is being asked, also from other windows. */
-export interface ChatHistory<T> {
-  said: T[];
-  asked: readonly string[];
-}
+/**
+ * What was said in a chat so far, and at its end the questions that it is being asked, also from other windows. All in one
+ * list: a page that is left open over an update knows no other answer.
+ */
+export type ChatHistory<T> = Shown<T>[];
+
+type Shown<T> = T & { isAsked?: true };
 
 export interface Chats {
   childHistory(sessionId: string, childId: string): Promise<ChatHistory<FocusChildExchange>>;
@@ -39,6 +41,7 @@ export interface Chats {
 }
 
 const NOTHING: readonly string[] = [];
+const NO_ANSWER_YET = "…";
 const MAX_RETOLD_CHARS = 50_000;
 
 const mainChat = (sessionId: string) => `__main__${sessionId}`;
@@ -63,10 +66,15 @@ export function createChats(store: FocusSessionStore): Chats {
     }
   }
 
-  async function historyOf<T>(chat: string, read: () => Promise<T[]>): Promise<ChatHistory<T>> {
+  async function historyOf<T>(
+    chat: string,
+    read: () => Promise<T[]>,
+    show: (question: string) => T[],
+  ): Promise<T[]> {
     const before = askedIn(chat);
     const said = await read();
-    return before === askedIn(chat) ? { said, asked: before } : historyOf(chat, read);
+    if (before !== askedIn(chat)) return historyOf(chat, read, show);
+    return [...said, ...before.flatMap(show)];
   }
 
   async function sessionOf(id: string): Promise<FocusSession> {
@@ -135,8 +143,20 @@ export function createChats(store: FocusSessionStore): Chats {
 
   return {
     childHistory: (sessionId, childId) =>
-      historyOf(childId, () => store.readChildHistory(sessionId, childId)),
-    localHistory: (sessionId) => historyOf(mainChat(sessionId), () => store.readLocalChat(sessionId)),
+      historyOf<Shown<FocusChildExchange>>(
+        childId,
+        () => store.readChildHistory(sessionId, childId),
+        (q) => [{ q, a: NO_ANSWER_YET, at: "", error: false, isAsked: true }],
+      ),
+    localHistory: (sessionId) =>
+      historyOf<Shown<LocalChatMessage>>(
+        mainChat(sessionId),
+        () => store.readLocalChat(sessionId),
+        (content) => [
+          { role: "user", content, isAsked: true },
+          { role: "assistant", content: NO_ANSWER_YET },
+        ],
+      ),
 
     childQuery(sessionId, childId, prompt) {
       return inChat(childId, prompt, async () => {

@@ -22,8 +22,7 @@ export function ChildChat({ sessionId, childId, isShown }: ChildChatProps) {
     <ChatOf
       chat={{ sessionId, childId }}
       isChosen={isShown}
-      exchanges={history.data?.said}
-      asked={history.data?.asked}
+      exchanges={history.data}
       failure={useReadFailure(history)}
       emptyHint="A side chat: it knows what you have asked in it before."
     />
@@ -33,13 +32,12 @@ export function ChildChat({ sessionId, childId, isShown }: ChildChatProps) {
 export function LocalChat({ sessionId, isShown }: Omit<ChildChatProps, "childId">) {
   const options = { refetchInterval: isShown ? POLL_MS : (false as const) };
   const history = rpc.focus.localHistory.useQuery({ sessionId }, options);
-  const exchanges = useMemo(() => history.data && localChatExchanges(history.data.said), [history.data]);
+  const exchanges = useMemo(() => history.data && localChatExchanges(history.data), [history.data]);
   return (
     <ChatOf
       chat={{ sessionId, childId: null }}
       isChosen={isShown}
       exchanges={exchanges}
-      asked={history.data?.asked}
       failure={useReadFailure(history)}
       emptyHint="Chat with the configured local LLM endpoint."
     />
@@ -50,20 +48,21 @@ interface ChatOfProps {
   chat: Chat;
   isChosen: boolean;
   exchanges: readonly Exchange[] | undefined;
-  asked: readonly string[] | undefined;
   failure: string | null;
   emptyHint: string;
 }
 
-function ChatOf({ chat, isChosen, exchanges = [], asked = [], failure, emptyHint }: ChatOfProps) {
+function ChatOf({ chat, isChosen, exchanges = [], failure, emptyHint }: ChatOfProps) {
   const own = useQuestion(chat);
   // The server hears of the page's own a moment later.
-  const questions = asked.length === 0 && own !== null ? [own] : asked;
-  const pending = questions.map((q) => ({ q, a: "…", error: false }));
+  const isKnown = own === null || exchanges.some(({ isAsked }) => isAsked);
+  const shown: readonly Exchange[] = isKnown
+    ? exchanges
+    : [...exchanges, { q: own, a: "…", error: false, isAsked: true }];
   return (
     <HeadlessChatView
-      exchanges={[...exchanges, ...pending]}
-      busy={questions.length > 0}
+      exchanges={shown}
+      busy={shown.some(({ isAsked }) => isAsked)}
       onAsk={(text) => void ask(chat, text)}
       emptyHint={emptyHint}
       isChosen={isChosen}

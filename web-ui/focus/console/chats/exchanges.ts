@@ -1,17 +1,20 @@
-import type { LocalChatMessage } from "../../../../common/records/focus-session.js";
+import type { RpcOutputs } from "../../../kit/rpc.js";
 
 export interface Exchange {
   q: string;
   a: string;
   error: boolean;
+  /** The answer is still to come. */
+  isAsked?: true;
 }
 
 /** A request that failed leaves its question without an answer. */
-export function localChatExchanges(messages: readonly LocalChatMessage[]): Exchange[] {
+export function localChatExchanges(messages: RpcOutputs["focus"]["localHistory"]): Exchange[] {
   const exchanges: Exchange[] = [];
-  for (const { role, content } of messages) {
+  for (const { role, content, ...rest } of messages) {
     const last = exchanges.at(-1);
-    if (role === "user") exchanges.push({ q: content, a: "(no reply — request failed)", error: true });
+    if (role === "user")
+      exchanges.push({ q: content, a: "(no reply — request failed)", error: true, ...rest });
     else if (last) Object.assign(last, { a: content, error: false });
   }
   return exchanges;
