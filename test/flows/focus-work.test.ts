@@ -347,6 +347,8 @@ it("lets who goes through with Tab pass the editor, and shows a question whole i
   expect(await editor.innerText()).toBe("  a");
 
   await page.setViewportSize({ width: 720, height: 450 });
+  // The terminal needs the explorer's room.
+  await button(page, "Collapse the explorer").waitFor({ state: "hidden" });
   const box = await page.locator("[data-terminal-id]").first().boundingBox();
   expect(box?.height).toBeGreaterThan(180);
 });

@@ -54,6 +54,17 @@ export function firstFocusLayout(windowWidth: number): FocusLayout {
   return windowWidth < NARROW_PX ? { ...stored, explorerCollapsed: true } : stored;
 }
 
+/** Calls when the window becomes narrow or wide, with how the explorer then begins. */
+export function onFocusWidth(change: (layout: Pick<FocusLayout, "explorerCollapsed">) => void): () => void {
+  const narrow = matchMedia(`(width < ${NARROW_PX}px)`);
+  const tell = () => {
+    const { explorerCollapsed } = firstFocusLayout(window.innerWidth);
+    change({ explorerCollapsed });
+  };
+  narrow.addEventListener("change", tell);
+  return () => narrow.removeEventListener("change", tell);
+}
+
 export function writeFocusLayout(layout: FocusLayout): void {
   writeOwnStored(LAYOUT_KEY, JSON.stringify(layout));
 }

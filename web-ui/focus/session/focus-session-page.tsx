@@ -17,7 +17,13 @@ import { RESTORE } from "../console/split-pane.js";
 import type { EditorAccess } from "../editor/editor-access.js";
 import { SessionHeader, type SessionHeaderProps } from "../header/session-header.js";
 import { followFocus } from "../model/follow-focus.js";
-import { type FocusLayout, firstFocusLayout, readFocusLayout, writeFocusLayout } from "../model/layout.js";
+import {
+  type FocusLayout,
+  firstFocusLayout,
+  onFocusWidth,
+  readFocusLayout,
+  writeFocusLayout,
+} from "../model/layout.js";
 import { toggleBookmarkAtCursor } from "../rail/bookmarks/toggle-bookmark.js";
 import { useLegacyBlueprintConversion } from "../rail/legacy-blueprints.js";
 import { railPanels } from "../rail/panels.js";
@@ -85,6 +91,7 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
   const isWaiting = running && turn === "waiting";
   const [target, setTarget] = useState<ConsoleTarget>("main");
   const [layout, setLayout] = useState(() => firstFocusLayout(window.innerWidth));
+  useEffect(() => onFocusWidth((change) => setLayout((before) => ({ ...before, ...change }))), []);
   const [isSetupOpen, setSetupOpen] = useState(() => isNew(session));
   // The drawer asks for all that a first start needs; what asks the same beside it would lie half under it.
   const isFirstSetup = isSetupOpen && isUnstarted(session) && state.startFailure === null;

@@ -33,7 +33,8 @@ export function EditorTabStrip(props: EditorTabStripProps) {
       ref={strip}
       role="tablist"
       aria-label="Open files"
-      className="fade-end flex min-w-24 flex-1 overflow-x-auto"
+      // With no file open, the room belongs to the buttons beside it.
+      className={classNames("fade-end flex flex-1 overflow-x-auto", open.length > 0 && "min-w-24")}
     >
       {open.map((key, index) => (
         <EditorTabButton
