@@ -28,7 +28,7 @@ export function PreviewBrowserTab({ url }: { url: string }) {
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
       <form
-        className="flex shrink-0 items-center gap-2 border-b border-hairline px-3 py-1.5"
+        className="flex shrink-0 flex-wrap items-center gap-x-2 gap-y-1 border-b border-hairline px-3 py-1.5"
         onSubmit={(event) => {
           event.preventDefault();
           visit();
@@ -40,7 +40,7 @@ export function PreviewBrowserTab({ url }: { url: string }) {
           value={path}
           spellCheck={false}
           onChange={(event) => setPath(event.target.value)}
-          className="h-7! flex-1 font-mono"
+          className="h-7! min-w-20 flex-1 font-mono"
         />
         <Button size="sm" title="Reload the page">
           Reload
