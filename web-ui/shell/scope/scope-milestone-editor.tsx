@@ -47,7 +47,7 @@ export function ScopeMilestoneEditor(props: ScopeMilestoneEditorProps) {
             {sourceRef}
           </span>
         </h3>
-        <div className="flex items-center gap-2">
+        <div className="flex min-w-0 items-center gap-2">
           {manualDates && (
             <span title="Dates set by hand" className="text-muted">
               <Icon name="edit" />
