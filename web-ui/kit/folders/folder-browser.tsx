@@ -23,9 +23,9 @@ export function FolderBrowser({ browser, className }: { browser: FolderBrowserSt
     >
       <Locations browser={browser} />
       <div className="flex min-w-0 flex-1 flex-col">
-        <div className="flex shrink-0 items-center gap-2 border-b border-hairline py-1.5 pr-1.5 pl-3">
+        <div className="flex shrink-0 flex-wrap items-center gap-x-2 border-b border-hairline py-1.5 pr-1.5 pl-3">
           {/* The end of a path tells more than its beginning. */}
-          <bdi title={choice} dir="rtl" className="min-w-0 flex-1 truncate text-left font-mono text-label">
+          <bdi title={choice} dir="rtl" className="min-w-28 flex-1 truncate text-left font-mono text-label">
             <bdi dir="ltr">{choice}</bdi>
           </bdi>
           <Button
