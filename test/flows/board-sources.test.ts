@@ -150,6 +150,7 @@ describe("From Email", () => {
     const { site, page, dialog } = await openSource("From Email", {
       "gmail.fetchUnread": () => refuse("UNAUTHORIZED", "Gmail is not connected."),
       "project.repoShape": () => ({ kind: "multi", repos: ["api"], branches: {}, defaults: {} }),
+      "gmail.labelImported": () => ({ labelId: "l", labeled: 1, errors: [] }),
       "board.createCard": () => ({ id: "c1" }),
       "board.updateCard": () => ({ id: "c1" }),
       "session.start": () => (starts++ === 0 ? refuse("PRECONDITION_FAILED", "No agent here.") : {}),
@@ -169,6 +170,7 @@ describe("From Email", () => {
     expect(inputsOf(site, "board.updateCard")).toMatchObject([{ cardId: "c1", updates: { repos: ["api"] } }]);
     expect(await dialog.getByRole("listitem").count()).toBe(1);
     expect(inputsOf(site, "session.start")).toMatchObject([{ cardId: "c1" }, { cardId: "c1" }]);
+    expect(inputsOf(site, "gmail.labelImported")).toEqual([{ threadIds: ["thread-a"] }]);
     expect(inputsOf(site, "board.createCard")).toMatchObject([
       {
         title: "Mail a",

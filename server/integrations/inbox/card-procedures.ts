@@ -1,22 +1,10 @@
-import type { CardMakerContext } from "../../agents/cards/create-card.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import { readCredentials } from "../mail/google-credentials.js";
 import { getMailProvider } from "../mail/mail-provider.js";
-import { type ConvertToTaskInput, convertThreadToCard } from "./convert-thread.js";
 import { readInlineImages, saveInlineImages } from "./inline-images.js";
-import { noteMailCard } from "./note-mail-card.js";
-
-export async function convertToTask(
-  ctx: CardMakerContext,
-  input: ConvertToTaskInput,
-): Promise<{ cardId: string; slug: string; images: number }> {
-  const { cardId, slug, title, images } = await convertThreadToCard(ctx, input);
-  await noteMailCard(ctx, input.threadId, { slug, cardId, title });
-  return { cardId, slug, images };
-}
 
 /** Saves the pictures of the mail that a card came from beside the card. */
 export async function attachImagesToCard(

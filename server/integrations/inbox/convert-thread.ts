@@ -8,6 +8,7 @@ import { buildEmailCardDraft, type EmailAction } from "../gmail/email-card.js";
 import { labelImported } from "../gmail/gmail-procedures.js";
 import { getMailProvider } from "../mail/mail-provider.js";
 import { readInlineImages, saveInlineImages } from "./inline-images.js";
+import { noteMailCard } from "./note-mail-card.js";
 
 type CardSettings = Pick<
   Card,
@@ -100,7 +101,9 @@ export async function convertThreadToCard(
   // By that the import of unread mails knows it, on other machines too. What goes wrong there is logged. Nobody waits for it,
   // since Gmail can ask for a minute's patience.
   void beforeServerStops(labelImported({ threadIds: [threadId] }));
-  return { cardId: card.id, slug, title: draft.title, images: pictures.length };
+  const made = { slug, cardId: card.id, title: draft.title };
+  await noteMailCard(ctx, threadId, made);
+  return { ...made, images: pictures.length };
 }
 
 /** Whoever asks again once a mail's card is done wants another one. */

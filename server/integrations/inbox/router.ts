@@ -4,7 +4,8 @@ import { effortSchema, isolationSchema } from "../../../common/records/board.js"
 import { procedure, router } from "../procedures.js";
 import { assignSenderToProject, mappingsOfSender } from "./assign-project.js";
 import { bulkDraftStatus, startBulkDraft } from "./bulk/bulk-procedures.js";
-import { attachImagesToCard, convertToTask } from "./card-procedures.js";
+import { attachImagesToCard } from "./card-procedures.js";
+import { convertThreadToCard } from "./convert-thread.js";
 import { knownContacts } from "./known-contacts.js";
 import { listInboxThreads } from "./list-threads.js";
 import { strangersToProjects } from "./project-clients.js";
@@ -83,7 +84,7 @@ export const inboxRouter = router({
         skerrow: flag,
       }),
     )
-    .mutation(({ ctx, input }) => convertToTask(ctx, input)),
+    .mutation(({ ctx, input }) => convertThreadToCard(ctx, input)),
   attachImagesToCard: procedure
     .input(z.object({ slug: z.string(), cardId: z.string() }))
     .mutation(({ ctx, input }) => attachImagesToCard(ctx, input)),

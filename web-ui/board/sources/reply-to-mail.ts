@@ -39,8 +39,11 @@ export async function replyToMail({ slug, row, repos, onFailed }: Reply): Promis
     return false;
   }
   const isStarted = await startCard({ slug, cardId }, { isUpdateAsked: true, onFailed: tellFailure });
-  if (isStarted) waitingCards.delete(name);
-  return isStarted;
+  if (!isStarted) return false;
+  waitingCards.delete(name);
+  // Else the mail would be offered again. What goes wrong there stands in the server's log.
+  void server.gmail.labelImported.mutate({ threadIds: [row.email.threadId] }).catch(() => undefined);
+  return true;
 }
 
 async function createReplyCard(slug: string, row: MailRow, repos: readonly string[]): Promise<string> {

@@ -4,7 +4,6 @@ import type { ProjectWithSlug } from "../../../store/projects/project-registry.j
 import { convertThreadToCard } from "../convert-thread.js";
 import { inferTaskFromThread } from "../infer-task.js";
 import { stripQuotedText } from "../quoted-text.js";
-import { patchTriage } from "../triage.js";
 import type { BulkRun, BulkThread } from "./bulk-thread.js";
 
 const MAX_SUMMARY_CHARACTERS = 500;
@@ -41,7 +40,6 @@ export async function cardStep(run: BulkRun, thread: BulkThread, project: Projec
   });
   item.card = { slug, cardId, title, created: true, started: false, startPending: false };
   run.report(`${threadId}: card created`);
-  await patchTriage(run.provider.id, threadId, { card: { slug, cardId, title } });
 }
 
 /** The triage file does not know each card: some are made elsewhere, or by a server that was killed. */
