@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { MAIL_TASK_LABELS } from "../../../common/mail/mail-prompt.js";
 import { Avatar } from "../../kit/avatar.js";
 import { Badge } from "../../kit/badge.js";
 import { Button } from "../../kit/button.js";
@@ -12,14 +13,7 @@ import { Pills } from "../../kit/pills.js";
 import { TickBox } from "../../kit/tick-box.js";
 import { avatarColorClass } from "../../shell/card-texts.js";
 import { StrangerNotes } from "../../shell/mail/stranger-notes.js";
-import {
-  type MailRow as Row,
-  senderName,
-  TYPE_LABELS,
-  titleOf,
-  withDescription,
-  withType,
-} from "./mail-rows.js";
+import { type MailRow as Row, senderName, titleOf, withDescription, withType } from "./mail-rows.js";
 
 interface MailRowProps {
   row: Row;
@@ -110,7 +104,7 @@ function CardFields({ row, onChange }: Pick<MailRowProps, "row" | "onChange">) {
     <>
       <Pills
         label="Type:"
-        options={TYPE_LABELS}
+        options={MAIL_TASK_LABELS}
         value={row.actionType}
         onChange={(actionType) => onChange(withType(row, actionType))}
       />

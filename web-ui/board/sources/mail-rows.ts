@@ -1,14 +1,16 @@
-import { quoteLine, quoteLines, quoteRule } from "../../../common/outside/quote.js";
+import {
+  type MAIL_TASK_LABELS,
+  mailPrompt,
+  NO_SUBJECT,
+  USUAL_MAIL_TASK,
+} from "../../../common/mail/mail-prompt.js";
+import { quoteLine, quoteRule } from "../../../common/outside/quote.js";
 import { counted } from "../../kit/counted.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 
 export type MailDraft = RpcOutputs["gmail"]["fetchUnread"]["drafts"][number];
 
-export const TYPE_LABELS = { reply: "Reply", task: "Task", custom: "Custom" } as const;
-export type ActionType = keyof typeof TYPE_LABELS;
-
-const USUAL_DESCRIPTION = "Read the email below and draft an appropriate reply for review.";
-const NO_SUBJECT = "(no subject)";
+export type ActionType = keyof typeof MAIL_TASK_LABELS;
 
 /** What somebody may change of a mail's card. */
 export interface MailRowFields {
@@ -40,7 +42,7 @@ export function rowOf({ email, draft, project }: MailDraft): MailRow {
     isIncluded: true,
     title: draft.title,
     actionType: draft.actionType,
-    actionDescription: draft.actionDescription.trim() || USUAL_DESCRIPTION,
+    actionDescription: draft.actionDescription.trim() || USUAL_MAIL_TASK,
     prompt: draft.prompt,
     isPromptEdited: false,
   };
@@ -77,38 +79,7 @@ export function withAttachments(
 }
 
 function withPrompt(row: MailRow): MailRow {
-  return row.isPromptEdited ? row : { ...row, prompt: promptOf(row) };
-}
-
-function promptOf(row: MailRow): string {
-  const { email, actionType, actionDescription } = row;
-  const lines = [
-    `TASK (${TYPE_LABELS[actionType]}): ${actionDescription.trim() || USUAL_DESCRIPTION}`,
-    "",
-    quoteRule("in the email"),
-    "",
-    quoteLine(`FROM: ${email.from}`),
-    quoteLine(`SUBJECT: ${subjectOf(row)}`),
-    ...(email.receivedAt ? [`DATE: ${email.receivedAt}`] : []),
-    ...attachmentLine(row).map(quoteLine),
-    ...(email.body.trim() ? ["", ...quoteLines(email.body)] : []),
-  ];
-  return lines.join("\n");
-}
-
-function attachmentLine({ email, attachmentDir, lostAttachments = [] }: MailRow): string[] {
-  const files = email.attachments ?? [];
-  if (files.length === 0) return [];
-  const names = files.map(({ filename }) => filename || "(unnamed)").join(", ");
-  if (attachmentDir) {
-    const lost = `NOT DOWNLOADED (open in Gmail to access): ${lostAttachments.join("; ")}`;
-    return [
-      `ATTACHMENTS (downloaded to ${attachmentDir}): ${names}`,
-      ...(lostAttachments.length > 0 ? [lost] : []),
-    ];
-  }
-  const count = counted(files.length, "file");
-  return [`ATTACHMENTS: ${names} (${count} — not downloaded; open in Gmail to access)`];
+  return row.isPromptEdited ? row : { ...row, prompt: mailPrompt(row.email, row) };
 }
 
 /** For an agent that only drafts an answer. */
