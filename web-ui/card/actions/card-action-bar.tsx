@@ -49,7 +49,7 @@ export function CardActionBar(props: CardActionBarProps) {
   const hasChanges = showChanges.use();
   // Asking for the card's time comes before, and takes as long as the user does.
   const isLoggingTime = useCardsLoggingTime().includes(cardId);
-  const isCompleting = (actions.isCompleting && !isLoggingTime) || actions.isFinishing;
+  const isCompleting = actions.isCompleting && !isLoggingTime;
   const bar = useRef<HTMLElement>(null);
   useNoticesAbove(bar);
   return (
@@ -123,7 +123,6 @@ interface SessionButtonsProps {
 
 function SessionButtons({ open, controls, leading, hasAnswers, actions }: SessionButtonsProps) {
   const obstacle = startObstacle({ isFocusManaged: !!open.focus, hasFolder: open.hasFolder });
-  const isCompleting = actions.isCompleting || actions.isFinishing;
   const resume = controls.session === "resume" && (
     <Button
       type="button"
@@ -158,7 +157,7 @@ function SessionButtons({ open, controls, leading, hasAnswers, actions }: Sessio
           variant={hasAnswers ? "ghost" : "done"}
           isGrave
           isQuiet={leading !== "complete"}
-          disabled={isCompleting}
+          disabled={actions.isCompleting}
           onClick={actions.complete}
         >
           Complete
@@ -186,7 +185,7 @@ function SessionButtons({ open, controls, leading, hasAnswers, actions }: Sessio
           variant="ghost"
           isGrave
           title="Push this card's branch, then complete the card: merge its work into the base branch and move it to Done."
-          disabled={isCompleting}
+          disabled={actions.isCompleting}
           onClick={actions.finish}
         >
           {actions.isFinishing ? "Finishing..." : "Finish"}

@@ -1,13 +1,12 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../cards/about-card.js";
 import { refreshCards } from "../cards/card-lists.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
-import { isMeantNow } from "./ask-while-working.js";
 import { settleCompletion } from "./complete-card.js";
-import { completionName } from "./completing.js";
+import { completionName, whileCompleting } from "./completing.js";
 import { mayStayUnpublished } from "./publish-gate.js";
 
 const finishName = (cardId: string) => `finish ${cardId}`;
@@ -21,22 +20,22 @@ export async function finishCard(
   /** Where a change is published that nobody has seen yet; by default in the publish dialog. */
   publish?: () => unknown,
 ): Promise<void> {
-  if (!(await isMeantNow(slug, taskId))) return;
-  await onceAtATime(finishName(taskId), async () => {
-    takeBackToast(completionName(taskId));
-    if (!(await mayStayUnpublished(slug, taskId, publish))) return;
-    try {
-      const result = await server.session.finish.mutate({ slug, taskId }, longCall);
-      settleCompletion(result, { slug, taskId }, onResult);
-    } catch (error) {
-      showToast(`Failed to finish: ${errorSentence(error)}`, "error", {
-        sticky: true,
-        key: completionName(taskId),
-        ...aboutCard(slug, taskId),
-      });
-      void refreshCards();
-    }
-  });
+  await whileCompleting({ slug, taskId }, () =>
+    onceAtATime(finishName(taskId), async () => {
+      if (!(await mayStayUnpublished(slug, taskId, publish))) return;
+      try {
+        const result = await server.session.finish.mutate({ slug, taskId }, longCall);
+        settleCompletion(result, { slug, taskId }, onResult);
+      } catch (error) {
+        showToast(`Failed to finish: ${errorSentence(error)}`, "error", {
+          sticky: true,
+          key: completionName(taskId),
+          ...aboutCard(slug, taskId),
+        });
+        void refreshCards();
+      }
+    }),
+  );
 }
 
 export function useIsFinishing(cardId: string): boolean {
