@@ -49,7 +49,8 @@ it("finds the pull request of a branch that is gone", async () => {
   const { place, repo } = site;
   await git(repo, "remote", "add", "origin", "git@github.com:team/shop.git");
   const url = "https://github.com/team/shop/pull/7";
-  answerTool(place, { tool: "gh", args: ["pr", "list"], stdout: JSON.stringify([{ url, state: "MERGED" }]) });
+  const request = { url, state: "MERGED", number: 7, baseRefName: "main", headRefOid: "a".repeat(40) };
+  answerTool(place, { tool: "gh", args: ["pr", "list"], stdout: JSON.stringify([request]) });
   const [open, done] = [await site.addCard(), await site.addCard({ columnId: "done" })];
   for (const id of [open, done]) await site.addSession(id, "review", `${place.worktreeDir}/${id}`);
   await look();
