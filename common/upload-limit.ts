@@ -5,3 +5,6 @@ export function tooLargeText(name: string, bytes?: number): string {
   const size = bytes ? `has ${Math.ceil((bytes / 1024 / 1024) * 10) / 10} MB` : "is too large";
   return `${name} ${size}, 50 MB is the most.`;
 }
+
+/** Programs, by their names' endings. */
+export const BLOCKED_UPLOAD_ENDINGS = [".exe", ".bat", ".cmd", ".msi", ".com", ".scr", ".pif", ".sh"];

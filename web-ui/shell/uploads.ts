@@ -1,15 +1,4 @@
-import { MAX_UPLOAD_BYTES, tooLargeText } from "../../common/upload-limit.js";
-
-export const BLOCKED_UPLOAD_ENDINGS: readonly string[] = [
-  ".exe",
-  ".bat",
-  ".cmd",
-  ".msi",
-  ".com",
-  ".scr",
-  ".pif",
-  ".sh",
-];
+import { BLOCKED_UPLOAD_ENDINGS, MAX_UPLOAD_BYTES, tooLargeText } from "../../common/upload-limit.js";
 
 export type UploadTarget =
   { type: "task"; taskId: string } | { type: "project"; slug: string } | { type: "focus"; sessionId: string };

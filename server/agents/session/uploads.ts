@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { plainFileName } from "../../../common/file-name.js";
-import { MAX_UPLOAD_BYTES, tooLargeText } from "../../../common/upload-limit.js";
+import { BLOCKED_UPLOAD_ENDINGS, MAX_UPLOAD_BYTES, tooLargeText } from "../../../common/upload-limit.js";
 import { digestOf } from "../../lib/digest.js";
 import { errorCode } from "../../lib/file-error.js";
 import { SESSION_FILES } from "./session-files.js";
@@ -9,7 +9,6 @@ import { appendGitExclude, LeadsOutsideError, notePlacedFiles, workspaceFolder }
 
 const FOLDER = SESSION_FILES.uploads;
 const MAX_PART_BYTES = 80;
-const BLOCKED_EXTENSIONS = new Set([".exe", ".bat", ".cmd", ".msi", ".com", ".scr", ".pif", ".sh"]);
 
 export interface StoredUpload {
   absolutePath: string;
@@ -71,7 +70,7 @@ function acceptedName(filename: string, bytes: Uint8Array): string {
   const name = safeUploadName(filename);
   // Judged as it will be stored: cleaning turns "run.sh " into "run.sh".
   const extension = extname(name);
-  if (BLOCKED_EXTENSIONS.has(extension)) {
+  if (BLOCKED_UPLOAD_ENDINGS.includes(extension)) {
     const given = extname(basename(filename));
     const shown = given.toLowerCase() === extension ? given : extension;
     const sentence = `Blocked file type: ${shown}. Executable files cannot be uploaded for safety.`;
