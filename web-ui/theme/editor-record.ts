@@ -1,4 +1,6 @@
+import { useSyncExternalStore } from "react";
 import { Listeners } from "../kit/listeners.js";
+
 /** The configuration's `editor` record. It belongs to the data directory, so every window shows the same. */
 export interface EditorRecord {
   keymap?: string;
@@ -88,4 +90,12 @@ export class EditorRecordStore {
     this.shown = { editor };
     this.listeners.tell();
   }
+}
+
+/** One for the page. The shell connects it to the server and hands it each configuration that is read. */
+export const editorRecordStore = new EditorRecordStore();
+
+/** The configuration as far as editors care; nothing until it has been read. */
+export function useEditorConfig(): EditorConfig | undefined {
+  return useSyncExternalStore(editorRecordStore.subscribe, editorRecordStore.get, editorRecordStore.get);
 }
