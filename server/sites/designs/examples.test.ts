@@ -73,6 +73,7 @@ it.each<[string, Files]>([
   ["unsafe path in archive: a\\..\\..\\x", { "a\\..\\..\\x": "x" }],
   ["unsafe path in archive: /etc/x", { "/etc/x": "x" }],
   ["unsafe path in archive: C:\\x", { "C:\\x": "x" }],
+  ["the name of a file is too long", { ["\u0316\u0301".repeat(1_025)]: "x" }],
   [
     "too many files (2001, limit 2000)",
     Object.fromEntries(Array.from({ length: 2001 }, (_, n) => [`${n}`, ""])),

@@ -79,8 +79,11 @@ async function listEntries(zip: ZipFile, { maxEntries }: ArchiveLimits): Promise
 }
 
 const IS_UTF8 = 0x800;
+/** No system takes a longer path, and putting a long name's accents in order would hold up everybody. */
+const MAX_NAME_BYTES = 4_096;
 
 function safeName({ generalPurposeBitFlag, fileNameRaw, extraFields }: Entry): string {
+  if (fileNameRaw.length > MAX_NAME_BYTES) throw new Refusal("the name of a file is too long");
   // A Mac writes UTF-8 and doesn't say so, and has "ü" as two characters, which no page's link finds.
   const flags = isUtf8(fileNameRaw) ? generalPurposeBitFlag | IS_UTF8 : generalPurposeBitFlag;
   const stored = getFileNameLowLevel(flags, fileNameRaw, extraFields, true).normalize("NFC");
