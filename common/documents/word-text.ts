@@ -16,8 +16,21 @@ const HAS_WORDS = /[^\s|]/;
 const SYMBOL = /^<w:sym\s/;
 /** Word may write F0 before the number of a sign. */
 const SIGN = /\sw:char=["'](?:F0)?([0-9A-F]{2})["']/i;
-/** Ticked and empty boxes, as the font Wingdings draws them. */
+const SIGN_FONT = /\sw:font=["']Wingdings( 2)?["']/i;
+/** Ticked and empty boxes, as the fonts Wingdings and Wingdings 2 draw them. */
 const BOXES: Readonly<Record<string, string>> = { FE: "☑", FC: "☑", FD: "☒", FB: "☒", A8: "☐", "6F": "☐" };
+const BOXES_2: Readonly<Record<string, string>> = {
+  "52": "☑",
+  "50": "☑",
+  "54": "☒",
+  "53": "☒",
+  "4F": "☒",
+  A3: "☐",
+};
+
+const FORM_FIELD = /^<(\/?)w:(checkBox|ddList|default|checked|result|listEntry)\b/;
+const VALUE = /\sw:val=(["'])(.*?)\1/;
+const IS_OFF = /^(?:0|false|off)$/;
 
 const REFERENCE = /&(?:#x([0-9a-f]+)|#(\d+)|(amp|lt|gt|quot|apos));/gi;
 const NAMED: Readonly<Record<string, string>> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
@@ -29,6 +42,7 @@ const NAMED: Readonly<Record<string, string>> = { amp: "&", lt: "<", gt: ">", qu
 export function wordText(xml: string): string {
   /** Of the cells around this place: how many columns each one takes. */
   const widths: number[] = [];
+  const textOfFormField = formFieldReader();
   const textOfTag = (tag: string): string => {
     if (LINE_END.test(tag)) return "\n";
     // A table within a cell is no end of the row around it.
@@ -39,7 +53,7 @@ export function wordText(xml: string): string {
     const width = CELL_WIDTH.exec(tag)?.[1];
     if (width !== undefined) widths.splice(-1, 1, Math.min(Number(width), MAX_COLUMNS));
     // Of all signs, this one alone can't be left in the text by now.
-    return CELL_END.test(tag) ? "<".repeat(widths.pop() ?? 1) : "";
+    return CELL_END.test(tag) ? "<".repeat(widths.pop() ?? 1) : textOfFormField(tag);
   };
   const text = xml.replace(NOT_IN_PRINT, "").replace(TAG, textOfTag);
   return text
@@ -53,8 +67,30 @@ export function wordText(xml: string): string {
 }
 
 function boxOf(tag: string): string {
-  if (!/\sw:font=["']Wingdings["']/i.test(tag)) return "";
-  return BOXES[SIGN.exec(tag)?.[1]?.toUpperCase() ?? ""] ?? "";
+  const font = SIGN_FONT.exec(tag);
+  const boxes = font?.[1] ? BOXES_2 : BOXES;
+  return (font && boxes[SIGN.exec(tag)?.[1]?.toUpperCase() ?? ""]) ?? "";
+}
+
+/**
+ * Fields of Word's older forms have no text. Tags alone say whether a box is ticked and what was chosen from a list: by now,
+ * or else from the beginning.
+ */
+function formFieldReader(): (tag: string) => string {
+  let states: Record<string, string> = {};
+  let entries: string[] = [];
+  return (tag) => {
+    const [, end, part] = FORM_FIELD.exec(tag) ?? [];
+    if (!part) return "";
+    const { default: first = "0", checked = first, result = first } = states;
+    if (end)
+      return part === "checkBox" ? (IS_OFF.test(checked) ? "☐" : "☑") : (entries[Number(result)] ?? "");
+    const value = VALUE.exec(tag)?.[2] ?? "1";
+    if (part === "listEntry") entries.push(value);
+    else if (part === "checkBox" || part === "ddList") [states, entries] = [{}, []];
+    else states[part] = value;
+    return "";
+  };
 }
 
 function decode(reference: string, hexadecimal?: string, decimal?: string, name?: string): string {
