@@ -43,6 +43,13 @@ export function chipRunInstructions(run: RunInstructions): string {
   return paragraphs.filter(Boolean).join("\n\n");
 }
 
+/** What a mail program or a document drops is missing for the client, and here nobody sees it. */
+const IMAGES = {
+  page: "Put images in as data: URLs or https links; a file next to the page won't show.",
+  mail: "Put images in as https links only; mail programs show no others.",
+  document: "Put no images in; the document gets the text alone.",
+};
+
 export function resultInstructions(
   { sections, layout }: ChipResultSpec,
   { format, destination }: ResultChoice,
@@ -50,11 +57,12 @@ export function resultInstructions(
 ): string[] {
   const file = resultFilePath(format);
   const isMailBody = format === "page" && destination === "gmail-draft";
+  const images = isMailBody ? IMAGES.mail : format === "google-doc" ? IMAGES.document : IMAGES.page;
   return [
     `The person wants the result as ${RESULT_FORMATS[format].phrase}, ${RESULT_DESTINATIONS[destination].phrase}.`,
     format === "google-sheet"
       ? `Write the result as one CSV file at ${file}, with a header row.`
-      : `Write the result as one HTML page at ${file}. Use headings, paragraphs, lists and tables. Put no scripts in it. Put images in as data: URLs or https links; a file next to the page won't show.${isMailBody ? " It becomes the body of an email draft, so keep every style inline." : ""}`,
+      : `Write the result as one HTML page at ${file}. Use headings, paragraphs, lists and tables. Put no scripts in it. ${images}${isMailBody ? " It becomes the body of an email draft, so keep every style inline." : ""}`,
     ...(sections.length > 0
       ? [
           [
