@@ -9,7 +9,7 @@ import { findRunningServer } from "./running-server.mjs";
 export async function startProgram(file) {
   // Where the user stood: npm changes to the repository's folder before it runs a script.
   const cwd = process.env.INIT_CWD ?? process.cwd();
-  if (file === "cli.js" && isPlainStart() && !(arePackagesCurrent() && isBuildCurrent())) {
+  if (isPlainStart() && !(arePackagesCurrent() && isBuildCurrent())) {
     // It would get a page that it wasn't made for, and lose packages, only to be told of afterwards.
     const server = await findRunningServer(cwd);
     if (server) refuseBeside(server);
@@ -28,7 +28,7 @@ export async function startProgram(file) {
   });
 }
 
-/** Without a command, it starts a server. */
+/** Without a command, each program starts a server, or joins the one that runs. */
 const isPlainStart = () => process.argv.slice(2).every((word) => word === "--no-open");
 
 function refuseBeside({ pid, port }) {
