@@ -24,10 +24,12 @@ const press = (page: Page, name: string) => page.getByRole("button", { name, exa
 it("asks before a colleague's card gets a second agent, or is completed without their work", async () => {
   const { ann, bob, cloud } = await openMachineTeam();
   const rowOf = (id: string) => cloud.projects.get(slug)?.cards.find((one) => one.id === id);
-  const { id } = await ann.api.board.createCard.mutate({ ...card, title: "Tax" });
-  await ann.api.session.start.mutate({ slug, cardId: id });
-
+  const { id } = await ann.api.board.createCard.mutate({ ...card, title: "Tax", columnId: "in-progress" });
   const bobs = await openCard(bob, id);
+  await bobs.getByRole("textbox", { name: "Prompt" }).waitFor();
+  await ann.api.session.start.mutate({ slug, cardId: id });
+  await bobs.getByText("What you type here is kept, but an agent there doesn't get it by itself.").waitFor();
+
   const begun = bobs.getByRole("dialog", { name: "Begun on another machine" });
   await press(bobs, "Start Task");
   await begun.getByText("Ann has begun this card on another machine. Start an agent here as well?").waitFor();
@@ -82,10 +84,12 @@ it("tells who takes a card over in Teamwork that it was begun elsewhere, and the
     await api.config.set.mutate({ key: "teamworkApiKey", value: key });
     await api.project.updateMeta.mutate({ slug, teamworkProjectId: TEAMWORK_PROJECT });
   }
-  const { id } = await ann.api.board.createCard.mutate({ ...card, title: "Tax" });
-  await ann.api.session.start.mutate({ slug, cardId: id });
-
+  const { id } = await ann.api.board.createCard.mutate({ ...card, title: "Tax", columnId: "in-progress" });
   const bobs = await openCard(bob, id);
+  await bobs.getByRole("textbox", { name: "Prompt" }).waitFor();
+  await ann.api.session.start.mutate({ slug, cardId: id });
+  await bobs.getByText("What you type here is kept, but an agent there doesn't get it by itself.").waitFor();
+
   await press(bobs, "Start Task");
   const takeOver = bobs.getByRole("dialog", { name: "Ada Byron is the primary" });
   await takeOver.getByText(/^This card was begun on another machine\. Taking over reassigns/).waitFor();
