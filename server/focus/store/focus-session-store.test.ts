@@ -287,7 +287,7 @@ describe("the time of a session", () => {
     const id = await create({ timeEntries: entries, activeTimeEntryId: "runs" });
     // What a crash left without any refresh counts for nothing.
     const opened = await store.openTimeEntry(id);
-    expect(opened.timeEntries.slice(2)).toMatchObject([{ id: "runs", end: at(0) }, { end: null }]);
+    expect(opened.timeEntries).toMatchObject([{ id: "done" }, { id: "logged" }, { end: null }]);
     const last = async (change: Promise<FocusSession>) => {
       const { timeEntries, activeTimeEntryId, timerPaused } = await change;
       return { end: timeEntries.at(-1)?.end, runs: activeTimeEntryId !== null, timerPaused };
@@ -304,11 +304,31 @@ describe("the time of a session", () => {
     await store.resumeTimer(id);
     expect(onDisk(id)).toBe(before);
     await store.openTimeEntry(id);
-    expect(await last(store.pauseTimer(id))).toEqual({ end: at(32), runs: false, timerPaused: true });
+    vi.setSystemTime(at(33));
+    expect(await last(store.pauseTimer(id))).toEqual({ end: at(33), runs: false, timerPaused: true });
     expect(await last(store.resumeTimer(id))).toEqual({ end: null, runs: true, timerPaused: false });
-    expect(await last(store.closeTimeEntry(id))).toEqual({ end: at(32), runs: false, timerPaused: false });
+    vi.setSystemTime(at(34));
+    expect(await last(store.closeTimeEntry(id))).toEqual({ end: at(34), runs: false, timerPaused: false });
     vi.useRealTimers();
   });
+
+  it.each(["pauseTimer", "closeTimeEntry"] as const)(
+    "has no line for the press of %s after a break",
+    async (press) => {
+      vi.useFakeTimers({ toFake: ["Date"], now: new Date(at(0)) });
+      const id = await create();
+      await store.openTimeEntry(id);
+      vi.setSystemTime(at(10));
+      await store.refreshTimeEntry(id);
+      vi.setSystemTime(at(59));
+      // The page tells of any press first.
+      await store.refreshTimeEntry(id);
+      vi.advanceTimersByTime(3_000);
+      const { timeEntries, activeTimeEntryId } = await store[press](id);
+      expect([timeEntries, activeTimeEntryId]).toMatchObject([[{ start: at(0), end: at(10) }], null]);
+      vi.useRealTimers();
+    },
+  );
 
   it("changes only where it is over and not logged yet", async () => {
     const id = await create({ timeEntries: entries, activeTimeEntryId: "runs" });

@@ -1,8 +1,11 @@
 import { randomUUID } from "node:crypto";
 import type { FocusSession, TimeEntry } from "../../../common/records/focus-session.js";
-import { LONGEST_PAUSE_MS } from "../../../common/time/entries.js";
+import { LONGEST_PAUSE_MS, timeEntryDurationMs } from "../../../common/time/entries.js";
 import { isFresh } from "../../lib/fresh.js";
 import { findMember, removeMember } from "./find-member.js";
+
+/** Ending an agent takes a few seconds. */
+const MOMENT_MS = 5_000;
 
 /** At most one entry runs. It carries the last sign of work, so that neither a pause nor a crash counts. */
 function runningEntry(session: FocusSession): TimeEntry | undefined {
@@ -13,6 +16,7 @@ export function openTimeEntry(session: FocusSession, now: string): void {
   const earlier = runningEntry(session);
   // Never refreshed, it says nothing about how long the agent worked.
   if (earlier?.end === null) earlier.end = earlier.start;
+  dropMoment(session);
   const entry = newEntry(now, null, "run");
   session.timeEntries.push(entry);
   session.activeTimeEntryId = entry.id;
@@ -42,8 +46,16 @@ export function releaseActiveEntry(session: FocusSession, now: string): void {
 export function stopTimeEntry(session: FocusSession, now: string, isPaused: boolean): void {
   const entry = runningEntry(session);
   if (entry) extendTimeEntry(entry, now);
+  dropMoment(session);
   session.activeTimeEntryId = null;
   session.timerPaused = isPaused;
+}
+
+/** Any press after a break begins an entry, also one that ends the work. The first says when the session began. */
+function dropMoment(session: FocusSession): void {
+  const entry = runningEntry(session);
+  if (!entry || session.timeEntries.length === 1) return;
+  if (timeEntryDurationMs(entry) < MOMENT_MS) removeMember(session.timeEntries, entry.id);
 }
 
 /** `date` is a day of the local calendar; work that was added by hand begins at noon. */
