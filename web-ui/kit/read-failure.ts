@@ -13,6 +13,9 @@ export function readFailureText(error: unknown): string {
   return isServerRefusal(error) ? errorSentence(error) : `${NO_ANSWER} Trying again…`;
 }
 
+/** Of Plenara's own server. The list of projects says it, and the polls try again by themselves. */
+export const SILENCE = readFailureText(null);
+
 /** For a list to choose from that is empty: why nobody knows what is in it, or the text for one with nothing in it. */
 export function emptyListText({ data, error }: { data?: unknown; error: unknown }, text: string): string {
   if (data !== undefined) return text;

@@ -1,9 +1,6 @@
 import { Button } from "../../../kit/button.js";
-import { readFailureText } from "../../../kit/read-failure.js";
+import { SILENCE } from "../../../kit/read-failure.js";
 import { ToneStripe } from "../../../kit/surface-card.js";
-
-/** While the server is silent, the polls try again by themselves. */
-const SILENCE = readFailureText(null);
 
 /** Stands above what was read before. */
 export function ReadFailure({ text, onTryAgain }: { text: string; onTryAgain: () => void }) {
