@@ -14,6 +14,7 @@ import {
 } from "./card.fixture.js";
 import { hideSessionFiles } from "./exclude.js";
 import { type MergeBackOptions, mergeAndCleanWorktree } from "./merge-back.js";
+import { contentOf } from "./worktree-content.js";
 
 // Dozens of git processes each, beside those of other test files.
 afterEach(() => {
@@ -365,17 +366,115 @@ describe("mergeAndCleanWorktree", () => {
     expect(await readFile(join(card.worktree, "lib/new.txt"), "utf8")).toBe("n");
   });
 
-  it("names no commit of a submodule that nobody else could get", async () => {
+  /** A card that has fetched the submodule "libs/ui", of which its remote has a newer commit already. */
+  async function makeCardWithModule() {
     vi.stubEnv("GIT_CONFIG_COUNT", "1");
     vi.stubEnv("GIT_CONFIG_KEY_0", "protocol.file.allow");
     vi.stubEnv("GIT_CONFIG_VALUE_0", "always");
-    const lib = join(await makeRepo({ origin: true }), "../origin.git");
-    const card = await makeCard({
-      origin: true,
-      run: [["submodule", "--quiet", "add", lib, "lib"], "commit -qm Lib", "push --quiet"],
-    });
-    await git(card.worktree, "submodule", "--quiet", "update", "--init", "lib");
-    const module = join(card.worktree, "lib");
+    const lib = await makeRepo({ origin: true });
+    const older = await git(lib, "rev-parse", "HEAD");
+    const add = ["submodule", "--quiet", "add", join(lib, "../origin.git"), "libs/ui"];
+    const card = await makeCard({ origin: true, run: [add, "commit -qm Lib", "push --quiet"] });
+    const newer = await commit(lib, { "b.txt": "b" });
+    await git(lib, "push", "--quiet");
+    await git(card.worktree, "submodule", "--quiet", "update", "--init", "libs/ui");
+    return { ...card, module: join(card.worktree, "libs/ui"), older, newer };
+  }
+
+  type ModuleCard = Awaited<ReturnType<typeof makeCardWithModule>>;
+  const take = (module: string, wanted: string) => git(module, "checkout", "--quiet", wanted);
+  const moveMain = async ({ repo }: CardPlace, wanted: string) => {
+    await git(join(repo, "libs/ui"), "fetch", "--quiet");
+    await take(join(repo, "libs/ui"), wanted);
+    await write(repo, { "README.md": wanted });
+    await git(repo, "commit", "--quiet", "-am", "Move libs/ui");
+  };
+  const mergeMain = ({ worktree }: CardPlace) => git(worktree, "merge", "--quiet", "--no-edit", "main");
+
+  it.each<[string, "older" | "newer", (card: ModuleCard) => Promise<unknown>]>([
+    [
+      "others have moved it, and the agent has merged that",
+      "newer",
+      async (card) => {
+        await moveMain(card, card.newer);
+        await mergeMain(card);
+      },
+    ],
+    [
+      "the same merge had a conflict, and is not committed",
+      "newer",
+      async (card) => {
+        await commit(card.worktree, { "README.md": "mine" });
+        await moveMain(card, card.newer);
+        await mergeMain(card).catch(() => undefined);
+        await write(card.worktree, { "README.md": "both" });
+        await git(card.worktree, "add", "README.md");
+      },
+    ],
+    [
+      "others have moved it, and the agent has rebased its work",
+      "newer",
+      async (card) => {
+        await commit(card.worktree, { "a.txt": "a" });
+        await moveMain(card, card.newer);
+        await git(card.worktree, "rebase", "--quiet", "main");
+      },
+    ],
+    [
+      "others have moved it, and back after the agent had followed",
+      "older",
+      async (card) => {
+        await moveMain(card, card.newer);
+        await mergeMain(card);
+        await git(card.worktree, "submodule", "--quiet", "update");
+        await moveMain(card, card.older);
+        await mergeMain(card);
+      },
+    ],
+    ["the agent has moved it", "newer", ({ module, newer }) => take(module, newer)],
+    [
+      "the agent takes back what others have moved",
+      "older",
+      async (card) => {
+        await moveMain(card, card.newer);
+        await mergeMain(card);
+        await git(card.worktree, "submodule", "--quiet", "update");
+        await take(card.module, card.older);
+      },
+    ],
+    [
+      "the agent takes back what it has moved",
+      "older",
+      async ({ worktree, module, older, newer }) => {
+        await take(module, newer);
+        await git(worktree, "commit", "--quiet", "-am", "Try the newer one");
+        await take(module, older);
+      },
+    ],
+  ])("lands the commit of a submodule that is wanted where %s", async (_, wanted, work) => {
+    const card = await makeCardWithModule();
+    await work(card);
+    await write(card.worktree, { ".gitmodules": `${await git(card.worktree, "show", ":.gitmodules")}\n#\n` });
+    expect(await mergeBack(card)).toEqual({ ...merged, push: { state: "pushed", branch: "main" } });
+    await expectCleared(card);
+    expect(await git(card.repo, "rev-parse", "main:libs/ui")).toBe(card[wanted]);
+    expect(await git(card.repo, "show", "main:.gitmodules")).toMatch(/#$/);
+  });
+
+  it("clears a submodule away that others have taken out", async () => {
+    const card = await makeCardWithModule();
+    await git(card.repo, "rm", "--quiet", "libs/ui");
+    await git(card.repo, "commit", "--quiet", "-m", "Without libs/ui");
+    await commit(card.worktree, { "a.txt": "a" });
+    await mergeMain(card);
+    expect((await contentOf(card.worktree)).newFiles).toEqual([]);
+    expect(await mergeBack(card)).toEqual({ ...merged, push: { state: "pushed", branch: "main" } });
+    await expectCleared(card);
+  });
+
+  it("names no commit of a submodule that nobody else could get", async () => {
+    const card = await makeCardWithModule();
+    const { module } = card;
     await git(module, "checkout", "--quiet", "-b", "work");
     await commit(module, { "a.txt": "a" });
     // Named by the capture alone.
@@ -384,7 +483,7 @@ describe("mergeAndCleanWorktree", () => {
       ...stopped,
       reason: "modulesUnsent",
       error:
-        "lib has 1 commit that was never pushed. Push it to a branch there, or take the lib of 'main' again.",
+        "libs/ui has 1 commit that was never pushed. Push it to a branch there, or take the libs/ui of 'main' again.",
     });
     expect(await git(card.repo, "rev-parse", "main", "origin/main")).toBe(`${main}\n${main}`);
 
@@ -393,7 +492,7 @@ describe("mergeAndCleanWorktree", () => {
     await expectCleared(card);
     const clone = await makeColleague(card.repo);
     await git(clone, "submodule", "--quiet", "update", "--init");
-    expect(await readFile(join(clone, "lib/a.txt"), "utf8")).toBe("a");
+    expect(await readFile(join(clone, "libs/ui/a.txt"), "utf8")).toBe("a");
   });
 
   it("completes many cards of one repository at once", async () => {

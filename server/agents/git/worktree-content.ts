@@ -12,7 +12,7 @@ import { findLooseWork } from "./loose-work.js";
 import { isLabFile, type OwnFiles, ownFilesIn } from "./made-by-programs.js";
 import { CACHE_MARK, isOfTools, leadsToProject, madeAgainTest } from "./made-by-tools.js";
 import { mainCheckoutOf } from "./main-checkout.js";
-import { nestedReposWithWork } from "./nested-repos.js";
+import { isLeftOver, modulesLeftBehind, nestedReposWithWork } from "./nested-repos.js";
 import { gitRead } from "./run-git.js";
 import { isSameFile } from "./same-file.js";
 import { threadSlices } from "./thread-time.js";
@@ -98,6 +98,7 @@ export async function contentOf(
     else if (isAgentsWorktree(path)) await judgeAgentsWorktree(folder, path, content);
     else content.newFiles.push(path);
   }
+  if (isWorktree) await leaveOutModules(folder, content);
   await giveNotesTheirPlace(folder, content);
   await leaveOutLinks(folder, project, content);
   const results = ignored.length > 0 ? await resultsAmong(folder, project, ignored, own) : [];
@@ -119,6 +120,20 @@ async function giveNotesTheirPlace(folder: string, content: WorktreeContent): Pr
   const rows = await newBugRows(folder);
   content.ours = content.ours.filter((path) => !rows.includes(path));
   content.notes.push(...rows);
+}
+
+/** A submodule that the branch has left behind was changed by nobody, unless there is something new inside. */
+async function leaveOutModules(folder: string, content: WorktreeContent): Promise<void> {
+  const left = content.edits.length > 0 ? await modulesLeftBehind(folder) : [];
+  for (const path of content.newFiles) {
+    if (path.endsWith("/") && (await isLeftOver(folder, path.slice(0, -1)))) left.push(path);
+  }
+  for (const path of left) {
+    const inside = await readStatus(join(folder, path));
+    if (inside.some(({ code }) => code !== "!!")) continue;
+    content.edits = content.edits.filter((file) => file !== path);
+    content.newFiles = content.newFiles.filter((file) => file !== path);
+  }
 }
 
 /** Whoever prepares a worktree by hand links the dependencies of the project there. */

@@ -22,7 +22,8 @@ export function commitBlock({ isBrief }: { isBrief: boolean }): string {
 /** Git leaves the folders of submodules empty in a new worktree. */
 export const SUBMODULES_BLOCK =
   "The submodules of this worktree are not checked out. `git submodule update --init <folder>` fetches the one that " +
-  "you need.";
+  "you need. Do that again after a merge: git leaves its folder as it was, and `git add -A` would put the old one back " +
+  "for everybody.";
 
 export function skillsBlock(skills: readonly string[]): string {
   return skills.length > 0 ? `Use these skills for this task: ${skills.join(", ")}` : "";
