@@ -22,8 +22,6 @@ const LOG = [
   "-c",
   "core.quotePath=false",
   "log",
-  // Where the user's settings show signatures, their check would pass for names of files.
-  "--no-show-signature",
   "--no-color",
   "--no-merges",
   "--no-renames",

@@ -99,8 +99,17 @@ describe("mergeAndCleanWorktree", () => {
       await commit(repo, files);
       await commit(worktree, Object.fromEntries(Object.keys(files).map((name) => [name, "card\n"])));
     };
+  const remembered = async (card: CardPlace) => {
+    const { repo, worktree } = card;
+    for (const setting of ["rerere.enabled", "rerere.autoUpdate"]) await git(repo, "config", setting, "true");
+    await changed({ "ä.txt": "base\n" })(card);
+    await git(worktree, "merge", "main").catch(() => undefined);
+    await commit(worktree, { "ä.txt": "both\n" });
+    await git(worktree, "reset", "--quiet", "--hard", "HEAD~1");
+  };
   it.each([
     ["of a renamed and deleted file", renamed, ["ö neu.txt"]],
+    ["that git has seen solved", remembered, ["ä.txt"]],
     ["of a changed file", changed({ "ä.txt": "base\n" }), ["ä.txt"]],
     ["of source beside memory", changed({ "ä.txt": "base\n", ".skerrow/notes.txt": "base\n" }), ["ä.txt"]],
   ])("takes a conflict %s back and names it", async (_, prepare, files) => {

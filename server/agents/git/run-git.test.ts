@@ -54,6 +54,22 @@ describe("the git runners", () => {
     expect(commit.stderr).toBe("hook: C.UTF-8\n");
   });
 
+  it("read what they asked for, whatever else the user has git show", async () => {
+    const own = await makeRepo();
+    const signer = join(own, "..", "signer");
+    const signature = "-----BEGIN PGP SIGNATURE-----";
+    await writeFile(signer, `#!/bin/sh\necho ${signature}\nprintf '\\n[GNUPG:] SIG_CREATED ' >&2\n`, {
+      mode: 0o755,
+    });
+    await git(own, "config", "gpg.program", signer);
+    await git(own, "config", "log.showSignature", "true");
+    await git(own, "commit", "--quiet", "--allow-empty", "--gpg-sign", "--message=Signed");
+    const subject = ["log", "-1", "--format=%s"];
+    expect(await git(own, ...subject)).not.toBe("Signed");
+    await approveFolder(own, (await folderTrustState(own)).fingerprint);
+    expect((await gitRead(own, subject)).stdout).toBe("Signed\n");
+  });
+
   it("run outside any repository in a folder for that", async () => {
     const folder = join(filePlace().tmpDir, "fresh");
     await gitNew(["init", "--quiet", folder], { check: true });

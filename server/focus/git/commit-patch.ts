@@ -12,7 +12,7 @@ export async function commitPatch(
   if (!HASH.test(hash)) throw new RpcError("BAD_REQUEST", "Invalid commit hash");
   const args = [
     ...["-c", "core.quotePath=false", "show", "--patch", "--no-ext-diff", "--no-textconv", "--no-color"],
-    ...["--no-show-signature", "--src-prefix=a/", "--dst-prefix=b/"],
+    ...["--src-prefix=a/", "--dst-prefix=b/"],
     ...["--format=", "--end-of-options", hash, "--"],
   ];
   const result = await gitRead(folder, args, { timeoutMs: LIMIT_MS, maxBytes: DIFF_MAX_BYTES });
