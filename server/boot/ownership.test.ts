@@ -1,8 +1,10 @@
 import { spawn } from "node:child_process";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { createServer as createHttpServer } from "node:http";
 import { createServer } from "node:net";
+import { hostname } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { freePort, openPlace, type Place } from "../../test/bench/index.js";
 import {
@@ -12,6 +14,12 @@ import {
   readOwnerRecord,
   releaseServerOwnership,
 } from "./ownership.js";
+import { isAnswered } from "./sign-of-life.js";
+
+vi.mock("node:os", async (original) => ({
+  ...(await original<typeof import("node:os")>()),
+  hostname: vi.fn(() => "here"),
+}));
 
 let place: Place;
 let port: number;
@@ -85,6 +93,30 @@ describe("acquireServerOwnership", () => {
     const { release } = await acquireServerOwnership(port, "2.0.0");
     await release();
     expect(await readOwnerRecord()).toMatchObject({ pid: process.pid, version: "2.0.0" });
+  });
+});
+
+describe("a server on another computer", () => {
+  it("is asked, and refuses the start by its answer", async () => {
+    const { release } = await acquireServerOwnership(port, "1.0.0");
+    await release();
+    const { mtimeMs } = statSync(ownerFile());
+    await sleep(100);
+    expect(statSync(ownerFile()).mtimeMs).toBe(mtimeMs);
+    vi.mocked(hostname).mockReturnValueOnce("there");
+    // Nothing listens, so that the server can't be found by its port.
+    await expect(findLiveOwner()).rejects.toMatchObject({
+      pid: null,
+      message: "Plenara already runs on here with the same data. Stop it there first.",
+    });
+    await releaseServerOwnership();
+  });
+
+  it("is waited for once, and then taken for dead", { timeout: 5_000 }, async () => {
+    write(recordOf({ host: "elsewhere" }));
+    expect(await isAnswered(ownerFile(), "elsewhere", 300)).toBe(false);
+    const { release } = await acquireServerOwnership(port, "2.0.0");
+    await release();
   });
 });
 

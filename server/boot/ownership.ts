@@ -1,13 +1,16 @@
 import { rm } from "node:fs/promises";
+import { hostname } from "node:os";
 import { join } from "node:path";
 import { isObject } from "../../common/json.js";
 import { replaceFile } from "../lib/atomic-write.js";
 import { errorCode } from "../lib/file-error.js";
 import { STATE_FILE_LOCK, takeFileLock, withFileLock } from "../lib/file-lock.js";
 import { isPortFree } from "../lib/is-port-free.js";
+import { wait } from "../lib/wait.js";
 import { ensureDir, readJsonFile } from "../store/json-file.js";
 import { getDataDir } from "../store/paths.js";
 import { askHealth, isOthersServer } from "./probe-server.js";
+import { answerIfAsked, isAnswered, LOOK_MS } from "./sign-of-life.js";
 
 /** Which server works on the data directory. */
 export interface OwnerRecord {
@@ -15,6 +18,8 @@ export interface OwnerRecord {
   port: number;
   version: string;
   startedAt: string;
+  /** The computer or container. Records of earlier versions don't say. */
+  host?: string;
 }
 
 export interface Ownership {
@@ -40,6 +45,9 @@ export class ServerOwnershipError extends Error {
 const MAX_PORT = 65_535;
 const HOLDER_LIMIT_MS = 1_000;
 
+/** This process's own record, while it is the server. */
+let own: OwnerRecord | null = null;
+
 const ownerPath = () => join(getDataDir(), "owner.json");
 
 /** Takes the data directory for this process, which has to listen on the port before it releases the lock. */
@@ -49,8 +57,10 @@ export async function acquireServerOwnership(port: number, version: string): Pro
   const release = () => lock.release().catch(() => undefined);
   try {
     await assertNotOwned();
-    const record = { pid: process.pid, port, version, startedAt: new Date().toISOString() };
+    const record = { pid: process.pid, port, version, startedAt: new Date().toISOString(), host: hostname() };
     await replaceFile(ownerPath(), `${JSON.stringify(record, null, 2)}\n`);
+    own = record;
+    void answerOthers(record);
     return { record, release };
   } catch (error) {
     await release();
@@ -68,17 +78,43 @@ export async function assertNotOwned(): Promise<void> {
 export async function readOwnerRecord(): Promise<OwnerRecord | null> {
   const record = await readJsonFile<unknown>(ownerPath());
   if (!isObject(record)) return null;
-  const { pid, port, version, startedAt } = record;
+  const { pid, port, version, startedAt, host } = record;
   if (!isWholeNumber(pid, 1) || !isWholeNumber(port, 0, MAX_PORT)) return null;
   if (typeof version !== "string" || typeof startedAt !== "string") return null;
-  return { pid, port, version, startedAt };
+  return { pid, port, version, startedAt, ...(typeof host === "string" && { host }) };
 }
 
-/** The server that works on the data directory now: its process lives, and its port is taken. */
+/**
+ * The server that works on the data directory now: its process lives, and its port is taken. One that lives on another
+ * computer, or in another container, can't be reached from here, so this refuses.
+ */
 export async function findLiveOwner(): Promise<OwnerRecord | null> {
   const record = await readOwnerRecord();
-  if (!record || !isRunning(record.pid) || (await isPortFree(record.port))) return null;
-  return (await isTakenOver(record.port)) ? null : record;
+  if (!record) return null;
+  // First of all, since a laptop can have another name in each network.
+  if (await isLiveHere(record)) return record;
+  const { host = hostname(), port } = record;
+  if (host === hostname() || !(await isAnswered(ownerPath(), host))) return null;
+  // Meanwhile another start may have taken over.
+  if (!(await isStill(record))) return findLiveOwner();
+  const message = `Plenara already runs on ${host} with the same data. Stop it there first.`;
+  throw new ServerOwnershipError({ pid: null, port, message });
+}
+
+async function isLiveHere({ pid, port }: OwnerRecord): Promise<boolean> {
+  return isRunning(pid) && !(await isPortFree(port)) && !(await isTakenOver(port));
+}
+
+async function answerOthers(record: OwnerRecord): Promise<void> {
+  while (own === record) {
+    await answerIfAsked(ownerPath(), () => isStill(record));
+    await wait(LOOK_MS, { unref: true });
+  }
+}
+
+async function isStill({ pid, startedAt }: OwnerRecord): Promise<boolean> {
+  const record = await readOwnerRecord();
+  return record?.pid === pid && record.startedAt === startedAt;
 }
 
 /**
@@ -93,9 +129,12 @@ async function isTakenOver(port: number): Promise<boolean> {
 
 /** Gives the data directory back, when it is still this process's. */
 export async function releaseServerOwnership(): Promise<void> {
+  const record = own;
+  own = null;
+  if (!record) return;
   try {
     await withFileLock(ownerPath(), STATE_FILE_LOCK, async () => {
-      if ((await readOwnerRecord())?.pid === process.pid) await rm(ownerPath(), { force: true });
+      if (await isStill(record)) await rm(ownerPath(), { force: true });
     });
   } catch {
     // The next server sees that this process is gone.

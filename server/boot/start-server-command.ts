@@ -32,9 +32,9 @@ export async function startServerCommand(config: AppConfig, { open }: { open: bo
 
 function explain(error: unknown): string {
   if (!(error instanceof ServerOwnershipError)) return errorMessage(error);
-  const { pid, port } = error;
-  const where = pid === null ? `port ${port}` : `pid ${pid}, port ${port}`;
-  return `plenara is already running (${where}) — open http://127.0.0.1:${port} or stop it first`;
+  const { pid, port, message } = error;
+  if (pid === null) return message;
+  return `plenara is already running (pid ${pid}, port ${port}) — open http://127.0.0.1:${port} or stop it first`;
 }
 
 /** Ends the process, whatever still goes on in it, once the user has the reason. */
