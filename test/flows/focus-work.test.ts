@@ -43,7 +43,7 @@ async function openSession(files: Record<string, string> = {}) {
   };
 }
 
-/** From now on the page is in the background, and keeps what it notifies of. */
+/** From now on the page is in the background. Gives the titles of the notifications that it shows. */
 async function hide(page: Page): Promise<() => Promise<string[]>> {
   await page.evaluate(() => {
     const titles: string[] = [];
@@ -53,6 +53,9 @@ async function hide(page: Page): Promise<() => Promise<string[]>> {
       constructor(title: string) {
         titles.push(title);
         Object.assign(window, { titles, lastNotification: this });
+      }
+      close() {
+        titles.pop();
       }
     }
     Object.assign(window, { titles, Notification: Recorded });
@@ -125,6 +128,7 @@ it("a question outlives the server's stop, notifies once, and nothing but its an
   await inject();
   await page.getByText("Claude is waiting for an answer. Answer it first.").waitFor();
   await page.evaluate("lastNotification.onclick()");
+  expect(await notified()).toEqual([]);
   await page.getByRole("dialog", { name: "Claude's prompt" }).getByRole("button", { name: "1. Yes" }).click();
   expect(await agentEvent(place.agentDir, "answer")).toMatchObject({ label: "Yes" });
   await agentEvent(place.agentDir, "command", ({ command }) => command === "true");

@@ -34,6 +34,7 @@ export function notifyTurnChange(kind: Attention, name: string, onNeedsYou: () =
       tag: `focus-${name}`,
     });
     notification.onclick = () => {
+      notification.close();
       window.focus();
       if (kind === "needs-you") onNeedsYou();
     };
