@@ -143,7 +143,7 @@ it("shows mails as they are, fetches pictures when told to, and leads out of the
 });
 
 it("numbers a view only where it knows all of its mails", async () => {
-  const project = { id: "p1", slug: "shop", name: "Shop", reason: "Ann works on it" };
+  const project = { id: "p1", slug: "shop", name: "Shop", reason: "Ann works on it", knowsRecipients: true };
   const read = { unread: false, hasDraft: true, project };
   const threads = [
     listedThread("new", { project }),
