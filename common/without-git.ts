@@ -11,3 +11,9 @@ export function partOfRepository(folder: string, repository: string): string {
   const part = `${folder} is a part of the repository ${repositoryName(repository)}.`;
   return `${part} Tasks need the whole of it, to work in copies of their own.`;
 }
+
+/** For a task whose folder can give it no copy of its own, for the reason that comes first. */
+export function worksInFolder(reason: string, isClaude: boolean): string {
+  const place = `${reason}, so ${isClaude ? "Claude" : "the agent"} works in the folder itself.`;
+  return `${place} Plenara can't undo what a task does there. In Focus it can.`;
+}

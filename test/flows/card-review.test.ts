@@ -446,3 +446,10 @@ it("takes one name for each press of a key, however long it is held", async () =
   await page.keyboard.press("Backspace");
   await expect.poll(() => stored.assignee).toBe("Ann");
 });
+
+it("says before a start that nothing can be undone in a folder without git", async () => {
+  const shape = { kind: "none", withoutWorktrees: "This folder isn't kept with git" };
+  const answers = { "project.repoShape": () => ({ ...shape, repos: [], branches: {}, defaults: {} }) };
+  const { page } = await openServedCard(answers, { fields: { isolation: "direct" } });
+  await page.getByText("Plenara can't undo what a task does there. In Focus it can.").waitFor();
+});

@@ -69,7 +69,8 @@ it("leads from an empty data directory to a merged card, past what is usually in
   await expect.poll(() => existsSync(join(shop, "CLAUDE.md")), { timeout: 20_000 }).toBe(true);
 
   await page.keyboard.press("c");
-  await page.getByText("isn't kept with git, so Claude works in the folder itself.").waitFor();
+  const hint = "isn't kept with git, so Claude works in the folder itself.";
+  await page.getByText(`${hint} Plenara can't undo what a task does there. In Focus it can.`).waitFor();
   expect(await page.getByLabel("Base Branch").count()).toBe(0);
   await page.keyboard.press("Escape");
   await startTask(page, "Name the colours", "write: colours.txt Red.\nreply: Named.");

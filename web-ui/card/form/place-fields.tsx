@@ -3,6 +3,7 @@ import { runsOnClaude } from "../../../common/agent-ids.js";
 import { effortChoices } from "../../../common/card-defaults.js";
 import type { Isolation } from "../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import { worksInFolder } from "../../../common/without-git.js";
 import { Field } from "../../kit/field.js";
 import { rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
@@ -23,7 +24,9 @@ export function PlaceFields(props: CardFieldsProps) {
   const { open, card } = props;
   const { slug, edits } = open;
   const shape = rpc.project.repoShape.useQuery({ slug }, { staleTime: SHAPE_FRESH_MS }).data;
-  const hasBase = shape?.kind !== "multi" && !(shape?.withoutWorktrees && card.isolation === "direct");
+  const isClaude = runsOnClaude(card);
+  const withoutWorktrees = card.isolation === "direct" ? shape?.withoutWorktrees : undefined;
+  const hasBase = shape?.kind !== "multi" && !withoutWorktrees;
   return (
     <div className="grid gap-4 @md:grid-cols-2 @2xl:grid-cols-4">
       <ColumnField {...props} />
@@ -31,10 +34,11 @@ export function PlaceFields(props: CardFieldsProps) {
         label="Isolation"
         choices={isolations}
         value={card.isolation}
+        hint={withoutWorktrees && worksInFolder(withoutWorktrees, isClaude)}
         onChange={(isolation) => edits.choose({ isolation })}
       />
       {hasBase && <BaseBranchField {...props} />}
-      {runsOnClaude(card) && (
+      {isClaude && (
         <ChoiceField
           label="Effort"
           choices={effortChoices}
@@ -82,12 +86,14 @@ interface ChoiceFieldProps<Value extends string> {
   label: string;
   choices: readonly { value: Value; label: string }[];
   value: Value;
+  hint?: string | undefined;
   onChange: (value: Value) => void;
 }
 
-function ChoiceField<Value extends string>({ label, choices, value, onChange }: ChoiceFieldProps<Value>) {
+function ChoiceField<Value extends string>(props: ChoiceFieldProps<Value>) {
+  const { label, choices, value, hint, onChange } = props;
   return (
-    <Field label={label}>
+    <Field label={label} hint={hint}>
       <Select
         value={value}
         onChange={({ target }) => {
