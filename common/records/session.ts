@@ -82,6 +82,8 @@ export interface SessionRecord {
   /** When that was, where an earlier session of the card has left its time to this one. */
   timeStartedAt?: string;
   backgroundWork?: BackgroundWork;
+  /** What the agent has left running, as it last told, and for which nobody waits any more. It ends with the card. */
+  leftRunning?: BackgroundWork;
   brainTokenFingerprint?: string;
   mcpTransport?: "http" | "stdio";
   timeLogDraft?: TimeLogDraft;

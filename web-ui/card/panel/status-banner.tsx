@@ -27,13 +27,13 @@ export const panelStatusBanners: Readonly<Record<string, Banner>> = {
 interface StatusBannerProps {
   taskId: string;
   state: string;
-  /** Of an agent that rests without being through. */
-  reason?: string | undefined;
+  /** What there is to know besides the state. */
+  note?: string | undefined;
   onResume: () => void;
   onComplete: () => void;
 }
 
-export function StatusBanner({ taskId, state, reason, onResume, onComplete }: StatusBannerProps) {
+export function StatusBanner({ taskId, state, note, onResume, onComplete }: StatusBannerProps) {
   const isResuming = useIsResuming(taskId);
   const isCompleting = useIsCompleting(taskId);
   const banner = Object.hasOwn(panelStatusBanners, state) ? panelStatusBanners[state] : undefined;
@@ -43,7 +43,7 @@ export function StatusBanner({ taskId, state, reason, onResume, onComplete }: St
     <div className="@container shrink-0 border-b border-hairline text-label text-muted">
       {/* The strip of notes and clips hangs over its middle, which the text doesn't reach in a wide panel. */}
       <div className="flex flex-wrap items-center gap-2 px-3 pt-6.5 pb-1.5 @5xl:pt-1.5">
-        <span className="min-w-0 flex-1">{reason ?? banner.text}</span>
+        <span className="min-w-0 flex-1">{note ?? banner.text}</span>
         {banner.canComplete && (
           <Button type="button" variant="done" size="sm" disabled={isBusy} onClick={onComplete}>
             {isCompleting ? "Completing…" : "Complete"}

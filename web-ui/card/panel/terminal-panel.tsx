@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
-import { restReason } from "../../shell/cards/card-state.js";
+import { restNote } from "../../shell/cards/card-state.js";
 import { resumeCard } from "../../shell/cards/resume-card.js";
 import { completeCard } from "../../shell/completion/complete-card.js";
 import { useAutoTimeLogGate } from "../../shell/completion/time-log-gate.js";
@@ -123,7 +123,7 @@ export function TerminalPanel(props: TerminalPanelProps) {
         <StatusBanner
           taskId={activeTerminal}
           state={state === "running" && card?.columnId === "review" ? "review" : state}
-          reason={state === "review" ? restReason(session)?.text : undefined}
+          note={state === "review" ? restNote(session)?.text : undefined}
           onResume={() => resume(activeTerminal)}
           onComplete={() => void completeCard(slug, activeTerminal, { card: card ?? {}, gate })}
         />

@@ -201,6 +201,13 @@ describe("what is to be done about a session", () => {
       { kind: "follow", columnId: "review", state: "review" },
     ],
     [
+      "that is noted already, and its card could not follow yet",
+      { ...inTheMiddle, turn: "over", leftRunning: work(1).backgroundWork },
+      { autoComplete: true },
+      "idle",
+      { kind: "follow", columnId: "review", state: "review" },
+    ],
+    [
       "its agent has reached a limit, before it did anything",
       { ...inTheMiddle, latestActivity: null },
       { autoComplete: true },
