@@ -7,7 +7,10 @@ import { log } from "../../lib/log.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { getBrainBaseDir } from "../../store/paths.js";
 import { ignoredAmong } from "../git/ignored.js";
+import { madeAgainTest } from "../git/made-by-tools.js";
+import { mainCheckoutOf } from "../git/main-checkout.js";
 import { gitRead } from "../git/run-git.js";
+import { isSameFile } from "../git/same-file.js";
 import { worktreeExists } from "../git/worktree-place.js";
 import { INSTRUCTIONS_FILE } from "./drafted-file.js";
 import { discoverExtraBrainFiles } from "./find-synced-files.js";
@@ -59,7 +62,8 @@ export async function clearSyncedFiles(worktree: string, taskId: string): Promis
         const text = place && (await readFile(place));
         if (!text) continue;
         const isInCloud = (await readBrainBase(slug, folder, part + file))?.equals(text);
-        const kept = isInCloud ? null : await keep(text, file, conflictsDir(taskId));
+        const isElsewhere = isInCloud || (await isOfPackage(worktree, file));
+        const kept = isElsewhere ? null : await keep(text, file, conflictsDir(taskId));
         if (kept && basename(file) === INSTRUCTIONS_FILE) named.push(kept);
         // Should the worktree stay, a new file there is no later version of this one.
         await rm(join(getBrainBaseDir(slug, folder), part + file), { force: true });
@@ -99,6 +103,14 @@ async function ignoredMemory(
     worktree,
     files.filter((_, index) => !areOthers[index]),
   );
+}
+
+/** Package managers bring instructions of their makers', which the cloud doesn't get. */
+async function isOfPackage(worktree: string, file: string): Promise<boolean> {
+  if (await madeAgainTest(worktree)(file)) return true;
+  const place = join(worktree, file);
+  const inProject = await mainCheckoutOf(place);
+  return inProject !== null && isSameFile(place, inProject);
 }
 
 async function onlyThere(folder: string, files: readonly string[]): Promise<string[]> {

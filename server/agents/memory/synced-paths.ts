@@ -28,8 +28,13 @@ export function isSyncedBrainPath(path: string, extraPaths: readonly string[]): 
     CORE_BRAIN_FILES.includes(key) ||
     lastSegment(key) === "CLAUDE.md" ||
     isPushOnlyBrainPath(key) ||
-    extraPaths.some((extra) => withSlashes(extra) === key)
+    isNamedByProject(key, extraPaths)
   );
+}
+
+/** Whether a project lists the file itself. Such a one is meant wherever it lies. */
+export function isNamedByProject(path: string, extraPaths: readonly string[]): boolean {
+  return extraPaths.some((extra) => withSlashes(extra) === withSlashes(path));
 }
 
 /** Settings of one machine and files that hold keys: no copy of them leaves it. */

@@ -4,6 +4,7 @@ import { worktreeExists } from "../../agents/git/worktree-place.js";
 import { otherRepositories } from "../../agents/memory/other-repositories.js";
 import { placedFiles } from "../../agents/memory/placed-files.js";
 import { placeFinder, realPlaceIn } from "../../agents/memory/real-place.js";
+import { isNamedByProject } from "../../agents/memory/synced-paths.js";
 import { type FileSignature, signatureOfStats } from "../../lib/atomic-write.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
@@ -53,11 +54,10 @@ export async function withoutOtherRepositories(
   files: readonly LocatedFile[],
 ): Promise<LocatedFile[]> {
   const isOthers = otherRepositories((await realPlaceIn(workspace, "")) ?? workspace);
-  const extra = syncExtra.map((path) => path.replaceAll("\\", "/"));
   const areOthers = await mapSideBySide(
     files,
     FILES_AT_ONCE,
-    async ({ key, place }) => !extra.includes(key) && (await isOthers(place)),
+    async ({ key, place }) => !isNamedByProject(key, syncExtra) && (await isOthers(place)),
   );
   result.unchanged.push(...files.filter((_, index) => areOthers[index]).map(({ key }) => key));
   return files.filter((_, index) => !areOthers[index]);
