@@ -237,6 +237,42 @@ it("keeps a proposal through Escape and a reload, and polishes what was typed la
   await shown.getByText("$1,400").waitFor();
 });
 
+it("says what its client doesn't read yet, and whose page would be replaced", async () => {
+  const { place, own, cloud, serve } = await openPlans();
+  const { api, url } = await serve();
+  await api.project.add.mutate({ repoPath: own, name: "Shop" });
+  const content = { client: "Acme", packages: [{ name: "Growth", price: "$1,400" }] };
+  const { itemId } = await api.coworker.saveProposalDraft.mutate({ content });
+  steerAgent(place.agentDir, { printAnswers: [{ answer: {} }] });
+  await api.coworker.professionalizeProposal.mutate({ itemId });
+  const page = await openApp(url);
+  await page.getByRole("button", { name: /^Acme/ }).click();
+  const openPortal = async () => {
+    await button(page, "Open portal").click();
+    await button(page, "Build portal").click();
+  };
+  await openPortal();
+  await button(page, "Publish portal").click();
+  await page.getByText(/^Published at/).waitFor();
+  await page.keyboard.press("Escape");
+
+  const behind = page.getByText("The published page lacks your last changes.");
+  const price = page.getByLabel("Price");
+  expect(await behind.count()).toBe(0);
+  await price.fill("$1,600");
+  await behind.waitFor();
+  await price.fill("$1,400");
+  await behind.waitFor({ state: "hidden" });
+  await page.getByLabel("Client", { exact: true }).fill("Bistro");
+  await openPortal();
+  await button(page, "Replace the page for Acme").waitFor();
+  await page.getByText(/^The page for Acme is at/).waitFor();
+  await button(page, "Publish at a new address").click();
+  await button(page, "Publish portal").waitFor();
+  const titles = [...cloud.plans.pages.values()].map((html) => /<title>(.*?)</.exec(html)?.[1]);
+  expect(titles).toEqual(["Proposal for Acme", "Proposal for Bistro"]);
+});
+
 it("goes on with what is paid for when the builder closes, and offers another try of what failed", async () => {
   const { place, own, fennick, serve } = await openPlans();
   const { api, url } = await serve();

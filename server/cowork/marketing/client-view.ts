@@ -1,7 +1,5 @@
 import type { PlanOutput } from "../../../common/cowork/plans/marketing-plan.js";
-import { offeredProposal, readProposal } from "../../../common/cowork/plans/proposal.js";
 import { readPlan } from "../../../common/cowork/plans/read-plan.js";
-import { isObject } from "../../../common/json.js";
 import { hasIdentity } from "../../../common/org-brand.js";
 import { linkAddress } from "../../../common/web-address.js";
 import { currentBrand } from "../../store/brand/current-brand.js";
@@ -19,11 +17,8 @@ export function planForClient(output: unknown, preparedFor?: string): PlanOutput
     linkAddress(siteUrl) ??
     linkAddress(siteUrl && `https://${siteUrl}`) ??
     "";
-  const draft = readProposal(isObject(output) ? output.proposalDraft : undefined);
   return {
     ...plan,
-    // A price is right as it was typed last, and nobody polishes a proposal again for it.
-    ...(draft && plan.proposal && { proposal: offeredProposal(draft, plan.proposal) }),
     cta: { ...plan.cta, url },
     portal: headOf(plan, preparedFor ?? plan.brand, agency),
   };

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import { DEAD_BUTTON } from "../../../common/cowork/plans/dead-button.js";
 import type { PresentationChoices } from "../../../common/cowork/plans/presentation.js";
+import { isPageBehind } from "../../../common/cowork/plans/published-proposal.js";
 import { NEUTRAL_BRAND } from "../../../common/org-brand.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import {
@@ -24,6 +25,7 @@ import { getConfigPath } from "../../store/paths.js";
 import { readTokensOfConfig } from "../../store/tokens/keychain.fixture.js";
 import { fetchAssetBytes } from "./media/fetch-asset-bytes.js";
 import { SAMPLE_PLAN, SAMPLE_PROPOSAL } from "./plan.fixture.js";
+import { extendOutput } from "./plan-item.js";
 
 const choices: PresentationChoices = { mood: "editorial", format: "both", dynamism: "full", depth: "full" };
 const NOT_SET_UP = "Your organization hasn't set this up yet.";
@@ -379,6 +381,82 @@ describe("a proposal", () => {
     const words = ["Hillside", "1 September", "$1,400", "Bring a friend.", "Bright colours"];
     expect(words.filter((word) => !html.includes(word))).toEqual([]);
     expect(html).not.toMatch(/Lakeside|3 August|\$900|Nobody else does this/);
+  });
+
+  /** Polished, so that it has a page. */
+  async function addProposal(client: string) {
+    const { itemId } = await coworker.saveProposalDraft({ content: { ...SAMPLE_PROPOSAL, client } });
+    steerAgent(place.agentDir, { printAnswers: [{ answer: {} }] });
+    await coworker.professionalizeProposal({ itemId });
+    const build = async () => (await coworker.buildPortal({ itemId, choices })).html;
+    return {
+      itemId,
+      build,
+      write: (more: object) =>
+        coworker.saveProposalDraft({ itemId, content: { ...SAMPLE_PROPOSAL, client, ...more } }),
+      publish: async (choice: { formerClient?: string; hasNewAddress?: boolean } = {}) =>
+        (await coworker.publishPortal({ itemId, html: await build(), ...choice })).url,
+    };
+  }
+
+  const titles = () => [...cloud.plans.pages.values()].map((html) => /<title>(.*?)</.exec(html)?.[1]);
+
+  it.each([
+    ["", {}],
+    [", also one from before it was noted whose it is", { publishedProposal: undefined }],
+  ])("takes no other client's page unless somebody says so%s", async (_, older) => {
+    const { itemId, write, publish } = await addProposal("Acme  Ltd");
+    const first = await publish();
+    await write({ client: "ACME Ltd " });
+    expect(await publish()).toBe(first);
+    await extendOutput(ctx, itemId, older);
+    for (const client of ["", "Bistro"]) {
+      await write({ client });
+      await expect(publish()).rejects.toThrow("Nothing was published");
+      // Somebody else's name is no yes either.
+      await expect(publish({ formerClient: "Bistro" })).rejects.toThrow("Nothing was published");
+    }
+    const formerClient = "ACME Ltd";
+    const both = await Promise.allSettled([
+      publish({ formerClient, hasNewAddress: true }),
+      publish({ formerClient, hasNewAddress: true }),
+    ]);
+    expect(both.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+    expect(titles()).toEqual(["Proposal for ACME Ltd", "Proposal for Bistro"]);
+    const second = await publish();
+    expect(second).not.toBe(first);
+    await write({ client: "Café" });
+    expect(await publish({ formerClient: "Bistro" })).toBe(second);
+    expect(titles()).toEqual(["Proposal for ACME Ltd", "Proposal for Café"]);
+  });
+
+  it("knows what its client reads, whatever else is typed or fails meanwhile", async () => {
+    const { itemId, build, write, publish } = await addProposal("Acme");
+    const offer = (price: string) => ({ packages: [{ name: "Growth", price }] });
+    const isBehind = async () => {
+      const item = await (await ctx.getCoworkerStore()).get(itemId);
+      const { content } = await coworker.getProposalDraft({ itemId });
+      return item && content && isPageBehind(item, content);
+    };
+    await write(offer("$1,400"));
+    expect(await isBehind()).toBe(false);
+    const former = await build();
+    await publish();
+    expect(await isBehind()).toBe(false);
+    await write(offer("$1,600"));
+    expect(await isBehind()).toBe(true);
+    // Another window has built its page before that.
+    await expect(coworker.publishPortal({ itemId, html: former })).rejects.toThrow("Nothing was published");
+    cloud.replace("POST /api/plans/publish", { status: 500, isDone: true, times: 1 });
+    await expect(publish()).rejects.toThrow("Plan publish failed");
+    await write(offer("$1,400"));
+    expect(await isBehind()).toBe(true);
+    await publish();
+    expect(await isBehind()).toBe(false);
+    const answer = { overviewNarrative: "Bring a friend." };
+    steerAgent(place.agentDir, { printAnswers: [{ answer }] });
+    await coworker.professionalizeProposal({ itemId });
+    expect(await isBehind()).toBe(true);
   });
 
   it("stays as it was when the agent fails", async () => {

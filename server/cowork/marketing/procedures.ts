@@ -48,7 +48,9 @@ export const planProcedures = {
   publishPlan: procedure.input(page).mutation(({ ctx, input }) => publishPlan(ctx, input)),
 
   buildPortal: procedure.input(built).mutation(({ ctx, input }) => buildPortal(ctx, input)),
-  publishPortal: procedure.input(page).mutation(({ ctx, input }) => publishPortal(ctx, input)),
+  publishPortal: procedure
+    .input(page.extend({ formerClient: z.string().optional(), hasNewAddress: z.boolean().optional() }))
+    .mutation(({ ctx, input }) => publishPortal(ctx, input)),
   setPortalLanding: procedure
     .input(item.extend({ landingUrl: z.string() }))
     .mutation(({ ctx, input }) => setPortalLanding(ctx, input)),

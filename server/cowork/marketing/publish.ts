@@ -1,37 +1,92 @@
 import { randomUUID } from "node:crypto";
+import { formerClient, offerOf } from "../../../common/cowork/plans/published-proposal.js";
+import { isObject, type JsonObject } from "../../../common/json.js";
+import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { RpcError } from "../../lib/rpc-error.js";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
+import type { CloudAccess } from "../../store/context.js";
 import type { CoworkContext } from "../context.js";
 import { noteWentOut } from "../items/went-out.js";
-import { extendOutput, requirePlanItem } from "./plan-item.js";
+import { extended, extendOutput, outputOf, requirePlanItem } from "./plan-item.js";
+import { editionOf } from "./portal/edition.js";
 
 interface Page {
   itemId: string;
   html: string;
 }
 
-export function publishPlan(ctx: CoworkContext, page: Page): Promise<{ url: string }> {
-  return publishPage(ctx, page, { prefix: "plan", slugKey: "publishSlug", urlKey: "publishedUrl" });
+interface PortalPage extends Page {
+  /** Whose page lies at the published address, as the person who publishes has read it (`formerClient`). */
+  formerClient?: string | undefined;
+  /** Leaves that page as it is. */
+  hasNewAddress?: boolean | undefined;
 }
 
-export function publishPortal(ctx: CoworkContext, page: Page): Promise<{ url: string }> {
-  return publishPage(ctx, page, { prefix: "portal", slugKey: "portalSlug", urlKey: "portalUrl" });
+/*
+ * A page keeps its address for good, so that whoever has it sees the newest one. The address is kept before the page is
+ * out: a second try whose first answer was lost goes to the same one.
+ */
+
+const newAddress = (prefix: string) => `${prefix}-${randomUUID().slice(0, 12)}`;
+
+export function publishPlan(ctx: CoworkContext, { itemId, html }: Page): Promise<{ url: string }> {
+  return publish(ctx, itemId, async (cloud) => {
+    const fresh = newAddress("plan");
+    const { output } = await extendOutput(ctx, itemId, ({ publishSlug }) => ({
+      publishSlug: publishSlug || fresh,
+    }));
+    const { url } = await ctx.planMedia.publishPlan(cloud, String(output.publishSlug), html);
+    return { url, noted: { publishedUrl: url } };
+  });
 }
 
-/** A page keeps its address for good, so that whoever has it sees the newest one. */
-async function publishPage(
+const CHANGED_MEANWHILE =
+  "Nothing was published, since the proposal or its page was changed elsewhere meanwhile. Look at both again, and publish then.";
+
+/** Nobody's page is replaced by somebody else's unless the person who publishes has read whose it is. */
+export function publishPortal(
   ctx: CoworkContext,
-  { itemId, html }: Page,
-  { prefix, slugKey, urlKey }: { prefix: string; slugKey: string; urlKey: string },
+  { itemId, html, hasNewAddress, ...known }: PortalPage,
+): Promise<{ url: string }> {
+  return publish(ctx, itemId, async (cloud) => {
+    const fresh = newAddress("portal");
+    const item = await (await ctx.getCoworkerStore()).update(itemId, (stored) => {
+      const offer = offerOf(stored);
+      const isKnown = formerClient(stored) === known.formerClient;
+      if (!isKnown || (offer && !html.includes(editionOf(offer)))) {
+        throw new RpcError("CONFLICT", CHANGED_MEANWHILE);
+      }
+      return {
+        output: extended(stored.output, ({ portalSlug, publishedProposal }) => ({
+          portalSlug: portalSlug || fresh,
+          // Until the cloud has answered, nobody knows what is out, only for whom.
+          publishedProposal: isObject(publishedProposal) ? { client: publishedProposal.client } : undefined,
+        })),
+      };
+    });
+    const slug = hasNewAddress ? fresh : String(outputOf(item).portalSlug);
+    const { url } = await ctx.planMedia.publishPlan(cloud, slug, html);
+    const publishedProposal = offerOf(item) ?? undefined;
+    return { url, noted: { portalSlug: slug, portalUrl: url, publishedProposal } };
+  });
+}
+
+const publishes = new KeyedQueue();
+
+async function publish(
+  ctx: CoworkContext,
+  itemId: string,
+  send: (cloud: CloudAccess) => Promise<{ url: string; noted: JsonObject }>,
 ): Promise<{ url: string }> {
   requireOrgFeature("reviewLinks");
   const cloud = requireCloud(ctx);
   await requirePlanItem(ctx, itemId);
-  const fresh = `${prefix}-${randomUUID().slice(0, 12)}`;
-  // Kept before the page is out: two windows get one address, and so does a second try whose first answer was lost.
-  const { output } = await extendOutput(ctx, itemId, (stored) => ({ [slugKey]: stored[slugKey] || fresh }));
-  const { url } = await ctx.planMedia.publishPlan(cloud, String(output[slugKey]), html);
-  await extendOutput(ctx, itemId, { [urlKey]: url });
-  await noteWentOut(ctx, itemId);
-  return { url };
+  // One after another, so that what is noted last is what is out.
+  return publishes.run(itemId, async () => {
+    const { url, noted } = await send(cloud);
+    await extendOutput(ctx, itemId, noted);
+    await noteWentOut(ctx, itemId);
+    return { url };
+  });
 }

@@ -68,10 +68,11 @@ export function PlanDocument({ plan }: { plan: PlanOutput }) {
 /** An agent may name two things alike. */
 const keyOf = (name: string, index: number) => `${index} ${name}`;
 
-export function PublishedAt({ url }: { url: string }) {
+/** With `client`, the page is for somebody else than what is shown here. */
+export function PublishedAt({ url, client }: { url: string; client?: string | null }) {
   return (
     <p className="wrap-anywhere">
-      Published at{" "}
+      {client ? `The page for ${client} is at` : "Published at"}{" "}
       <ExternalLink href={url} className="sentence-link">
         {url}
       </ExternalLink>{" "}

@@ -19,11 +19,14 @@ interface PortalBoxProps {
   choices: PresentationChoices;
   /** A proposal alone has no slide with a button. */
   hasDeck: boolean;
+  /** Whose page lies at the published address, when that is somebody else's. */
+  formerClient: string | undefined;
 }
 
 /** Builds the client's own page and publishes it. */
-export function PortalBox({ itemId, plan, choices, hasDeck }: PortalBoxProps) {
+export function PortalBox({ itemId, plan, choices, hasDeck, formerClient }: PortalBoxProps) {
   const { html, isBuilding, build, isPublishing, publish } = usePortal(itemId, plan);
+  const whose = formerClient === undefined ? null : formerClient || "a client without a name";
   const gate = useFeatureGate("reviewLinks");
   const preview = useRef<HTMLDivElement>(null);
   const buildAndShow = async () => {
@@ -64,15 +67,30 @@ export function PortalBox({ itemId, plan, choices, hasDeck }: PortalBoxProps) {
         {isBuilding && <Spinner />}
         {html !== null && (
           <>
-            <Button type="button" disabled={isPublishing || !gate.on} onClick={() => void publish()}>
-              {isPublishing ? "Publishing..." : "Publish portal"}
+            {whose && (
+              <Button
+                type="button"
+                disabled={isPublishing || !gate.on}
+                onClick={() => void publish({ formerClient, hasNewAddress: true })}
+              >
+                Publish at a new address
+              </Button>
+            )}
+            <Button
+              type="button"
+              isGrave={whose !== null}
+              className="wrap-anywhere"
+              disabled={isPublishing || !gate.on}
+              onClick={() => void publish({ formerClient })}
+            >
+              {isPublishing ? "Publishing..." : whose ? `Replace the page for ${whose}` : "Publish portal"}
             </Button>
             <FeatureGateReason subject="Client review links" reason={gate.reason} />
             <DeadButtonNote html={html} />
           </>
         )}
       </div>
-      {plan.portalUrl && <PublishedAt url={plan.portalUrl} />}
+      {plan.portalUrl && <PublishedAt url={plan.portalUrl} client={whose} />}
       {html !== null && (
         <div ref={preview}>
           <PagePreview title="Portal preview" html={html} />

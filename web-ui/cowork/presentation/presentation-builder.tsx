@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import type { PresentationChoices } from "../../../common/cowork/plans/presentation.js";
+import { formerClient } from "../../../common/cowork/plans/published-proposal.js";
 import { hasPlan, readPlan } from "../../../common/cowork/plans/read-plan.js";
 import { Button } from "../../kit/button.js";
 import { DialogFooter } from "../../kit/dialog-footer.js";
@@ -37,7 +38,8 @@ interface PresentationBuilderProps {
 
 /** Turns a finished plan into what its client sees. A proposal without a plan has no deck, and only its portal. */
 export function PresentationBuilder({ itemId, planTitle, onClose }: PresentationBuilderProps) {
-  const output = useCoworkItem(itemId)?.output;
+  const item = useCoworkItem(itemId);
+  const output = item?.output;
   const plan = useMemo(() => readPlan(output), [output]);
   const hasDeck = hasPlan(output);
   const [choices, choose] = useState(FIRST_DIRECTION);
@@ -76,7 +78,13 @@ export function PresentationBuilder({ itemId, planTitle, onClose }: Presentation
       <div className="flex flex-col gap-5">
         <Direction choices={choices} onChange={choose} hasDeck={hasDeck} />
         {hasDeck && <SceneBox itemId={itemId} status={plan.assetStatus} />}
-        <PortalBox itemId={itemId} plan={plan} choices={choices} hasDeck={hasDeck} />
+        <PortalBox
+          itemId={itemId}
+          plan={plan}
+          choices={choices}
+          hasDeck={hasDeck}
+          formerClient={item && formerClient(item)}
+        />
         <CreativeKitBox itemId={itemId} plan={plan} />
         {build.isBusy && (
           <p role="status" className="flex items-center gap-2 text-muted">

@@ -2,12 +2,14 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { PlanOutput } from "../../../common/cowork/plans/marketing-plan.js";
 import type { PresentationChoices } from "../../../common/cowork/plans/presentation.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { longCall, server } from "../../kit/rpc.js";
+import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { builderTexts } from "./builder-texts.js";
 import { mediaOf } from "./use-deck.js";
+
+type PublishChoice = Pick<RpcInputs["coworker"]["publishPortal"], "formerClient" | "hasNewAddress">;
 
 /** The client's page, once it is built. It follows what comes into the item later, such as advertisements. */
 export function usePortal(itemId: string, plan: PlanOutput) {
@@ -35,17 +37,18 @@ export function usePortal(itemId: string, plan: PlanOutput) {
   useEffect(() => buildAgain(contents), [contents]);
 
   const publishing = `publish portal ${itemId}`;
-  const publish = () =>
+  const publish = (choice: PublishChoice) =>
     onceAtATime(publishing, async () => {
       const newest = last.current && (await build(last.current.choices));
       if (!newest) return;
       try {
-        const { url } = await server.coworker.publishPortal.mutate({ itemId, html: newest }, longCall);
+        const page = { itemId, html: newest, ...choice };
+        const { url } = await server.coworker.publishPortal.mutate(page, longCall);
         showToast(`Published: ${url}`, "success");
-        await refreshCowork();
       } catch (error) {
         showToast(errorSentence(error), "error");
       }
+      await refreshCowork();
     });
   return { html, isBuilding, build, isPublishing: useIsUnderWay(publishing), publish };
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { unpolishedWording } from "../../../common/cowork/plans/proposal.js";
+import { isPageBehind } from "../../../common/cowork/plans/published-proposal.js";
 import { isObject } from "../../../common/json.js";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
@@ -68,6 +69,10 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
   const unpolished = useKeptState(draft, ({ form }) =>
     hasPortal && form ? unpolishedWording(proposalOf(form), output.polishedFrom) : null,
   );
+  const isBehind = useKeptState(
+    draft,
+    ({ form }) => item !== undefined && form !== null && isPageBehind(item, proposalOf(form)),
+  );
   const isPolishing = useIsUnderWay(polishName(itemId));
   const [isPresenting, setPresenting] = useState(false);
   useEffect(() => draft.open(), [draft]);
@@ -78,7 +83,10 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
   }, [draft]);
   const present = async () => {
     // The portal is made of what is stored, so a price that isn't would be missing there.
-    if (await draft.store()) setPresenting(true);
+    if (!(await draft.store())) return;
+    setPresenting(true);
+    // Whose page would be replaced goes by the name that was typed last.
+    void refreshCowork();
   };
   const footer = (
     <div className="flex w-full flex-wrap items-center justify-end gap-2">
@@ -92,6 +100,7 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
         }}
         labels={Object.fromEntries(waiting.map((place) => [place, placeName(place)]))}
       />
+      {isBehind && <span className="text-label text-warn">The published page lacks your last changes.</span>}
       {unpolished && !isPolishing && <span className="text-label text-warn">{UNPOLISHED[unpolished]}</span>}
       {hasPortal && (
         <Button

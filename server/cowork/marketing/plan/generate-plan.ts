@@ -53,7 +53,7 @@ const NOT_THE_AGENTS = [
   ...["portal", "presentation", "proposal", "proposalDraft", "polishedFrom", "landingUrl", "radioScript"],
   ...["imagesStatus", "heroImageUrl", "assetStatus", "creativeStatus", "creativeAssets"],
   ...["heroVideoUrl", "heroPosterUrl", "closeVideoUrl", "closePosterUrl"],
-  ...["publishSlug", "publishedUrl", "portalSlug", "portalUrl"],
+  ...["publishSlug", "publishedUrl", "portalSlug", "portalUrl", "publishedProposal"],
 ];
 
 function completed(answer: Answer, intake: MarketingIntake): JsonObject {

@@ -1,11 +1,11 @@
 import type { Presentation, PresentationChoices } from "../../../../common/cowork/plans/presentation.js";
+import { clientOf, offerOf } from "../../../../common/cowork/plans/published-proposal.js";
 import { hasPlan } from "../../../../common/cowork/plans/read-plan.js";
 import type { CoworkContext } from "../../context.js";
 import { planForClient } from "../client-view.js";
 import { storedLook } from "../deck/build-presentation.js";
 import { choosePresentationDna } from "../look/choose-look.js";
 import { extendOutput, type PlanItem, requireReadyItem } from "../plan-item.js";
-import { clientOf } from "../proposal/drafts.js";
 import { renderPortalPage } from "./render-portal.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
@@ -32,9 +32,10 @@ async function firstLook(ctx: Context, itemId: string, choices: PresentationChoi
 /** The page of a plan, or of a proposal without one. */
 export function portalOf(item: PlanItem, look: Presentation): string {
   const { output } = item;
-  if (hasPlan(output)) return renderPortalPage(planForClient(output), look);
+  const proposal = offerOf(item) ?? undefined;
+  if (hasPlan(output)) return renderPortalPage({ ...planForClient(output), proposal }, look);
   // What somebody has called the item in their list is nobody else's business.
   const client = clientOf(item);
-  const proposal = planForClient(output, client);
-  return renderPortalPage({ ...proposal, title: client ? `Proposal for ${client}` : "Proposal" }, look);
+  const title = client ? `Proposal for ${client}` : "Proposal";
+  return renderPortalPage({ ...planForClient(output, client), proposal, title }, look);
 }

@@ -4,6 +4,7 @@ import type { Proposal } from "../../../../common/cowork/plans/proposal.js";
 import { portalFacts } from "../deck/sections/frame.js";
 import { type Content, html, joined, type Markup } from "../markup.js";
 import { TO_CONFIRM } from "../plan/portal-record.js";
+import { editionOf } from "./edition.js";
 
 interface Section {
   key: string;
@@ -51,16 +52,8 @@ function table(columns: readonly string[], rows: readonly (readonly Markup[])[])
   return html`<table><thead><tr>${head}</tr></thead><tbody>${rows.length > 0 ? body : none}</tbody></table>`;
 }
 
-function sectionsOf({
-  overview,
-  market,
-  audience,
-  packages,
-  aLaCarte,
-  timelines,
-  strategy,
-  creative,
-}: Proposal): Section[] {
+function sectionsOf(proposal: Proposal): Section[] {
+  const { overview, market, audience, packages, aLaCarte, timelines, strategy, creative } = proposal;
   const segments = audience.segments.map(
     ({ name, description, why }) =>
       html`<article class="card"><h3>${fact(name)}</h3><p>${fact(description)}</p><p class="soft">${fact(why)}</p></article>`,
@@ -150,7 +143,7 @@ function sectionsOf({
       name: "Approve",
       title: "Ready to approve?",
       lead: "Approve this plan to let the team know you are ready to move forward.",
-      body: html`<div class="approval" data-approval><input type="text" placeholder="Your name" aria-label="Your name" autocomplete="name"><button type="button">Approve this plan</button><p role="status"></p></div>`,
+      body: html`<div class="approval" data-approval="${editionOf(proposal)}"><input type="text" placeholder="Your name" aria-label="Your name" autocomplete="name"><button type="button">Approve this plan</button><p role="status"></p></div>`,
     },
   ];
 }

@@ -1,7 +1,6 @@
 import { type Proposal, readProposal, wordingOf } from "../../../../common/cowork/plans/proposal.js";
+import { clientOf, draftOf, UNTITLED_PROPOSAL } from "../../../../common/cowork/plans/published-proposal.js";
 import type { ProposalDraft } from "../../../../common/cowork/plans/schemas.js";
-import { isObject } from "../../../../common/json.js";
-import type { CoworkerItem } from "../../../../common/records/cowork.js";
 import type { CoworkItem } from "../../../../common/records/cowork-items.js";
 import { mergeEdits } from "../../../lib/edits/merge-edits.js";
 import { KeyedQueue } from "../../../lib/keyed-queue.js";
@@ -25,8 +24,6 @@ export interface DraftToSave {
   /** What the editing began from: what others have changed since then stays. */
   began?: ProposalDraft;
 }
-
-export const UNTITLED_PROPOSAL = "Untitled proposal";
 
 const intakes = new KeyedQueue();
 
@@ -77,22 +74,16 @@ async function storeDraft(
     await items.update(id, ({ title, output }) => {
       const isNew = client !== undefined && client !== clientOf({ title, output });
       return {
-        output: extended(output, { proposalDraft: content }),
+        output: extended(output, ({ portalUrl, publishedProposal }) => ({
+          proposalDraft: content,
+          // Of a page from before this was noted, its client is known for as long as nobody has changed the name.
+          publishedProposal:
+            publishedProposal ?? (portalUrl ? { client: clientOf({ title, output }) } : undefined),
+        })),
         ...(isNew && kind !== "marketing-plan" && { title: client || UNTITLED_PROPOSAL }),
       };
     });
   });
-}
-
-/**
- * Proposals from before the field have only their title. Any other title is what its user calls the item, and stands on
- * no page for clients.
- */
-export function clientOf({ title, output }: Pick<CoworkerItem, "title" | "output">): string {
-  const { proposalDraft } = outputOf({ output });
-  const hasField = isObject(proposalDraft) && typeof proposalDraft.client === "string";
-  if (hasField) return readProposal(proposalDraft)?.client.trim() ?? "";
-  return title === UNTITLED_PROPOSAL ? "" : title;
 }
 
 export async function getProposalDraft(
@@ -100,9 +91,7 @@ export async function getProposalDraft(
   { itemId }: { itemId: string },
 ): Promise<{ content: Proposal | null }> {
   const item = await (await ctx.getCoworkerStore()).get(itemId);
-  const isPlan = item?.type === "marketing-plan";
-  const content = isPlan ? readProposal(outputOf(item).proposalDraft) : null;
-  return { content: content && item ? { ...content, client: clientOf(item) } : content };
+  return { content: item?.type === "marketing-plan" ? draftOf(item) : null };
 }
 
 /** Has an agent polish the wording of a draft. The facts stay as they were typed. */
