@@ -79,7 +79,7 @@ const files = new KeyedQueue();
 
 /** Under a name of its own: the link of an earlier item with the same title must not lead to this text. */
 async function saveWordFile({ title, body }: DocumentToExport, workspacePath?: string): Promise<string> {
-  const bytes = await buildWordDocument({ title, body });
+  const bytes = await buildWordDocument({ title, body, author: currentBrand().companyName });
   const folder = workspacePath ? await workspaceFolder(workspacePath, "output") : getDocumentExportsDir();
   return files.run(folder, async () => {
     await ensureDir(folder);

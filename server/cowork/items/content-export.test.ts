@@ -1,13 +1,17 @@
+import { strFromU8, unzipSync } from "fflate";
 import { beforeEach, expect, it } from "vitest";
+import { NEUTRAL_BRAND } from "../../../common/org-brand.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { openPlace } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { docxText } from "../../lib/documents/document-text.js";
+import { clearCurrentBrand, setCurrentBrand } from "../../store/brand/current-brand.js";
 import { exportContent, pastResultDocx } from "./content-export.js";
 
 let ctx: ReturnType<typeof createServerContext>;
 beforeEach(() => {
   openPlace({ apply: true });
+  clearCurrentBrand();
   ctx = createServerContext(defaultConfig());
 });
 
@@ -26,6 +30,20 @@ it("gives a result as a file, and leaves the result as it is", async () => {
     links: { exports: [{ kind: "docx", ref: "audit-äöü.docx" }] },
   });
   expect((await pastResultDocx(ctx, { id })).filename).toBe("audit.docx");
+});
+
+it.each([
+  ["", undefined],
+  ["North & <Light>", "North &amp; &lt;Light&gt;"],
+])("names the organization %j as the author of a Word file", async (companyName, author) => {
+  setCurrentBrand({ ...NEUTRAL_BRAND, companyName });
+  const { id } = await (await ctx.getCoworkerStore()).create({ type: "chat", title: "x", input: {} });
+  const { base64 } = await exportContent(ctx, { id, kind: "docx", draft: { title: "Offer" } });
+  const bytes = Buffer.from(base64, "base64");
+  const facts = strFromU8(unzipSync(bytes)["docProps/core.xml"] ?? expect.fail());
+  expect(facts).not.toContain("Un-named");
+  expect(/<dc:creator>(.*)<\/dc:creator>/.exec(facts)?.[1]).toBe(author);
+  expect(await docxText(bytes)).toBe("Offer");
 });
 
 it.each([

@@ -2,6 +2,7 @@ import { writtenText } from "../../../common/cowork/written-text.js";
 import { fileNameOf } from "../../../common/file-name.js";
 import { buildWordDocument, WORD_TYPE } from "../../lib/documents/word-document.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { currentBrand } from "../../store/brand/current-brand.js";
 import type { CoworkContext } from "../context.js";
 import { noteWentOut } from "./went-out.js";
 
@@ -24,6 +25,7 @@ const fileName = (title: string, ending: string) => `${fileNameOf(title, "conten
 async function wordFile({ title, body, description }: ContentDraft): Promise<ExportedFile> {
   const bytes = await buildWordDocument({
     title,
+    author: currentBrand().companyName,
     ...(body !== undefined && { body }),
     ...(description !== undefined && { description }),
   });

@@ -148,7 +148,8 @@ async function saveCopy(slug: string, title: string, body: string): Promise<stri
     const folder = join(getDataDir(), "gsc-reviews");
     await ensureDir(folder);
     const path = join(folder, `${slug}.docx`);
-    await replaceFile(path, await buildWordDocument({ title, body }));
+    const author = currentBrand().companyName;
+    await replaceFile(path, await buildWordDocument({ title, body, author }));
     return path;
   } catch (error) {
     logWarning("gsc-review", `local save failed: ${errorMessage(error)}`);

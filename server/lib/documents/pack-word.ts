@@ -27,6 +27,8 @@ export interface WordText {
   /** In Markdown. */
   body?: string;
   description?: string;
+  /** The file names nobody without it. */
+  author?: string;
 }
 
 const HEADINGS = [
@@ -56,7 +58,12 @@ const markdown = unified().use(remarkParse).use(remarkGfm, { singleTilde: false 
 
 /** Stops the caller for as long as it takes. Gets the text as JSON, and gives the file as base64. */
 export async function packWordHere(bytes: Uint8Array): Promise<string> {
-  const { title, body = "", description }: WordText = JSON.parse(Buffer.from(bytes).toString("utf8"));
+  const {
+    title,
+    body = "",
+    description,
+    author = "",
+  }: WordText = JSON.parse(Buffer.from(bytes).toString("utf8"));
   const text = markdown.parse(body);
   markdown.runSync(text);
   const blocks = text.children;
@@ -78,6 +85,8 @@ export async function packWordHere(bytes: Uint8Array): Promise<string> {
   }));
   const document = new Document({
     title,
+    creator: author,
+    lastModifiedBy: author,
     styles: {
       default: { document: { run: { font: "Calibri", size: 22 }, paragraph: { spacing: { after: 120 } } } },
     },
