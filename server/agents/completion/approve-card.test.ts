@@ -321,6 +321,8 @@ describe("a merge that does not get through", () => {
     const { id, workspace } = await leave();
     await appendFile(join(workspace, "a.txt"), "mine\n");
     await (await ctx.getBoardManager(slug)).updateCard(id, { baseRef: "topic" });
+    // The host has deleted it, as it does after a merge, and git here doesn't know that yet.
+    await git(folder, "update-ref", "refs/remotes/origin/topic", "main");
     await git(folder, "checkout", "--quiet", "--detach");
     await expect(approveCard(ctx, slug, id)).rejects.toMatchObject({
       code: "CONFLICT",
@@ -334,6 +336,24 @@ describe("a merge that does not get through", () => {
     const merged = [{ branch: "next", goneBase: "topic" }];
     expect(await approveCard(ctx, slug, id)).toEqual({ ok: true, merged });
     expect(await git(folder, "show", "next:a.txt")).toBe("one\nmine");
+  });
+
+  it("hands the base of a card on to those that began from its branch, also after a try without the team cloud", async () => {
+    const { ctx, slug, leave } = await openCardPlace(["api", "web"]);
+    const { id, workspace } = await leave();
+    await appendFile(join(workspace, "api", "a.txt"), "mine\n");
+    const board = await ctx.getBoardManager(slug);
+    const next = await leave();
+    const own = `plenara/${id}`;
+    await board.updateCard(next.id, { baseRef: own, repoBaseRefs: { api: own, web: "topic" } });
+    const offline = new Error("offline");
+    const look = vi.spyOn(board, "getCards").mockRejectedValue(offline);
+    const move = vi.spyOn(board, "moveCard").mockRejectedValue(offline);
+    await expect(approveCard(ctx, slug, id)).rejects.toThrow("Merged into main, but the card could not be");
+    for (const spy of [look, move]) spy.mockRestore();
+    expect(await approveCard(ctx, slug, id)).toEqual({ ok: true });
+    const bases = { baseRef: "main", repoBaseRefs: { api: "main", web: "topic" } };
+    expect(await board.getCard(next.id)).toMatchObject(bases);
   });
 
   it("merges nothing while the card can't be read, or its folder is not allowed", async () => {

@@ -24,6 +24,7 @@ import { isDesignWork, wholeCardWork, withWorktree } from "./card-work.js";
 import { closeCard } from "./close-card.js";
 import { findCardWork, workIsElsewhere } from "./find-work.js";
 import { returnToReview } from "./hand-back.js";
+import { handOnBase } from "./hand-on-base.js";
 import type { Landing, Merge } from "./landing.js";
 import { mergeRepositories } from "./merge-repositories.js";
 import { mergeRepository } from "./merge-repository.js";
@@ -116,6 +117,7 @@ async function landAndClose(
   const landing = await land(ctx, place, card, workspace, options);
   if ("blocked" in landing) return landing;
   if (earlier && card) landing.unlanded ??= await earlierWork(project, card, earlier);
+  if (card && !landing.unlanded) await handOnBase(place, card, landing.merged);
   const closing = {
     card: card ?? (await board.getCard(cardId).catch(() => null)),
     commits: landing.commits,

@@ -164,6 +164,31 @@ it("calls merged work landed also where its worktree is gone", async () => {
   expect(await complete()).toEqual({ ok: true });
 });
 
+it("brings a chain of cards to the base where the first was merged by a request, and its branch is gone", async () => {
+  const { ctx, slug, folder } = site;
+  const board = await ctx.getBoardManager(slug);
+  const branch = `plenara/${card.id}`;
+  const head = await commit(card.workspace, { "1.txt": "one" });
+  await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
+  const chain = [card];
+  for (const text of ["two", "three"]) {
+    const last = `plenara/${chain.at(-1)?.id}`;
+    const next = await site.leave();
+    await board.updateCard(next.id, { baseRef: last });
+    await git(next.workspace, "merge", "--quiet", last);
+    await commit(next.workspace, { [`${chain.push(next)}.txt`]: text });
+  }
+  await squash(branch);
+  await git(team, "push", "--quiet", "origin", "--delete", branch);
+  answer("MERGED", head);
+  for (const { id } of chain) {
+    const result = await approveCard(ctx, slug, id);
+    expect(result).toMatchObject({ ok: true, merged: [{ branch: "main" }] });
+    expect(result).not.toHaveProperty("merged.0.goneBase");
+  }
+  expect(await git(folder, "show", "main:1.txt", "main:2.txt", "main:3.txt")).toBe("onetwothree");
+});
+
 it("asks while the pull request is open, unless a push brings the work to the team", async () => {
   const { ctx, slug, folder } = site;
   const main = await refs("main");

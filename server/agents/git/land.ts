@@ -238,9 +238,19 @@ export async function fetchBranch(
   branch: string,
   timeoutMs = FETCH_MS,
 ): Promise<boolean> {
-  if (!isBranchName(branch)) return false;
+  return (await fetchFrom(repo, remote, branch, timeoutMs))?.ok ?? false;
+}
+
+/** Whether a remote says that it has no such branch. Git here still knows those that the host deleted after a merge. */
+export async function isGoneFrom(repo: string, remote: string, branch: string): Promise<boolean> {
+  const fetched = await fetchFrom(repo, remote, branch, FETCH_MS);
+  return fetched !== null && !fetched.ok && fetched.stderr.includes("couldn't find remote ref");
+}
+
+async function fetchFrom(repo: string, remote: string, branch: string, timeoutMs: number) {
+  if (!isBranchName(branch)) return null;
   const args = ["fetch", "--quiet", "--end-of-options", remote, `refs/heads/${branch}`];
-  return (await runDetachedGit(repo, args, { timeoutMs })).ok;
+  return runDetachedGit(repo, args, { timeoutMs });
 }
 
 function describeBlockedUpdate(

@@ -6,7 +6,7 @@ import { type Base, bringOntoBase, type Task } from "./bring-onto-base.js";
 import { type CaptureResult, captureUncommittedWork, type SyncedBugKeys } from "./capture.js";
 import { deleteMergedBranch } from "./delete-merged-branch.js";
 import { type FoundBase, findBase } from "./find-base.js";
-import { type Carry, fetchBranch, syncBaseWithRemote } from "./land.js";
+import { type Carry, fetchBranch, isGoneFrom, syncBaseWithRemote } from "./land.js";
 import { hasCommitOfItsOwn } from "./landed-work.js";
 import { describeUnsentModules } from "./merge-messages.js";
 import { unsentModules } from "./nested-repos.js";
@@ -237,7 +237,11 @@ async function prepareBase(
 ): Promise<(Base & { found: FoundBase }) | null> {
   const found = await findBase(repo, baseRef);
   if (!found) return null;
-  const { name, remote } = found;
+  const { name, remote, refs } = found;
+  // Nobody would look for work on a branch that is made anew from what git still knows of it.
+  const isOnlyThere = remote !== null && refs.length > 0 && !refs.includes(`refs/heads/${name}`);
+  if (isOnlyThere && (await isGoneFrom(repo, remote, name)))
+    return { name, remote: null, isFetched: false, found };
   const isFetched =
     !skipBaseSync && remote !== null && (fate?.isFetched ?? (await fetchBranch(repo, remote, name)));
   return { name, remote, isFetched, found };

@@ -1,0 +1,39 @@
+import type { MergedWork } from "../../../common/merged-work.js";
+import type { Card } from "../../../common/records/board.js";
+import { DONE_COLUMN } from "../../../common/records/columns.js";
+import { branchForWorktree, taskIdFromLabel } from "../../../common/worktree-label.js";
+import { logFailure } from "../../lib/log.js";
+import { DESIGN_BASE_BRANCH } from "../git/refs.js";
+import type { SessionPlace } from "../session/card-session.js";
+
+/**
+ * Open cards that were begun from the branch of one that has landed go where its own work went, as requests do on their
+ * host: the branch is gone by now. Those that waited for the card start as soon as it is in Done, so this comes before.
+ */
+export async function handOnBase(
+  { board }: Pick<SessionPlace, "board">,
+  card: Readonly<Card>,
+  merged: readonly MergedWork[] = [],
+): Promise<void> {
+  // A design is published from its branch, which stays.
+  if (card.baseRef === DESIGN_BASE_BRANCH) return;
+  const isOwn = (ref: string) => ref.includes(branchForWorktree("")) && taskIdFromLabel(ref) === card.id;
+  const bases = new Map(Object.entries(card.repoBaseRefs ?? {}));
+  const next = (ref: string, repo?: string) => {
+    if (!isOwn(ref)) return ref;
+    const work = merged.find((one) => one.repo === repo);
+    return (work?.goneBase && work.branch) || (repo && bases.get(repo)) || card.baseRef;
+  };
+  try {
+    const open = await board.getCards(undefined, { excludeColumns: [DONE_COLUMN] });
+    for (const { id, baseRef, repoBaseRefs = {} } of open) {
+      const refs = Object.entries(repoBaseRefs);
+      if (![baseRef, ...Object.values(repoBaseRefs)].some(isOwn)) continue;
+      const handedOn = Object.fromEntries(refs.map(([repo, ref]) => [repo, next(ref, repo)]));
+      const changes = { baseRef: next(baseRef), ...(refs.length > 0 && { repoBaseRefs: handedOn }) };
+      await board.updateCard(id, changes);
+    }
+  } catch (error) {
+    logFailure("approve", `cards that were begun from ${card.id} keep its branch as their base`, error);
+  }
+}
