@@ -247,6 +247,26 @@ it.each([
   },
 );
 
+it.each([
+  ["a branch of its own", null],
+  ["its main", "main"],
+])("knows the request of work that was sent to %s of a fork", async (_, name) => {
+  const { folder, place } = site;
+  const fork = join(place.tmpDir, "fork.git");
+  await git(folder, "init", "--quiet", "--bare", fork);
+  await git(folder, "remote", "add", "fork", fork);
+  const head = await commit(card.workspace, { "a.txt": "mine\n" });
+  const sentAs = name ?? `plenara/${card.id}`;
+  await git(card.workspace, "push", "--quiet", "fork", `HEAD:refs/heads/${sentAs}`);
+  await git(team, "fetch", "--quiet", fork, `${sentAs}:refs/remotes/origin/theirs`);
+  await squash("theirs", { "a.txt": "reviewed\n" });
+  answer("MERGED", head, sentAs);
+  expect(await complete()).toMatchObject({
+    merged: [{ branch: "main", unmoved: "known", request: ADDRESS }],
+  });
+  expect(await refs("main")).toBe(await git(team, "rev-parse", "main"));
+});
+
 it("sends nothing up once more when a merged card is finished", async () => {
   const { ctx, slug, folder } = site;
   await ctx.registry.updateMeta(slug, { pushOnComplete: true });

@@ -3,7 +3,7 @@ import { type FoundBase, findBase } from "./find-base.js";
 import { fetchBranch } from "./land.js";
 import { hasCommitOfItsOwn, holdsWorkOf, mergedTree } from "./landed-work.js";
 import { type MergeRequest, mergeRequestsOf, refOfRequest } from "./merge-requests.js";
-import { DESIGN_BASE_BRANCH, isAncestor, refExists } from "./refs.js";
+import { DESIGN_BASE_BRANCH, gitRemotes, isAncestor, refExists } from "./refs.js";
 import { gitFind, gitRead, runDetachedGit } from "./run-git.js";
 
 /** A card's work that its agent has sent up, as far as this repository knows. */
@@ -47,25 +47,32 @@ export async function findSentWork(
   const own = ["rev-list", "--no-merges", "--max-count=1", ref, "--not", ...base.refs];
   const commit = (await gitFind(repo, own))?.trim();
   if (!commit && !(await isMergedThere(repo, ref, base))) return null;
-  const [state, isHeld] = await Promise.all([readBranch(repo, ref), isOnRemote(repo, commit || ref, remote)]);
+  const [state, isHeld] = await Promise.all([readBranch(repo, ref), isOnRemote(repo, commit || ref)]);
   if (!state || (commit && !isHeld && state.sentAs.length === 0)) return null;
-  const copies = isHeld ? await copiesWith(repo, remote, commit || ref) : [];
-  const names = copies
+  const copies = isHeld ? await copiesWith(repo, commit || ref) : [];
+  const held = copies
     // What was merged there is on each newer branch as well.
     .filter(({ at }) => commit || at === state.tip)
-    .map((copy) => copy.name)
-    .sort((a, b) => Number(b === branch) - Number(a === branch));
-  const others = [...new Set([...state.sentAs, ...names])].filter((sent) => sent !== name && sent !== "HEAD");
-  if (commit && others.length === 0) return null;
+    .sort((a, b) => Number(b.name === branch) - Number(a.name === branch));
+  const isBase = (place: Place) => place.remote === remote && place.name === name;
+  const others = [...state.sentAs, ...held].filter((place) => !isBase(place) && place.name !== "HEAD");
+  const names = [...new Set(others.map((place) => place.name))];
+  if (commit && names.length === 0) return null;
   const { tip } = state;
-  return { repo, branch, tip, base: { ...base, remote }, names: others.slice(0, MAX_NAMES) };
+  return { repo, branch, tip, base: { ...base, remote }, names: names.slice(0, MAX_NAMES) };
+}
+
+/** A branch of a remote. */
+interface Place {
+  remote: string;
+  name: string;
 }
 
 /**
  * The commit that a branch is at, and the names under which that was pushed. Agents make branches of their own for a
  * request, and the copy of such a one goes with the next fetch once the host has deleted it.
  */
-async function readBranch(repo: string, ref: string): Promise<{ tip: string; sentAs: string[] } | null> {
+async function readBranch(repo: string, ref: string): Promise<{ tip: string; sentAs: Place[] } | null> {
   const format = ["%(refname)", "%(objectname)", "%(upstream:remotename)", "%(upstream:remoteref)"];
   const args = ["for-each-ref", `--points-at=${ref}`, `--format=${format.join("%00")}`, "refs/heads"];
   const { stdout } = await gitRead(repo, args, { check: true });
@@ -73,29 +80,30 @@ async function readBranch(repo: string, ref: string): Promise<{ tip: string; sen
   const [, tip] = found.find(([name]) => name === ref) ?? [];
   if (!tip) return null;
   // A branch can also follow another one of the same repository.
-  const sentAs = found.flatMap(([, , upstream, sent]) =>
-    sent && upstream !== "." ? sent.replace(/^refs\/heads\//, "") : [],
+  const sentAs = found.flatMap(([, , remote, sent]) =>
+    remote && sent && remote !== "." ? { remote, name: sent.replace(/^refs\/heads\//, "") } : [],
   );
   return { tip, sentAs };
 }
 
-/** One walk for all branches there: asked for each of thousands, git takes seconds. */
-async function isOnRemote(repo: string, commit: string, remote: string): Promise<boolean> {
-  const args = ["rev-list", "--max-count=1", commit, "--not", `--remotes=${remote}`];
+/**
+ * Whether any remote has a commit: it may have gone to a fork, from where the request comes. One walk for all branches there,
+ * since git takes seconds when it is asked for each of thousands.
+ */
+async function isOnRemote(repo: string, commit: string): Promise<boolean> {
+  const args = ["rev-list", "--max-count=1", commit, "--not", "--remotes"];
   return (await gitRead(repo, args, { check: true })).stdout === "";
 }
 
-async function copiesWith(
-  repo: string,
-  remote: string,
-  commit: string,
-): Promise<{ name: string; at: string }[]> {
-  const copies = `refs/remotes/${remote}/`;
-  const args = ["for-each-ref", `--contains=${commit}`, "--format=%(refname)%00%(objectname)", copies];
+async function copiesWith(repo: string, commit: string): Promise<(Place & { at: string })[]> {
+  const remotes = await gitRemotes(repo);
+  const format = "--format=%(refname)%00%(objectname)";
+  const args = ["for-each-ref", `--contains=${commit}`, format, "refs/remotes/"];
   const { stdout } = await gitRead(repo, args, { check: true });
   return stdout.split("\n").flatMap((line) => {
     const [ref = "", at = ""] = line.split("\0");
-    return at ? [{ name: ref.slice(copies.length), at }] : [];
+    const remote = remotes.find((one) => ref.startsWith(`refs/remotes/${one}/`));
+    return remote ? [{ remote, name: ref.slice(`refs/remotes/${remote}/`.length), at }] : [];
   });
 }
 
@@ -139,19 +147,23 @@ export async function findMergedRequest(work: SentWork, timeoutMs: number): Prom
 }
 
 interface FoundRequest extends MergeRequest {
-  /** Where its commits are, on the base's remote. */
-  ref: string;
+  /** Where its commits are, on the base's remote; null when they aren't worth a look. */
+  ref: string | null;
 }
 
 async function requestsOf({ repo, base, names }: SentWork, timeoutMs: number): Promise<FoundRequest[]> {
   const url = await gitFind(repo, ["remote", "get-url", base.remote]).catch(() => null);
   const host = url && parseRemoteUrl(url);
   if (!host) return [];
-  const found = await Promise.all(names.map((branch) => mergeRequestsOf(host, branch, timeoutMs)));
-  return found
-    .flat()
-    .filter((request) => request.base === base.name)
-    .map((request) => ({ ...request, ref: refOfRequest(host, request) }));
+  const found = await Promise.all(
+    names.map(async (branch) => {
+      // Every fork has a branch of that name, and a stranger's commits needn't come here.
+      const isAnybodys = branch === base.name;
+      const requests = await mergeRequestsOf(host, branch, timeoutMs);
+      return requests.map((one) => ({ ...one, ref: isAnybodys ? null : refOfRequest(host, one) }));
+    }),
+  );
+  return found.flat().filter((request) => request.base === base.name);
 }
 
 async function judgeRequests(
@@ -165,7 +177,7 @@ async function judgeRequests(
   let openRequest: string | undefined;
   for (const { state, address, head, ref } of waiting) {
     // The reviewer may have gone on with it.
-    if (fetchMissing && !(await refExists(repo, `${head}^{commit}`))) await fetchMissing(ref);
+    if (fetchMissing && ref && !(await refExists(repo, `${head}^{commit}`))) await fetchMissing(ref);
     const hasAll = head === last || (await isAncestor(repo, last, head));
     if (state === "merged" && hasAll) return { landed: { tip, request: address } };
     // The agent may have gone on without sending that up.
