@@ -4,13 +4,19 @@ import { commit } from "./card.fixture.js";
 import { allLanded, detectMergedUpstream, forgetLanded, landedFor, recordLanded } from "./landed-upstream.js";
 
 const place = filePlace();
-const github = { provider: "github" as const, repo: "acme/shop" };
+/** The project's repository on a service, beside the user's fork of it. */
+const forkOf = (host: string) => [
+  `remote add origin git@${host}:ann/shop.git`,
+  `remote add upstream git@${host}:acme/shop.git`,
+  "config branch.main.remote upstream",
+  "config branch.main.merge refs/heads/main",
+];
 
 describe("detectMergedUpstream", () => {
   it("compares with what origin has, and asks no service while the branch exists", async () => {
     const repo = await makeRepo({ origin: true, run: ["checkout --quiet -b work"] });
     await commit(repo, { "a.txt": "a" });
-    const question = { repoPath: repo, branch: "work", baseRef: "main", remote: github };
+    const question = { repoPath: repo, branch: "work", baseRef: "main" };
     expect(await detectMergedUpstream(question)).toEqual({ landed: false });
     await git(repo, "push", "--quiet", "origin", "work:main");
     expect(await detectMergedUpstream(question)).toEqual({
@@ -39,18 +45,20 @@ describe("detectMergedUpstream", () => {
   ] as const)("asks %s about a branch that is gone: %j", async (provider, answer, ref) => {
     const tool = provider === "github" ? "gh" : "glab";
     answerTool(place, { tool, stdout: typeof answer === "string" ? answer : JSON.stringify(answer) });
-    const repoPath = await makeRepo();
-    const question = { repoPath, branch: "gone", baseRef: "main", remote: { provider, repo: "acme/shop" } };
+    const repoPath = await makeRepo({ run: forkOf(`${provider}.com`) });
+    const question = { repoPath, branch: "gone", baseRef: "main" };
     expect(await detectMergedUpstream(question)).toEqual(ref ? { ...merged, ref } : { landed: false });
     expect(toolCalls(place, tool).at(-1)?.args).toEqual(expect.arrayContaining(["acme/shop", "gone"]));
   });
 
   it("takes every failure for not landed", async () => {
     answerTool(place, { tool: "gh", exit: 1, stderr: "not signed in" });
-    const repoPath = await makeRepo();
-    const question = { repoPath, branch: "gone", baseRef: "main", remote: github };
+    const repoPath = await makeRepo({ run: forkOf("github.com") });
+    const question = { repoPath, branch: "gone", baseRef: "main" };
     expect(await detectMergedUpstream(question)).toEqual({ landed: false });
-    expect(await detectMergedUpstream({ ...question, remote: null })).toEqual({ landed: false });
+    expect(await detectMergedUpstream({ ...question, repoPath: await makeRepo() })).toEqual({
+      landed: false,
+    });
     expect(await detectMergedUpstream({ ...question, repoPath: "/gone" })).toEqual({ landed: false });
   });
 });

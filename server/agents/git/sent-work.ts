@@ -1,4 +1,4 @@
-import { parseRemoteUrl } from "../../../common/parse-remote-url.js";
+import { type IssueRemote, parseRemoteUrl } from "../../../common/parse-remote-url.js";
 import { type FoundBase, findBase } from "./find-base.js";
 import { fetchBranch } from "./land.js";
 import { hasCommitOfItsOwn, holdsWorkOf, mergedTree } from "./landed-work.js";
@@ -151,9 +151,14 @@ interface FoundRequest extends MergeRequest {
   ref: string | null;
 }
 
+/** The service that keeps a remote's requests; null where none is known. */
+export async function hostOf(repo: string, remote: string): Promise<IssueRemote | null> {
+  const url = await gitFind(repo, ["remote", "get-url", remote]).catch(() => null);
+  return url && parseRemoteUrl(url);
+}
+
 async function requestsOf({ repo, base, names }: SentWork, timeoutMs: number): Promise<FoundRequest[]> {
-  const url = await gitFind(repo, ["remote", "get-url", base.remote]).catch(() => null);
-  const host = url && parseRemoteUrl(url);
+  const host = await hostOf(repo, base.remote);
   if (!host) return [];
   const found = await Promise.all(
     names.map(async (branch) => {

@@ -54,7 +54,7 @@ it.each<[string, (place: CardPlace) => Promise<unknown>, unknown]>([
   ],
   [
     "whether work has landed",
-    ({ repo: repoPath }) => detectMergedUpstream({ repoPath, branch: card, baseRef: "main", remote: null }),
+    ({ repo: repoPath }) => detectMergedUpstream({ repoPath, branch: card, baseRef: "main" }),
     { landed: false },
   ],
   [

@@ -4,7 +4,6 @@ import type { Card } from "../../../common/records/board.js";
 import { isClosed } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { branchForWorktree } from "../../../common/worktree-label.js";
-import { detectRemote } from "../../agents/git/detect-remote.js";
 import {
   detectMergedUpstream,
   type LandedUpstream,
@@ -65,26 +64,19 @@ function isKnown(taskId: string, ref: string): boolean {
 type Look = (session: Readonly<SessionRecord>, card: Readonly<Card>) => Promise<LandedUpstream>;
 
 async function lookerFor({ repoPath, repoBaseRefs }: ProjectWithSlug): Promise<Look> {
-  const remotes = new Map<string, ReturnType<typeof detectRemote>>();
-  const remoteOf = (path: string) => {
-    const remote = remotes.get(path) ?? detectRemote(path).catch(() => null);
-    remotes.set(path, remote);
-    return remote;
-  };
-  const detect = async (path: string, worktree: string, branch: string, baseRef: string) =>
-    detectMergedUpstream({ repoPath: path, worktree, branch, baseRef, remote: await remoteOf(path) });
-
   const isMulti = (await repoShape(repoPath)).kind === "multi";
   return async ({ workspacePath }, card) => {
     const branch = branchForWorktree(workspacePath);
-    if (!isMulti) return detect(repoPath, workspacePath, branch, card.baseRef);
+    if (!isMulti) {
+      return detectMergedUpstream({ repoPath, worktree: workspacePath, branch, baseRef: card.baseRef });
+    }
     const repos = card.repos ?? [];
     const listings = await repoBranches(repoPath, repos);
     const bases = resolveRepoBaseRefs(repos, card.repoBaseRefs, repoBaseRefs, listings, card.baseRef);
     const results: LandedUpstream[] = [];
     for (const repo of repos) {
-      const [path, worktree] = [join(repoPath, repo), join(workspacePath, repo)];
-      results.push(await detect(path, worktree, branch, bases[repo] ?? ""));
+      const place = { repoPath: join(repoPath, repo), worktree: join(workspacePath, repo) };
+      results.push(await detectMergedUpstream({ ...place, branch, baseRef: bases[repo] ?? "" }));
     }
     // The card has landed when all of it has.
     return results.every(({ landed }) => landed) ? (results[0] ?? NOT_LANDED) : NOT_LANDED;
