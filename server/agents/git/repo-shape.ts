@@ -4,6 +4,7 @@ import { partOfRepository, repositoryName } from "../../../common/without-git.js
 import { entryExists } from "../../lib/file-there.js";
 import { foldersUpwards } from "../../lib/paths-inside.js";
 import { findRepository } from "../../store/trust/git-scan/git-folders.js";
+import { isDiskAway } from "./disk-away.js";
 import { realPathOf } from "./refs.js";
 import { gitFind } from "./run-git.js";
 import { worktreeExists } from "./worktree-place.js";
@@ -67,11 +68,11 @@ export async function hasCommits(repo: string): Promise<boolean> {
   return !!(await gitFind(repo, ["for-each-ref", "--count=1"]));
 }
 
-/** What is so about a project's folder that no card there can have a worktree; null where nothing is. */
+/** What is so about a project's folder that no card there can have a worktree; null where nothing is, or it is away. */
 export async function worktreeObstacle(folder: string): Promise<string | null> {
   const { kind } = await repoShape(folder);
   if (kind === "single") return (await hasCommits(folder)) ? null : "This repository has no commit yet";
-  if (kind === "multi" || !(await entryExists(folder))) return null;
+  if (kind === "multi" || !(await entryExists(folder)) || (await isDiskAway(folder))) return null;
   const keeping = await keepingOf(folder);
   if (keeping.kind === "none") return "This folder isn't kept with git";
   return keeping.kind === "part"

@@ -5,6 +5,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 import type { AgentsContext } from "../context.js";
+import { diskIsAway, isDiskAway } from "../git/disk-away.js";
 
 /** Where a card's session is kept. */
 export interface SessionPlace {
@@ -42,7 +43,10 @@ export async function assertWorkingFolder(
   { repoPath }: Pick<ProjectMeta, "repoPath">,
   verb: "start" | "resume" | "complete",
 ): Promise<void> {
-  if (repoPath && (await entryExists(repoPath))) return;
+  if (repoPath && (await entryExists(repoPath))) {
+    if (!(await isDiskAway(repoPath))) return;
+    throw new RpcError("PRECONDITION_FAILED", diskIsAway(repoPath, `${verb} the task`));
+  }
   if (repoPath) {
     throw new RpcError(
       "PRECONDITION_FAILED",

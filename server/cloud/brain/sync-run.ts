@@ -1,3 +1,4 @@
+import { diskIsAway, isDiskAway } from "../../agents/git/disk-away.js";
 import { discoverExtraBrainFiles } from "../../agents/memory/find-synced-files.js";
 import { CORE_BRAIN_FILES, isRepoContainedKey, isSyncedBrainPath } from "../../agents/memory/synced-paths.js";
 import { openSyncedWorkspace, WorkspaceClosedError } from "../../agents/memory/synced-workspace.js";
@@ -31,6 +32,10 @@ export async function runSync(job: SyncJob): Promise<string | null> {
   const { slug, workspace, syncExtra, result } = job;
   if (!(await entryExists(workspace))) {
     result.errors.push(`repoPath does not exist: ${workspace}`);
+    return null;
+  }
+  if (await isDiskAway(workspace)) {
+    result.errors.push(diskIsAway(workspace, "sync again"));
     return null;
   }
   await openSyncedWorkspace(workspace, slug, syncExtra);

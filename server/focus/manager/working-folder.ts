@@ -1,4 +1,5 @@
 import type { FocusSession, FocusSetupPatch } from "../../../common/records/focus-session.js";
+import { diskIsAway, isDiskAway } from "../../agents/git/disk-away.js";
 import { isFolder } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { typedFolder } from "../../lib/typed-folder.js";
@@ -10,6 +11,7 @@ export async function requireWorkingFolder(session: FocusSession): Promise<strin
   const { workingProjectDir } = session;
   if (workingProjectDir === "" || !(await isFolder(workingProjectDir)))
     throw new Error("Working project directory does not exist");
+  if (await isDiskAway(workingProjectDir)) throw new Error(diskIsAway(workingProjectDir, "try again"));
   return workingProjectDir;
 }
 
