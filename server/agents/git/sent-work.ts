@@ -154,7 +154,7 @@ interface FoundRequest extends MergeRequest {
 /** The service that keeps a remote's requests; null where none is known. */
 export async function hostOf(repo: string, remote: string): Promise<IssueRemote | null> {
   const url = await gitFind(repo, ["remote", "get-url", remote]).catch(() => null);
-  return url && parseRemoteUrl(url);
+  return url ? parseRemoteUrl(url) : null;
 }
 
 async function requestsOf({ repo, base, names }: SentWork, timeoutMs: number): Promise<FoundRequest[]> {
