@@ -171,15 +171,16 @@ describe("From Email", () => {
     expect(await dialog.getByRole("listitem").count()).toBe(1);
     expect(inputsOf(site, "session.start")).toMatchObject([{ cardId: "c1" }, { cardId: "c1" }]);
     expect(inputsOf(site, "gmail.labelImported")).toEqual([{ threadIds: ["thread-a"] }]);
-    expect(inputsOf(site, "board.createCard")).toMatchObject([
-      {
-        title: "Mail a",
-        columnId: "backlog",
-        startingNow: true,
-        dangerouslySkipPermissions: false,
-        prompt: expect.stringContaining("threadId thread-a and messageFormat=FULL_CONTENT"),
-      },
-    ]);
+    // Both presses ask for the same card.
+    const reply = {
+      title: "Mail a",
+      columnId: "backlog",
+      startingNow: true,
+      dangerouslySkipPermissions: false,
+      prompt: expect.stringContaining("threadId thread-a and messageFormat=FULL_CONTENT"),
+      wish: "reply a",
+    };
+    expect(inputsOf(site, "board.createCard")).toMatchObject([reply, reply]);
     await page.keyboard.press("Escape");
     await dialog.waitFor({ state: "detached" });
   });

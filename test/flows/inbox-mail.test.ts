@@ -136,6 +136,33 @@ it("leads from the sign-in to a corrected draft, and to a card whose agent start
   await page.getByText(card.title).first().waitFor();
 });
 
+it("answers a thread from the board once, whatever Gmail makes of its label", async () => {
+  const google = await openGoogleAccount();
+  const site = await openSite({ env: google.env });
+  google.connect(site.place.dataDir);
+  for (const subject of ["Hours", "Hours again"]) receive(google, subject, { threadId: "hours" });
+  const refusal = { status: 403, json: { error: { message: "Insufficient permission" } } };
+  const allowLabels = google.replace("POST /gmail/v1/users/me/threads/*/modify", refusal);
+  const page = await openPage((await startServer(site.place)).url);
+  await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+  await button(page, "Task ▾").click();
+  await page.getByRole("menuitem", { name: "From Email" }).click();
+  const dialog = page.getByRole("dialog", { name: "From Email" });
+  const respond = async () => {
+    await dialog.getByRole("button", { name: "Respond to Email" }).first().click();
+    await dialog.getByRole("listitem").first().waitFor({ state: "detached" });
+  };
+  await respond();
+  const [made] = await site.board.getCards();
+  await site.board.updateCard(made?.id ?? "", { prompt: "In German, please" });
+  allowLabels();
+  await button(page, "Refresh").click();
+  await respond();
+  expect(await site.board.getCards()).toMatchObject([{ id: made?.id, prompt: "In German, please" }]);
+  await button(page, "Refresh").click();
+  await dialog.getByText("No unread messages.").waitFor();
+});
+
 it("answers whom a mail names, and keeps what is typed until it is used", async () => {
   const google = await openGoogleAccount();
   const site = await openSite({ env: google.env });

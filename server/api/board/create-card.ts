@@ -83,7 +83,8 @@ async function makeCard(ctx: ServerContext, input: CardCreateInput): Promise<Car
   });
   const { threadId } = card.sourceEmail ?? {};
   if (threadId) await noteMailCard(ctx, threadId, { slug, cardId: whole.id, title: whole.title });
-  return withLateWords(await ctx.getBoardManager(slug), card, whole);
+  // A mail is as it was: what differs was changed on the card since.
+  return origin === "mail" ? whole : withLateWords(await ctx.getBoardManager(slug), card, whole);
 }
 
 /** The form goes on with the ticket, so that the next try makes no other one. */

@@ -132,8 +132,10 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
       const isStarted = await replyToMail({ slug, row, repos, onFailed });
       setReplying(false);
       if (!isStarted) return;
-      dropRow(slug, row);
-      setRows((before) => before.filter(({ email }) => email.messageId !== row.email.messageId));
+      // The agent answers the thread, which may have several unread mails.
+      const isAnswered = ({ email }: MailRow) => email.threadId === row.email.threadId;
+      for (const answered of rows.filter(isAnswered)) dropRow(slug, answered);
+      setRows((before) => before.filter((other) => !isAnswered(other)));
     },
     async create() {
       if (rows.length === 0) return setError("Nothing to do — fetch some emails first.");
