@@ -90,9 +90,10 @@ it("goes the way of the screen's own button, with its questions", async () => {
   await button(page, "Open Checkout").click();
   await button(page, "notes.txt").press("Enter");
   await page.getByRole("textbox", { name: "Code editor" }).pressSequentially("typed ");
-  // In the editor the same key moves the caret.
-  await button(page, "notes.txt").focus();
-  for (const _ of TIMES) {
+  // In the editor the same key moves the caret. Elsewhere it isn't that of an arrow.
+  const edge = page.getByRole("separator", { name: /resize/ }).first();
+  for (const place of [button(page, "notes.txt"), edge, page.getByRole("tab", { name: /notes/ })]) {
+    await place.focus();
     await back();
     await closes(dialog(page).getByText("notes.txt"));
   }

@@ -4,6 +4,7 @@ import { planModePrefix } from "../../common/card-defaults.js";
 import {
   expectPageError,
   openPage,
+  openShownBrowser,
   type ProcedureAnswer,
   type RunningServer,
   releaseAgent,
@@ -73,6 +74,17 @@ describe("a new task", () => {
     expect(startsOf(site.place)).toHaveLength(1);
     expect(await site.board.getCards()).toMatchObject([{ title: "Fix the login", columnId: "in-progress" }]);
     releaseAgent(site.place.agentDir, "go");
+  });
+
+  it("has the first words that somebody types, though the browser asks about notifications", async () => {
+    const site = await openSite();
+    const { url } = await startServer(site.place);
+    const { page, screen } = await openShownBrowser(url);
+    await showBoard(page);
+    await page.waitForTimeout(1_000);
+    await screen.press("c");
+    await screen.type("My first task");
+    await expect.poll(() => page.getByLabel("Title").inputValue()).toBe("My first task");
   });
 
   it("that can't be created stays as it was typed", async () => {

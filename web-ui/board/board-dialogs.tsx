@@ -8,7 +8,7 @@ import { buildTasks } from "./build-tasks.js";
 import type { NewTaskDialogProps } from "./new-task/new-task-dialog.js";
 import type { IssueProvider } from "./toolbar/task-menu.js";
 
-const NewTaskDialog = dialogOnDemand<NewTaskDialogProps & { onClose: () => void }>(() =>
+export const NewTaskDialog = dialogOnDemand<NewTaskDialogProps & { onClose: () => void }>(() =>
   import("./new-task/new-task-dialog.js").then((file) => file.NewTaskDialog),
 );
 const BuildTasksDialog = dialogOnDemand(() =>

@@ -28,15 +28,28 @@ export function onDemand<Props extends object>(
   );
 }
 
-/** The same for a dialog. Its failure is a dialog too, since it has no place in the page. */
+/**
+ * The same for a dialog. Its failure is a dialog too, since it has no place in the page. `fetch` has it there before it is
+ * asked for, for somebody who types on at once.
+ */
 export function dialogOnDemand<Props extends { onClose: () => void }>(
   load: () => Promise<ComponentType<Props>>,
-): ComponentType<Props> {
+): ComponentType<Props> & { fetch: () => void } {
   const source: ScreenSource<Props> = { load };
-  return (props) => (
-    <ScreenBoundary onClose={props.onClose}>
-      <LoadedScreen source={source} waiting={null} screenProps={props} onClose={props.onClose} />
-    </ScreenBoundary>
+  const fetch = () =>
+    void load().then(
+      (screen) => {
+        source.screen = screen;
+      },
+      () => {},
+    );
+  return Object.assign(
+    (props: Props) => (
+      <ScreenBoundary onClose={props.onClose}>
+        <LoadedScreen source={source} waiting={null} screenProps={props} onClose={props.onClose} />
+      </ScreenBoundary>
+    ),
+    { fetch },
   );
 }
 

@@ -51,7 +51,8 @@ export function ResizeStrip(props: ResizeStripProps) {
   const { steps, grown, orientation, place } = edges[edge];
   const step = (event: KeyboardEvent) => {
     const sign: number | undefined = Reflect.get(steps, event.key);
-    if (!sign) return;
+    // With Alt, an arrow is the browser's own key for Back.
+    if (!sign || event.altKey) return;
     event.preventDefault();
     const pixels = sign * (event.shiftKey ? keySteps.withShift : keySteps.plain);
     onGrow(pixels);

@@ -56,7 +56,7 @@ export function SplitPane(props: SplitPaneProps) {
   };
   const step = (event: KeyboardEvent) => {
     const sign: number | undefined = Reflect.get(steps[orientation], event.key);
-    if (!sign) return;
+    if (!sign || event.altKey) return;
     event.preventDefault();
     onRatio(clampRatio(ratio + sign * (event.shiftKey ? LARGE_STEP : STEP)));
   };

@@ -119,6 +119,8 @@ function EditorTabButton(props: EditorTabButtonProps) {
             event.preventDefault();
             onMenu(menuPoint(event.currentTarget));
           }
+          // With Alt, an arrow is the browser's own key for Back.
+          if (event.altKey) return;
           if (event.key === "ArrowRight") onStep(1);
           if (event.key === "ArrowLeft") onStep(-1);
           if (event.key === "Delete") onClose();
