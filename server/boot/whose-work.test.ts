@@ -307,6 +307,26 @@ it("a card that only rests in somebody's Focus is free, and stays with who start
   await expect(a.app.focus.spawn({ sessionId, mode: "fresh" })).rejects.toThrow("Bob has begun this card");
 });
 
+it("who has begun what a colleague has finished reads so, and is asked before it lands a second time", async () => {
+  a.use();
+  const cardId = await addCard();
+  await start(a, cardId);
+  b.use();
+  await b.app.session.allowSecondAgent({ taskId: cardId, owner: "Ann" });
+  await start(b, cardId);
+  expect(await b.app.session.approve({ slug, taskId: cardId })).toMatchObject({ ok: true });
+  expect(await b.app.session.whoseWork({ slug, taskId: cardId })).toEqual({ kind: "here" });
+  a.use();
+  await a.tick();
+  expect(await a.app.session.endedAgents({ slug })).toMatchObject([
+    { cardId, startedBy: "Bob", isDone: true },
+  ]);
+  // By that the page asks before it completes.
+  expect(await a.app.session.whoseWork({ slug, taskId: cardId })).toMatchObject({
+    ...{ kind: "taken over", owner: "Bob" },
+  });
+});
+
 it("who starts a second agent on purpose takes the card, and both know", async () => {
   a.use();
   const cardId = await addCard();

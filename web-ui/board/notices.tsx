@@ -129,7 +129,7 @@ export function EndedAgentsNotice({ slug }: { slug: string }) {
   const dismiss = useAction(rpc.session.dismissEndedAgent, {
     onDone: () => cache.session.endedAgents.invalidate({ slug }),
   });
-  return ended?.map(({ cardId, title, workspacePath, startedBy }) => (
+  return ended?.map(({ cardId, title, workspacePath, startedBy, isDone }) => (
     <StackedNotice
       key={cardId}
       actions={
@@ -145,7 +145,7 @@ export function EndedAgentsNotice({ slug }: { slug: string }) {
       }
     >
       {startedBy
-        ? `"${title}": ${startedBy} has started this card on another machine, too. What your agent makes is in ${workspacePath}.`
+        ? `"${title}": ${startedBy} has ${isDone ? "completed this card on another machine" : "started this card on another machine, too"}. What your agent makes is in ${workspacePath}.`
         : `The card "${title}" was deleted by somebody else, so its agent was ended. What it had not committed is in ${workspacePath}.`}
     </StackedNotice>
   ));

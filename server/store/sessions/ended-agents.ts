@@ -13,6 +13,8 @@ export interface EndedAgent {
   workspacePath: string;
   /** Set for one that works on: a colleague whose agent works on the card, too. */
   startedBy?: string;
+  /** They have finished it. */
+  isDone?: boolean;
 }
 
 interface EndedAgents {
