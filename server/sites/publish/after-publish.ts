@@ -41,7 +41,12 @@ export async function afterPublish(
 ): Promise<ShowcaseOutcome & { siteAlert: string | null }> {
   const { site, live, design } = published;
   const { card, project, slug } = site;
-  const listed = { ...live, cardId: card.id, title: design.title, project: { slug, name: project.name } };
+  const listed = {
+    ...{ ...live, cardId: card.id, title: design.title, project: { slug, name: project.name } },
+    siteId: card.siteId,
+    // The list is public, and the rest of the folder's name may be another client's.
+    goesOnFrom: site.before?.repoPath.split("-").at(-1),
+  };
   const [outcome, siteAlert] = await Promise.all([
     listInShowcase(ctx, listed, geo),
     settleDesign(ctx, published, { ...versionFields(live), ...changes }),

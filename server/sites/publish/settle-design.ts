@@ -109,6 +109,8 @@ export function versionFields({
 interface ListedVersion extends LiveVersion {
   cardId: string;
   title: string;
+  siteId?: string | undefined;
+  goesOnFrom?: string | undefined;
   /** Under which it is listed when it was published for no client. */
   project: { slug: string; name: string };
 }
@@ -165,7 +167,7 @@ async function entryOf(
   geo: Promise<GeoResult | null>,
   isPictured: boolean,
 ): Promise<ShowcasePublish> {
-  const { clientSlug, project, cardId, title, url, version, publishedAt, brain } = listed;
+  const { clientSlug, project, cardId, title, siteId, goesOnFrom, url, version, publishedAt, brain } = listed;
   const cloud = ctx.getCloudConfig();
   const projectSlug = clientSlug ?? project.slug;
   const key = thumbnailKey(projectSlug, version);
@@ -179,6 +181,8 @@ async function entryOf(
     projectName: project.name,
     cardId,
     cardTitle: title,
+    ...(siteId && { siteId }),
+    ...(goesOnFrom && { goesOnFrom }),
     url,
     version,
     publishedAt,

@@ -9,6 +9,10 @@ export const showcasePublishSchema = z.looseObject({
   projectName: z.string(),
   cardId: z.string().optional(),
   cardTitle: z.string().optional(),
+  /** The site that it updates. */
+  siteId: z.string().optional(),
+  /** The card whose pages were that site until then, by the end of their folder. */
+  goesOnFrom: z.string().optional(),
   version: z.number().int(),
   publishedAt: z.string(),
   author: z.string().optional(),

@@ -305,14 +305,17 @@ it("offers what colleagues have published, and no old version for a live site", 
 it("offers each design of a client, the newest first", async () => {
   const alone = { config: defaultConfig() };
   openPlace({ apply: true });
-  const versions: [string | undefined, string][] = [
-    [undefined, "Old site"],
-    [undefined, "Older site"],
-    ["site", "Website"],
-    ["landing", "Landing page"],
-    ["site", "Website 2"],
+  const versions: { cardId?: string; cardTitle: string; siteId?: string; goesOnFrom?: string }[] = [
+    { cardTitle: "Old site" },
+    { cardTitle: "Older site" },
+    { cardId: "site-1", cardTitle: "Website" },
+    { cardId: "landing", cardTitle: "Landing page" },
+    { cardId: "site-1", cardTitle: "Website 2" },
+    { cardId: "update-1", cardTitle: "Website 3", siteId: "7", goesOnFrom: "site-1" },
+    // From a repository of the site's own.
+    { cardId: "update-2", cardTitle: "Website 4", siteId: "7" },
   ];
-  for (const [index, [cardId, cardTitle]] of versions.entries())
+  for (const [index, more] of versions.entries())
     await noteShowcaseEntry(
       publish({
         ...{
@@ -320,12 +323,12 @@ it("offers each design of a client, the newest first", async () => {
           version: index + 1,
           publishedAt: `2024-01-0${index + 1}`,
         },
-        ...{ cardTitle, ...(cardId && { cardId }) },
+        ...more,
       }),
     );
   const designs = await listDnas(alone);
   expect(designs.map(({ title, version }) => [title, version])).toEqual([
-    ["Website 2", 5],
+    ["Website 4", 7],
     ["Landing page", 4],
     ["Older site", 2],
   ]);

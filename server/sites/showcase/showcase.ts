@@ -9,6 +9,7 @@ import { orgReviewBaseUrl } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import type { StoreContext } from "../../store/context.js";
 import { requirePublishBrain } from "../publish/publish-brain.js";
+import { folderMark } from "../updates/merge-since.js";
 import { partsOfOwnHost, showcaseAliasKey, showcaseClientOf, showcaseClients } from "./clients.js";
 import { renderPreviewsGallery } from "./gallery.js";
 import { changeShowcaseHistory, readShowcaseHistory, removalKey, withoutRemoved } from "./history.js";
@@ -274,8 +275,8 @@ function clientsOf(history: ShowcaseHistory): ShowcaseClient[] {
 }
 
 /**
- * The newest version of each design, by client, and there the newest first: a revision may have a card of its own. They go
- * onto live sites, so no list is better than an old one.
+ * The newest version of each design, by client, and there the newest first. They go onto live sites, so no list is better
+ * than an old one.
  */
 export async function listDnas(ctx: Context): Promise<PublishedDesign[]> {
   await learnFromGallery(ctx).catch((error: unknown) => {
@@ -288,17 +289,24 @@ export async function listDnas(ctx: Context): Promise<PublishedDesign[]> {
   const history = await readShowcaseHistory();
   const aliases = aliasesOf(history);
   const names = new Map<string, string>();
-  const newest = new Map<string, PublishedDesign>();
+  const newest: PublishedDesign[] = [];
+  const replaced = new Set<string>();
   for (const publish of newestFirst(history.publishes)) {
     const client = showcaseAliasKey(showcaseClientOf(publish), aliases);
-    const { url, version, publishedAt, cardId, cardTitle } = publish;
+    const { url, version, publishedAt, cardId, cardTitle, siteId, goesOnFrom } = publish;
+    if (publish.type === "site") continue;
+    // An update of a site has a card of its own. What another client got of that site replaces nothing.
+    const ofClient = (...marks: (string | undefined)[]) =>
+      marks.flatMap((mark) => (mark ? `${client.key} ${mark}` : []));
     // Older entries don't say of which design they are.
-    const design = cardId ? `card ${cardId}` : `client ${client.key}`;
-    if (publish.type === "site" || newest.has(design)) continue;
+    const own = cardId ? [`card ${cardId}`, ...ofClient(folderMark(cardId), siteId)] : [client.key];
+    const isReplaced = own.some((mark) => replaced.has(mark));
+    for (const mark of [...own, ...ofClient(goesOnFrom)]) replaced.add(mark);
+    if (isReplaced) continue;
     const name = names.get(client.key) ?? client.name;
     names.set(client.key, name);
     const title = withoutMark(cardTitle ?? "");
-    newest.set(design, {
+    newest.push({
       slug: client.key,
       name,
       url,
@@ -308,5 +316,5 @@ export async function listDnas(ctx: Context): Promise<PublishedDesign[]> {
       ...(cardId && { cardId }),
     });
   }
-  return [...newest.values()].sort((a, b) => a.name.localeCompare(b.name));
+  return newest.sort((a, b) => a.name.localeCompare(b.name));
 }

@@ -7,9 +7,11 @@ import { commitAt, pushedRef, siteRef } from "./site-commits.js";
 
 type PublishedCard = Pick<Card, "id" | "dnaRepoPath">;
 
-/** Each card publishes into a folder that is named after it. */
+/** How the folder ends into which a card publishes. */
+export const folderMark = (cardId: string) => cardId.slice(0, 6);
+
 export const isFolderOf = (cardId: string, repoPath: string | null | undefined) =>
-  repoPath?.endsWith(`-${cardId.slice(0, 6)}`) === true;
+  repoPath?.endsWith(`-${folderMark(cardId)}`) === true;
 
 /** Where a card has published; null for one that has not. An update begins with the folder of another card. */
 export function ownFolderOf({ id, dnaRepoPath }: PublishedCard): string | null {

@@ -5,6 +5,7 @@ import { createWorktree } from "../../agents/git/worktrees.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { publishPreview } from "../publish/publish-preview.js";
 import { writeText } from "../repo/design-repo.fixture.js";
+import { listDnas } from "../showcase/showcase.js";
 import { openLiveSite } from "./updates.fixture.js";
 
 const PAGES = { "index.html": "Team\n\n\nPhone\n", "old.html": "Old", "package.json": "{}" };
@@ -126,6 +127,8 @@ it("keeps an update when the design's own card is published again, also after a 
   expect(row?.repoPath).toBe(repoPath);
   expect(await publish(change.card.id)).toMatchObject({ siteAlert: null });
   expect(row?.repoPath).not.toBe(repoPath);
+  // What can be put onto a live site.
+  expect(await listDnas(ctx)).toMatchObject([{ cardId: change.card.id, version: 3 }]);
 
   await page("New team\n\n\nPhone\n");
   expect(await publish(design.id)).toMatchObject({ siteAlert: null });
