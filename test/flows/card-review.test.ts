@@ -151,6 +151,9 @@ it("publishes a design, by keyboard, and without the shared repository when it m
   });
   // The client keeps the password that others have set, unless somebody says otherwise.
   expect(sent[0]).not.toHaveProperty("reviewPassword");
+  // Blank would leave the client's password as it is.
+  await button(page, "Republish").click();
+  expect(await dialog.getByLabel("Review password").inputValue()).toBe("secret");
   await page.goto(`${site.url}/?openCard=site/${servedCard.id}`);
   await button(page, "Republish").click();
   await expect.poll(() => title.inputValue()).toBe("Front page");

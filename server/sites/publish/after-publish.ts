@@ -32,13 +32,19 @@ export interface PublishedVersion extends SettledDesign {
   reviewPassword: string | undefined;
 }
 
+interface Told extends ShowcaseOutcome {
+  siteAlert: string | null;
+  /** The client still gets in, or not, as before. */
+  isPasswordLost: boolean;
+}
+
 /** Tells everybody who has to know. The version is live: whatever fails here is logged, or told, and takes nothing back. */
 export async function afterPublish(
   ctx: AgentsContext,
   published: PublishedVersion,
   changes: CardChanges,
   geo: Promise<GeoResult | null>,
-): Promise<ShowcaseOutcome & { siteAlert: string | null }> {
+): Promise<Told> {
   const { site, live, design } = published;
   const { card, project, slug } = site;
   const listed = {
@@ -47,16 +53,16 @@ export async function afterPublish(
     // The list is public, and the rest of the folder's name may be another client's.
     goesOnFrom: site.before?.repoPath.split("-").at(-1),
   };
-  const [outcome, siteAlert] = await Promise.all([
+  const [outcome, siteAlert, isReviewOpen] = await Promise.all([
     listInShowcase(ctx, listed, geo),
     settleDesign(ctx, published, { ...versionFields(live), ...changes }),
-    attempt("dna-combinations", "record failed", () => recordCombination(ctx, published)),
     attempt("reviews", `review_designs upsert error for ${live.clientSlug}`, () =>
       openReview(ctx, published),
     ),
+    attempt("dna-combinations", "record failed", () => recordCombination(ctx, published)),
     attempt("notify", "could not queue a client notification", () => tellClient(ctx, published)),
   ]);
-  return { ...outcome, siteAlert };
+  return { ...outcome, siteAlert, isPasswordLost: published.reviewPassword !== undefined && !isReviewOpen };
 }
 
 async function recordCombination(
@@ -74,11 +80,12 @@ async function recordCombination(
 async function openReview(
   ctx: AgentsContext,
   { site, live: { clientSlug }, reviewPassword }: PublishedVersion,
-): Promise<void> {
+): Promise<boolean> {
   const cloud = ctx.getCloudConfig();
-  if (!clientSlug || !cloud) return;
+  if (!clientSlug || !cloud) return false;
   const design = { projectSlug: site.slug, cardId: site.card.id, reviewPassword };
   await registerReviewDesign(cloud, clientSlug, design);
+  return true;
 }
 
 async function tellClient(ctx: AgentsContext, published: PublishedVersion): Promise<void> {

@@ -146,9 +146,11 @@ describe("publishPreview", () => {
       "PUT /api/design-files/showcase/**",
     ] as const)
       cloud.replace(route, { status: 500, json: { error: "out of order" } });
-    const published = await publishPreview(ctx, { slug, cardId: id, clientSlug: "acme" });
-    expect(published).toMatchObject({
+    const request = { slug, cardId: id, clientSlug: "acme", reviewPassword: "sesame" };
+    expect(await publishPreview(ctx, request)).toMatchObject({
       version: 1,
+      siteAlert: expect.stringContaining("did not take the change of the review password"),
+      isPasswordLost: true,
       showcaseError: "Showcase upload to R2 failed: Design upload failed (500): out of order",
       showcaseHint: expect.stringContaining("only the gallery index was not updated"),
     });

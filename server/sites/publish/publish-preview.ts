@@ -51,9 +51,12 @@ export interface PublishedPreview extends ShowcaseOutcome {
   sourceCandidates: string[];
   /** Set when the design did not reach the shared repository. */
   dnaSyncAlert: DnaSyncFailure | null;
-  /** Set when the client's site does not have this version, or pages name files that were left out. */
+  /** Set when the client's site does not have this version, pages name files that were left out, or the password is lost. */
   siteAlert: string | null;
+  isPasswordLost: boolean;
 }
+
+const PASSWORD_LOST = "The team cloud did not take the change of the review password. Publish again with it.";
 
 /** Publishes a card's design: into the shared repository first, then under its address, then wherever it is listed. */
 export async function publishPreview(ctx: AgentsContext, request: PreviewRequest): Promise<PublishedPreview> {
@@ -152,7 +155,11 @@ async function publish(
     await forgetUntold(site);
     return {
       ...outcome,
-      siteAlert: joinAlerts(outcome.siteAlert, uploaded.leftOut),
+      siteAlert: joinAlerts(
+        outcome.isPasswordLost ? PASSWORD_LOST : null,
+        outcome.siteAlert,
+        uploaded.leftOut,
+      ),
       url: uploaded.url,
       version: uploaded.version,
       publishedAt,

@@ -11,7 +11,7 @@ import { TextWithPlaces } from "../../kit/text-with-places.js";
 import { useCloudWhoamiLoading, useMyCloudName } from "../cloud-user.js";
 import { ChoiceTiles } from "./choice-tiles.js";
 import { ClientSlugPicker } from "./client-slug-picker.js";
-import { type PublishDraft, publishDrafts } from "./publish-drafts.js";
+import { type PublishDraft, publishDrafts, type TypedAccess, typedAccess } from "./publish-drafts.js";
 import { type MissingPart, missingParts, type PublishRequest, publishTargetUrl } from "./publish-request.js";
 import { useClientName } from "./use-client-options.js";
 import { useNextVersion } from "./use-next-version.js";
@@ -48,8 +48,15 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
   });
   const { title, clientSlug, author } = draft.value;
   const source = props.hasMainSource ? draft.value.source : "worktree";
-  const [reviewPassword, setReviewPassword] = useState("");
-  const [isPublic, setPublic] = useState(false);
+  const [access, setAccess] = useState(
+    typedAccess.get(props.cardId) ?? { reviewPassword: "", isPublic: false },
+  );
+  const { reviewPassword, isPublic } = access;
+  const changeAccess = (change: Partial<TypedAccess>) => {
+    const changed = { ...access, ...change };
+    typedAccess.set(props.cardId, changed);
+    setAccess(changed);
+  };
   // Chosen anew each time: by then, another version may be the one that is replaced.
   const [mode, setMode] = useState<PublishRequest["mode"]>("new");
 
@@ -167,10 +174,10 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
                   autoComplete="new-password"
                   value={isPublic ? "" : reviewPassword}
                   disabled={isPublic}
-                  onChange={(event) => setReviewPassword(event.target.value)}
+                  onChange={(event) => changeAccess({ reviewPassword: event.target.value })}
                 />
               </Field>
-              <Checkbox checked={isPublic} onChange={setPublic}>
+              <Checkbox checked={isPublic} onChange={(checked) => changeAccess({ isPublic: checked })}>
                 No password: everybody with the link can look, nobody can comment
               </Checkbox>
             </div>

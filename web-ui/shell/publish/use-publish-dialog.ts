@@ -4,7 +4,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
 import { type PublishedDesign, publishDesign, publishName } from "./publish-design.js";
-import { publishDrafts } from "./publish-drafts.js";
+import { publishDrafts, typedAccess } from "./publish-drafts.js";
 import type { PublishRequest } from "./publish-request.js";
 import { useRepoBlockedGate } from "./use-repo-blocked-gate.js";
 
@@ -34,7 +34,9 @@ export function usePublishDialog(card: { slug: string; cardId: string }, reports
   const publishTyped = async (request: PublishRequest) => {
     const publishing = publishDesign(card, request);
     await publishDrafts.entryOf(card.cardId).save(() => publishing);
-    return publishing;
+    const published = await publishing;
+    if (!published.isPasswordLost) typedAccess.delete(card.cardId);
+    return published;
   };
   const publish = async (request: PublishRequest) => {
     await reports.onBegin();
