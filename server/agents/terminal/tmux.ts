@@ -79,6 +79,9 @@ const PAGE_COMMANDS: readonly string[][] = [
     ["prefix", "None"],
     ["prefix2", "None"],
     ["mouse", "off"],
+    ["lock-after-time", "0"],
+    // A person's own view of the agent can lock them all.
+    ["lock-command", ":"],
     ["key-table", "none"],
   ].map((option) => ["set-option", "-t", PAGE, ...option]),
 ];
