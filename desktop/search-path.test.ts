@@ -20,11 +20,13 @@ function useShell(script: string): string {
 
 describe("loginShellPath", () => {
   it.each([
-    ["alone", "printf /a:/b"],
-    ["after a greeting", "echo Welcome back; echo; printf '\\033]0;title\\007\\033[?2004h/a:/b\\n\\n'"],
-    ["while a program of the profile lives on", "sleep 1 & printf /a:/b"],
-  ])("finds the path %s", async (_, script) => {
-    useShell(script);
+    ["alone", ""],
+    ["after a greeting", "echo Welcome back; echo; printf '\\033]0;title\\007\\033[?2004h';"],
+    ["before a goodbye", "trap 'printf Bye/bye; exit 1' EXIT;"],
+    ["where the start file opens tmux", '[ -z "$TMUX" ] && exit 1;'],
+    ["while a program of the profile lives on", "sleep 1 &"],
+  ])("finds the path %s", async (_, profile) => {
+    useShell(`${profile} PATH=/a:/b; eval "$2"`);
     expect(await loginShellPath(900)).toBe("/a:/b");
   });
 

@@ -10,23 +10,26 @@ import type { Platform } from "./platform/types.js";
 
 const PROBE_LIMIT_MS = 3_000;
 
+const MARK = "plenara-path=";
+
+/** A start file that opens tmux, screen or zellij would find no terminal for it here. So it takes them for open. */
+const OPENS_NOTHING = { TMUX: ",", STY: ",", ZELLIJ: "0" };
+
 const loginShell = () => process.env.SHELL || "/bin/bash";
 
 /** The search path of the user's terminals: a program that is started from a desktop often gets a shorter one. */
 export async function loginShellPath(limitMs = PROBE_LIMIT_MS): Promise<string> {
   if (process.platform === "win32") throw new Error("login shell PATH probe is not applicable on Windows");
   const shell = loginShell();
-  const result = await runProcess(shell, ["-ilc", 'echo -n "$PATH"'], { timeoutMs: limitMs });
+  const env = { ...OPENS_NOTHING, ...process.env };
+  const result = await runProcess(shell, ["-ilc", `echo "${MARK}$PATH"`], { env, timeoutMs: limitMs });
+  // Profiles greet, set the window's title and the like, and some say goodbye.
+  const path = plainText(result.stdout).split(MARK)[1]?.split("\n")[0]?.trim();
+  if (path) return path;
   if (result.timedOut) throw new Error(`login shell ${shell} did not answer within ${limitMs} ms`);
   if (result.code !== 0)
     throw new Error(result.stderr.trim() || `login shell ${shell} exited ${result.code}`);
-  // Profiles greet, set the window's title and the like. The path comes last.
-  const path = plainText(result.stdout)
-    .split("\n")
-    .findLast((line) => line.trim())
-    ?.trim();
-  if (!path) throw new Error(`login shell ${shell} produced an empty PATH`);
-  return path;
+  throw new Error(`login shell ${shell} produced an empty PATH`);
 }
 
 function plainText(output: string): string {
