@@ -27,6 +27,10 @@ export interface Page {
   scripts?: readonly string[];
 }
 
+/**
+ * Browsers draw nothing that stands behind a style sheet which has not come. The typefaces may take for ever, so they are
+ * last. Whoever prints the page waits until it has loaded, and has them.
+ */
 export function renderPage({ title, look, body, style, head, scripts = [] }: Page): string {
   const { dna, choices } = look;
   const running = [deckScripts(dna, choices), ...scripts].map(
@@ -40,12 +44,12 @@ export function renderPage({ title, look, body, style, head, scripts = [] }: Pag
 <title>${title}</title>
 <link rel="preconnect" href="${FONT_HOSTS.styles}">
 <link rel="preconnect" href="${FONT_HOSTS.files}" crossorigin>
-<link rel="stylesheet" href="${typefaceStylesheet(dna.typePairing)}">
 <style>${verbatim(pageStyle(dna, style))}</style>${head}
 </head>
 <body data-format="${choices.format}" data-template="scroll-deck">
 ${body}
-${running}</body>
+${running}<link rel="stylesheet" href="${typefaceStylesheet(dna.typePairing)}">
+</body>
 </html>
 `.text;
 }
