@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { attachArgs, runTmux, tmuxSocket } from "../../server/agents/terminal/tmux.js";
+import { attachArgs, lastingTmux, runTmux, tmuxSocket } from "../../server/agents/terminal/tmux.js";
 
 /** The person's terminal, as far as its size goes. */
 export interface SizedTerminal {
@@ -64,7 +64,7 @@ export async function attachToAgent(cardId: string, port: number): Promise<numbe
   try {
     const { TMUX: _, ...env } = process.env;
     // Without a UTF-8 locale tmux would draw "_" for the agent's signs.
-    return await spawnAttached("tmux", ["-u", ...attachArgs(tmuxSocket(cardId))], env);
+    return await spawnAttached(lastingTmux(), ["-u", ...attachArgs(tmuxSocket(cardId))], env);
   } finally {
     stopFollowing();
   }
