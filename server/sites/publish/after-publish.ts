@@ -48,7 +48,10 @@ export async function afterPublish(
   const { site, live, design } = published;
   const { card, project, slug } = site;
   const listed = {
-    ...{ ...live, cardId: card.id, title: design.title, project: { slug, name: project.name } },
+    ...live,
+    cardId: card.id,
+    title: design.title,
+    project: { slug, name: project.name },
     siteId: card.siteId,
     // The list is public, and the rest of the folder's name may be another client's.
     goesOnFrom: site.before?.repoPath.split("-").at(-1),
