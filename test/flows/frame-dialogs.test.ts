@@ -2,20 +2,23 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { makeRepo, openPage, openPlace, runProgram, startServer } from "../bench/index.js";
+import { expectPageError, makeRepo, openPage, openPlace, runProgram, startServer } from "../bench/index.js";
+import { openServedCard, servedCard } from "./card-page.js";
 import { serveFrame } from "./frame-page.js";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 
+const newerAgent = {
+  installedVersion: "2.1.0",
+  latestVersion: "2.2.0",
+  installMethod: "npm",
+  updateAvailable: true,
+  isDismissed: false,
+  autoCheckEnabled: true,
+};
+
 it("offers a newer agent program, and nothing else takes a key meanwhile", async () => {
-  const status = {
-    installedVersion: "2.1.0",
-    latestVersion: "2.2.0",
-    installMethod: "npm",
-    updateAvailable: true,
-    isDismissed: false,
-    autoCheckEnabled: true,
-  };
+  const status = { ...newerAgent };
   const { url, calls, procedures } = await serveFrame({ "claudeUpdate.status": () => status });
   procedures.set("claudeUpdate.dismissVersion", () => {
     status.isDismissed = true;
@@ -34,6 +37,27 @@ it("offers a newer agent program, and nothing else takes a key meanwhile", async
   await button(page, "Don't ask again for v2.2.0").click();
   await banner.waitFor({ state: "detached" });
   expect(calls).toContainEqual({ procedure: "claudeUpdate.dismissVersion", input: { version: "2.2.0" } });
+});
+
+it("offers it before a start, which goes on without it on a page whose files are gone since an update", async () => {
+  const { site, page } = await openServedCard({
+    "claudeUpdate.status": () => newerAgent,
+    "session.start": () => ({}),
+  });
+  const starts = () => site.calls.filter(({ procedure }) => procedure === "session.start").length;
+  await button(page, /Update Claude Code/).waitFor();
+  await button(page, "Start Task").click();
+  const question = page.getByRole("dialog", { name: "Claude Code update available" });
+  await question.getByRole("button", { name: "Close" }).click();
+  await question.waitFor({ state: "detached" });
+  expect(starts()).toBe(0);
+
+  await page.goto(`${site.url}/?openCard=site/${servedCard.id}`);
+  expectPageError(page, "404");
+  await page.route("**/assets/claude-update-dialog.*", (route) => route.fulfill({ status: 404 }));
+  await button(page, /Update Claude Code/).waitFor();
+  await button(page, "Start Task").click();
+  await expect.poll(starts).toBe(1);
 });
 
 it("leads from a missing agent program to a signed-in one", async () => {

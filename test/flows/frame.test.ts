@@ -198,6 +198,20 @@ describe("a screen that can't be fetched", () => {
     await page.getByRole("button", { name: "Client Emails" }).click();
     await heading(page, "Client Emails").waitFor();
   });
+
+  it("says nothing where it has no place, as the editors' colours", async () => {
+    const { url } = await serveFrame({
+      "config.get": () => ({ editor: { palette: "dracula" }, mintedTokens: {} }),
+    });
+    const page = await openPage("about:blank", { expectErrors: ["ERR_FAILED"] });
+    await page.route("**/assets/editor-palette-style.*", (route) => route.abort());
+    const missing = page.waitForEvent("requestfailed", (request) => /palette-style/.test(request.url()));
+    await page.goto(url);
+    await missing;
+    await page.getByRole("button", { name: "Client Emails" }).click();
+    await heading(page, "Client Emails").waitFor();
+    expect(await page.getByRole("alert").count()).toBe(0);
+  });
 });
 
 it("tells an open page that Plenara was updated, also where a screen's files are gone since", async () => {
