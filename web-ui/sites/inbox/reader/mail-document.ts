@@ -1,4 +1,5 @@
 import DOMPurify from "dompurify";
+import { openByThemselves, tameLinks } from "./mail-links.js";
 import {
   hasRemoteAddress,
   hasRemoteCssAddress,
@@ -46,6 +47,7 @@ export function cleanMail(html: string, resolveCid: ResolveCid): CleanMail | nul
   if (!page) return null;
   stripTrackingPixels(page);
   rewriteCidReferences(page, resolveCid);
+  if (openByThemselves()) tameLinks(page);
   return { page, hasRemoteImages: hasRemoteImages(page) };
 }
 

@@ -1,8 +1,10 @@
 import { useLayoutEffect, useRef } from "react";
-import { followLinks } from "./mail-links.js";
+import { followLinks, openByThemselves } from "./mail-links.js";
 
 const MIN_HEIGHT_PX = 120;
 const PARSE_POLL_MS = 10;
+const CLOSED = "allow-same-origin";
+const OPENS_LINKS = `${CLOSED} allow-popups allow-popups-to-escape-sandbox`;
 
 interface MailFrameProps {
   /** See `buildMailDocument`. */
@@ -40,7 +42,12 @@ export function MailFrame({ source, title }: MailFrameProps) {
   }, [source]);
   return (
     <div ref={box} className="overflow-hidden rounded-control bg-paper" style={{ height: MIN_HEIGHT_PX }}>
-      <iframe ref={frame} sandbox="allow-same-origin" title={title} className="block h-full w-full" />
+      <iframe
+        ref={frame}
+        sandbox={openByThemselves() ? OPENS_LINKS : CLOSED}
+        title={title}
+        className="block h-full w-full"
+      />
     </div>
   );
 }
