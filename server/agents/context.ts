@@ -123,8 +123,10 @@ export interface TimeLogger {
   takenOver(slug: string, cardId: string, measure: () => Promise<number>): Promise<void>;
   /** For each pass of the upkeep, and before an agent's own run ends: the clock on the wall may have jumped. */
   followClock(): Promise<void>;
-  /** For each card that the upkeep has at hand: what ran in such a jump is nobody's work. */
+  /** For each card that the upkeep has at hand: what ran in such a jump, or in a long pause, is nobody's work. */
   cardSeen(slug: string, card: Pick<Card, "id" | "totalTimeMs" | "inProgressSince">): Promise<void>;
+  /** The same for a card that is gone on with, moved or closed, before its session or its column says so. Never fails. */
+  pauseEnds(slug: string, card: Pick<Card, "id" | "totalTimeMs" | "inProgressSince">): Promise<void>;
   /** For a card in progress on which nobody can have worked since then: this computer was off, or asleep. */
   stoodStill(slug: string, cardId: string, since: number): Promise<void>;
   /** For each card that this machine puts into another column. Returns at once. */

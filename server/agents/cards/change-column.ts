@@ -44,6 +44,7 @@ export async function changeColumn(
   const slug = await slugOf(ctx, key);
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const card = await board.getCard(cardId);
+  if (card) await ctx.timeAutoLog.pauseEnds(slug, card);
   if (card && toColumnId === TRASH_COLUMN) {
     await trashCard(ctx, { slug, cardId, isFocus });
     return { card };

@@ -115,6 +115,7 @@ async function landAndClose(
   const found = await findCardWork(place, card);
   if (found.kind === "elsewhere") throw workIsElsewhere(found.owner);
   const { workspace, earlier } = found.kind === "here" ? found : {};
+  if (card) await ctx.timeAutoLog.pauseEnds(place.slug, card);
 
   const landing = await land(ctx, place, card, workspace, options);
   if ("blocked" in landing) return landing;

@@ -98,6 +98,7 @@ async function start(
 ): Promise<void> {
   const earlier = await findEarlierWork(session, { isStart: isStart(wish) });
   const course = courseOf(earlier, wish) ?? (await askForFreshStart(ctx, session, earlier));
+  await ctx.timeAutoLog.pauseEnds(session.slug, session.card);
   const hasWork = course.says !== "nothing" || Boolean(wish.words?.trim());
   await whileNoted(ctx, session, wish, async () => {
     const taking = await takeCard(ctx, session, { assignment, hasWork });

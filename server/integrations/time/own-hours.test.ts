@@ -150,6 +150,41 @@ describe("the hours of a card", () => {
       },
     ],
     [
+      "on, while its card was paused",
+      async (id) => {
+        await changeSession(id, { state: "paused", updatedAt: ago(11 * 60) });
+        await runMaintenanceTick(ctx, undefined, { longestMs: 60_000 });
+      },
+    ],
+    [
+      "on for an hour of a pause, and asleep then",
+      async (id) => {
+        await changeSession(id, { state: "paused", updatedAt: ago(11 * 60) });
+        const card = await (await board()).getCard(id);
+        const now = Date.now();
+        const clock = vi.spyOn(Date, "now");
+        for (let minutes = 11 * 60; minutes >= 10 * 60; minutes -= 4) {
+          clock.mockReturnValue(now - minutes * MINUTE);
+          if (card) await ctx.timeAutoLog.cardSeen(slug, card);
+        }
+        clock.mockRestore();
+      },
+    ],
+    [
+      "off, while its card was paused, which is completed at once",
+      async (id) => {
+        await changeSession(id, { state: "paused", updatedAt: ago(11 * 60) });
+        await app.session.approve({ slug, taskId: id });
+      },
+    ],
+    [
+      "off, after its agent had crashed",
+      async (id) => {
+        await changeSession(id, { state: "failed", updatedAt: ago(11 * 60) });
+        await put(id, "review");
+      },
+    ],
+    [
       "on, while its agent went on without a server",
       async (id) => {
         await changeSession(id, { state: "running", lastOutputAt: ago(11 * 60) });

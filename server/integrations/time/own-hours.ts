@@ -33,6 +33,16 @@ export async function restOrGoOn({ slug, board, session }: SharedCard, columnId:
   });
 }
 
+/** Who pauses an agent may go on by hand for an afternoon, and nothing here tells of that. A night is longer. */
+const LONGEST_PAUSE_MS = 6 * 60 * 60_000;
+
+/** Since when a card has no agent at work, where that is so long ago that nobody has gone on with it by hand. */
+export function longPausedSince(session: Readonly<SessionRecord> | null): number | null {
+  if (session?.state !== "paused" && session?.state !== "failed") return null;
+  const since = Date.parse(session.updatedAt);
+  return Date.now() - since > LONGEST_PAUSE_MS ? since : null;
+}
+
 /** Nobody worked on a card in progress since then, though its clock ran. What was taken off before counts once. */
 export async function takeOffStandstill(
   slug: string,

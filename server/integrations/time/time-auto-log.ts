@@ -23,7 +23,7 @@ import {
   type TimeAutoLogNeeds,
 } from "./log-done-card.js";
 import { changeHours, findLost, logHours, StillPendingError, withHoursLock } from "./log-hours.js";
-import { restOrGoOn, takeOffJump, takeOffStandstill } from "./own-hours.js";
+import { longPausedSince, restOrGoOn, takeOffJump, takeOffStandstill } from "./own-hours.js";
 import {
   noteGivenUp,
   noteTold,
@@ -65,10 +65,19 @@ export class TimeAutoLog implements TimeLogger {
     const name = `${slug}/${seen.id}`;
     const card = isAhead(seen) ? await this.setBack(slug, seen, this.clock.ranMs(name)) : seen;
     const unworkedMs = this.clock.look(name, card, Date.now());
-    // Focus takes its whole time on a card from the card's, the night with it.
-    if (!unworkedMs || (await this.needs.isInFocus(card.id))) return;
     const session = await (await this.needs.sessions(slug)).get(card.id);
-    await takeOffJump(slug, { card, session }, unworkedMs);
+    const pausedAt = longPausedSince(session);
+    // Focus takes its whole time on a card from the card's, the night with it.
+    if ((!unworkedMs && pausedAt === null) || (await this.needs.isInFocus(card.id))) return;
+    // This computer may have slept in such a pause, which counts once.
+    if (pausedAt !== null) await takeOffStandstill(slug, { card, session }, pausedAt);
+    else if (unworkedMs) await takeOffJump(slug, { card, session }, unworkedMs);
+  }
+
+  async pauseEnds(slug: string, card: TimedCard): Promise<void> {
+    await this.cardSeen(slug, card).catch((error: unknown) => {
+      logWarning("time-auto-log", `${slug}/${card.id}: a pause may count as work: ${errorMessage(error)}`);
+    });
   }
 
   /** A card that began while the clock was ahead would stand still until that gets there again. */
