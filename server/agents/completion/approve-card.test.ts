@@ -399,14 +399,17 @@ describe("a merge that does not get through", () => {
   });
 });
 
-it("tells of a push that one of several repositories refused, until it went out there", async () => {
+it("tells which of several repositories have refused a push, until it went out there", async () => {
   const { ctx, slug, folder, leave } = await openCardPlace(["api", "web"]);
   const { id, workspace } = await leave();
   for (const repo of ["api", "web"]) await appendFile(join(workspace, repo, "a.txt"), "mine\n");
   const [api, web] = [join(folder, "api"), join(folder, "web")];
-  const hook = join(await git(api, "remote", "get-url", "origin"), "hooks/pre-receive");
-  await writeFile(hook, "#!/bin/sh\nexit 1\n");
-  await chmod(hook, 0o755);
+  const hooks: string[] = [];
+  for (const repo of [api, web]) {
+    const hook = join(await git(repo, "remote", "get-url", "origin"), "hooks/pre-receive");
+    await writeFile(hook, "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+    hooks.push(hook);
+  }
   await writeFile(join(web, "a.txt"), "theirs\n");
   await commit(web, "Theirs");
   await expect(approveCard(ctx, slug, id)).rejects.toThrow(
@@ -414,9 +417,12 @@ it("tells of a push that one of several repositories refused, until it went out 
   );
   await git(join(workspace, "web"), "merge", "--quiet", "-X", "ours", "main");
   const refused = { state: "failed", branch: "main" };
-  expect(await approveCard(ctx, slug, id)).toMatchObject({ ok: true, push: refused });
+  expect(await approveCard(ctx, slug, id)).toMatchObject({
+    ok: true,
+    push: { ...refused, repo: "api and web" },
+  });
   expect(await pushAgain(folder, "main")).toMatchObject(refused);
-  await rm(hook);
+  for (const hook of hooks) await rm(hook);
   // The next card has nothing to send up there, and says nothing of it.
   const next = await leave();
   await git(api, "worktree", "remove", join(next.workspace, "api"));
