@@ -74,18 +74,27 @@ describe("contentOf", () => {
   });
 
   it("knows tools by what lies beside their files, and keeps results of the same names", async () => {
-    const ignored = "deps\ntmp/\n_build/\nlog/\n**/vendor/bundle/\n*.egg-info\n.hypothesis\nsdk/\nout/\n";
-    const files = { ".gitignore": ignored, "shop/mix.exs": "", "site/Gemfile": "", "setup.py": "" };
+    const ignored =
+      "deps\ntmp/\n_build/\nlog/\n**/vendor/bundle/\n*.egg-info\n.hypothesis\nsdk/\nout/\n*.lock\n";
+    const files = {
+      ".gitignore": ignored,
+      "shop/mix.exs": "",
+      "site/Gemfile": "",
+      "setup.py": "",
+      "lib/Cargo.toml": "",
+    };
     const { repo, worktree } = await makeCard({ files });
     const made = ["shop/deps/a.ex", "shop/_build/dev/b.beam", "site/log/x.log", "site/tmp/cache/y"];
     const more = [
       "site/vendor/bundle/z.rb",
+      "lib/Cargo.lock",
+      "site/Gemfile.lock",
       "shop.egg-info/PKG",
       "sdk/CACHEDIR.TAG",
       "sdk/big",
       "out/c/CACHEDIR.TAG",
     ];
-    const results = ["deps/notes.md", "out/report.pdf", "tmp/plan.md"];
+    const results = ["deps/notes.md", "lib/Gemfile.lock", "out/report.pdf", "tmp/plan.md"];
     for (const path of [...made, ...more, ...results]) await write(worktree, { [path]: path });
     await write(repo, { "node_modules/a/index.js": "", ".env": "" });
     // Git takes a link for no folder, so that a pattern for one leaves it in sight.
