@@ -268,6 +268,29 @@ describe("a client's page", () => {
   });
 });
 
+it("breaks no word of a title, and makes none smaller without need", async () => {
+  const title = "FRÜHJAHRSKAMPAGNE mit Patientenkommunikation";
+  const htmlOf = (title: string) =>
+    renderPresentationPage(readPlan({ ...SAMPLE_PLAN, title }), look({ layoutSystem: "centered-editorial" }));
+  for (const width of [390, 1440]) {
+    const page = await openPublished(htmlOf(title), "", { viewport: { width, height: 800 } });
+    const broken = await page.locator("h1, [data-section=close] h2").evaluateAll((headings) =>
+      headings.flatMap(({ firstChild }) => {
+        const words = [...(firstChild?.textContent ?? "").matchAll(/\S+/g)].filter((word) => {
+          const range = document.createRange();
+          range.setStart(firstChild as Node, word.index);
+          range.setEnd(firstChild as Node, word.index + word[0].length);
+          return range.getClientRects().length > 1;
+        });
+        return words.map(String);
+      }),
+    );
+    expect(broken).toEqual([]);
+  }
+  const page = await openPublished(htmlOf("Spring"), "", { viewport: { width: 390, height: 800 } });
+  expect(await page.locator("h1").evaluate((heading) => getComputedStyle(heading).fontSize)).toBe("44px");
+});
+
 it("is no wider than a phone, however long its words are", async () => {
   const withLongWords = (record: object): unknown =>
     JSON.parse(JSON.stringify(record), (_, value) =>

@@ -2,7 +2,13 @@ import type { PresentationChoices, PresentationDna } from "../../../../common/co
 
 /** What runs in the client's browser. Nothing of a plan gets into it. */
 export function deckScripts({ counters }: PresentationDna, { format }: PresentationChoices): string {
-  return [BEGIN, REVEAL, counters ? COUNT_UP : "", format === "scroll" ? "" : KEYBOARD_DECK].join("");
+  return [
+    BEGIN,
+    LONGEST_WORDS,
+    REVEAL,
+    counters ? COUNT_UP : "",
+    format === "scroll" ? "" : KEYBOARD_DECK,
+  ].join("");
 }
 
 /** Tells the page that other slides have come into view without any scrolling. */
@@ -11,6 +17,30 @@ export const SLIDES_SHOWN = "slidesshown";
 const BEGIN = `
 document.documentElement.classList.replace("no-js", "js");
 const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
+`;
+
+/** Only the browser knows how wide a word is, for the size of its letters, once the typeface has come. */
+const LONGEST_WORDS = `
+(() => {
+  const headings = [...document.querySelectorAll("h1, h2, h3, h4, dd")];
+  const measure = () => {
+    for (const { style } of headings) style.width = "min-content";
+    const widths = headings.map((heading) => {
+      const { width, fontSize } = getComputedStyle(heading);
+      return Number.parseFloat(width) / Number.parseFloat(fontSize);
+    });
+    headings.forEach(({ style }, at) => {
+      style.width = "";
+      if (widths[at] > 0) style.setProperty("--longest-word", widths[at]);
+    });
+  };
+  measure();
+  addEventListener("load", () => {
+    measure();
+    document.fonts.ready.then(measure);
+  });
+  addEventListener("${SLIDES_SHOWN}", measure);
+})();
 `;
 
 /** An element that its motion clips away never counts as visible for an observer, so its place is looked at as well. */

@@ -12,10 +12,10 @@ a{color:inherit}
 .slide[data-mode=dark]{--text:var(--dark-fg);--soft:var(--dark-muted-text);--strong:var(--dark-accent-text);--strong2:var(--dark-accent2-text);background:var(--dark-bg)}
 .slide-inner{position:relative;width:100%;max-width:1100px;margin:0 auto}
 h1,h2,h3,h4,.number,.target,.total,.price,.chapter-number{font-family:var(--f-display);line-height:1.08;text-wrap:balance;font-variant-numeric:lining-nums}
-h1{font-size:clamp(2.75rem,7.5vw,6.5rem);font-weight:800;letter-spacing:-.02em}
-.section-title{font-size:clamp(2.1rem,4.8vw,4.1rem);font-weight:700;letter-spacing:-.015em}
-h3{font-size:clamp(1.25rem,1.1rem + .7vw,1.65rem);font-weight:600}
-h4{font-size:1.1rem;font-weight:600}
+h1{--size:clamp(2.75rem,7.5vw,6.5rem);font-weight:800;letter-spacing:-.02em}
+.section-title{--size:clamp(2.1rem,4.8vw,4.1rem);font-weight:700;letter-spacing:-.015em}
+h3{--size:clamp(1.25rem,1.1rem + .7vw,1.65rem);font-weight:600}
+h4{--size:1.1rem;font-weight:600}
 .lead{max-width:62ch;margin-top:1.4rem;font-size:clamp(1.1rem,1rem + .7vw,1.5rem);line-height:1.55;color:var(--text);white-space:pre-line}
 .lead+*{margin-top:clamp(1.75rem,4vh,3rem)}
 .section-title+:not(.lead){margin-top:clamp(1.75rem,4vh,3rem)}
@@ -26,6 +26,15 @@ h4{font-size:1.1rem;font-weight:600}
 .label{color:var(--soft);text-transform:uppercase;letter-spacing:.1em;font-size:.76rem}
 .labelled{margin-top:1.1rem}
 .labelled>.label{margin-bottom:.5rem}
+`;
+
+/** What stands out gets smaller rather than have a word broken, as long as it is no smaller than the text. */
+const WHOLE_WORDS = `
+h1,h2,h3,h4,dd{font-size:var(--size)}
+@supports (width:1cqi){
+:has(>h1,>h2,>h3,>h4,>dd){container-type:inline-size}
+h1,h2,h3,h4,dd{font-size:min(var(--size),max(1rem,98cqi/var(--longest-word,1)))}
+}
 `;
 
 const LISTS = `
@@ -81,7 +90,7 @@ const TRACKS = `
 .kpi{padding-top:1.1rem;border-top:3px solid var(--accent)}
 .target{margin-bottom:.5rem;color:var(--strong);font-size:clamp(1.9rem,3.8vw,3.4rem);font-weight:800;font-variant-numeric:lining-nums tabular-nums}
 .portal-facts{display:grid;grid-template-columns:repeat(auto-fit,minmax(min(100%,14rem),1fr));gap:clamp(1.5rem,4vw,3.5rem)}
-.portal-facts dd{margin-top:.5rem;font:600 clamp(1.5rem,2.8vw,2.5rem)/1.25 var(--f-display)}
+.portal-facts dd{--size:clamp(1.5rem,2.8vw,2.5rem);margin-top:.5rem;font-family:var(--f-display);font-weight:600;line-height:1.25}
 `;
 
 const FULL_SLIDES = `
@@ -173,6 +182,6 @@ ${SHOWN_AT_ONCE}
 }
 `;
 
-export const BASE_STYLE = [GROUND, LISTS, CARDS, TRACKS, FULL_SLIDES, LAYOUTS, MOTION].join("");
+export const BASE_STYLE = [GROUND, WHOLE_WORDS, LISTS, CARDS, TRACKS, FULL_SLIDES, LAYOUTS, MOTION].join("");
 /** Stands behind what a look adds. */
 export const LAST_STYLE = SCROLL_DECK + CIRCUMSTANCES;
