@@ -83,12 +83,11 @@ it("leads from a missing agent program to a signed-in one", async () => {
   await expect.poll(() => button(page, "Sign in to Claude").isDisabled()).toBe(true);
   status.loggedIn = true;
   await page.getByRole("dialog").waitFor({ state: "detached", timeout: 30_000 });
-  const steps = calls.filter(({ procedure }) => /claudeSetup\.(start|stop)/.test(procedure));
-  expect(steps.map(({ procedure, input }) => input ?? procedure)).toEqual([
-    { step: "install" },
-    { step: "login" },
-    "claudeSetup.stop",
-  ]);
+  const steps = () =>
+    calls
+      .filter(({ procedure }) => /claudeSetup\.(start|stop)/.test(procedure))
+      .map(({ procedure, input }) => input ?? procedure);
+  await expect.poll(steps).toEqual([{ step: "install" }, { step: "login" }, "claudeSetup.stop"]);
 });
 
 it("lets the user allow exactly the programs that were shown, and take it back", async () => {

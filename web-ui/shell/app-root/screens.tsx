@@ -65,6 +65,9 @@ export const WhatsNewCheck = onDemand(
 export const WhatsNewDialog = dialogOnDemand(() =>
   import("../../settings/about/whats-new-dialog.js").then((file) => file.WhatsNewDialog),
 );
+export const ClaudeSetupDialog = dialogOnDemand(() =>
+  import("./dialogs/claude-setup-dialog.js").then((file) => file.ClaudeSetupDialog),
+);
 export const FolderTrustDialog = dialogOnDemand(() =>
   import("./dialogs/folder-trust-dialog.js").then((file) => file.FolderTrustDialog),
 );

@@ -23,23 +23,8 @@ const steps: Record<Step, { action: string; text: string }> = {
   },
 };
 
-/** Until the page is loaded again. */
-let isDismissed = false;
-
-/** Opens by itself while the agent program is missing or not signed in. */
-export function ClaudeSetupDialog() {
-  const [isHidden, hide] = useState(isDismissed);
-  return isHidden ? null : (
-    <SetupSteps
-      onDismiss={() => {
-        isDismissed = true;
-        hide(true);
-      }}
-    />
-  );
-}
-
-function SetupSteps({ onDismiss }: { onDismiss: () => void }) {
+/** Leads to an agent program that is there and signed in, and goes then. */
+export function ClaudeSetupDialog({ onClose }: { onClose: () => void }) {
   const [running, setRunning] = useState<{ step: Step; since: number } | null>(null);
   /** How often a step was started: each has a terminal view of its own. */
   const [starts, setStarts] = useState(0);
@@ -84,7 +69,7 @@ function SetupSteps({ onDismiss }: { onDismiss: () => void }) {
   const close = () => {
     // Also one that has ended: its last screen stays until then.
     if (starts > 0) stop.run(undefined);
-    onDismiss();
+    onClose();
   };
   return (
     <Modal
