@@ -205,14 +205,14 @@ export const pageRows: Row[] = [
     path: "first scripts, compressed",
     tool: "",
     unit: "kB",
-    aim: { atMost: 350 },
+    aim: { atMost: 230 },
     measure: async () => ({ ours: (await firstLoad()).js }),
   },
   {
     path: "first styles, compressed",
     tool: "",
     unit: "kB",
-    aim: { atMost: 30 },
+    aim: { atMost: 19 },
     measure: async () => ({ ours: (await firstLoad()).css }),
   },
   {
