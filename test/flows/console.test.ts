@@ -90,15 +90,24 @@ it("lists what was copied in the terminals", async () => {
   await button(page, "Clip").click();
   await drawer(page, "Clip").getByText("Text you copy in this project's terminals appears here.").waitFor();
   await terminal.panel.locator("textarea").focus();
+  // Most browsers refuse a text that comes without a press.
+  await page.evaluate(() => {
+    const refuse = () => Promise.reject(new Error("no press")).finally(() => delete own.writeText);
+    const own: Partial<Clipboard> = Object.assign(navigator.clipboard, { writeText: refuse });
+  });
   await page.keyboard.type("printf '\\e]52;c;%s\\a' $(seq 3 | base64)\n");
   const clip = drawer(page, "Clip").getByRole("listitem");
   await clip.getByText("3 lines").waitFor();
   await clip.getByText("Terminal", { exact: true }).waitFor();
+  await button(page, "Copy it").click();
+  const copied = () => page.evaluate(() => navigator.clipboard.readText());
+  await expect.poll(copied).toBe("1\n2\n3\n");
+  await button(page, "Copy it").waitFor({ state: "detached" });
 
   await page.evaluate(() => navigator.clipboard.writeText(""));
   await clip.getByRole("button", { name: /^1\s2/ }).click();
   await page.getByText("Copied", { exact: true }).waitFor();
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("1\n2\n3\n");
+  expect(await copied()).toBe("1\n2\n3\n");
 
   await button(page, "Clear all").click();
   const question = page.getByRole("dialog");

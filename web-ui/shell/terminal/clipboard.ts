@@ -1,5 +1,5 @@
 import type { Terminal } from "@xterm/xterm";
-import { decodeOsc52Payload, isCopyableText, writeToClipboard } from "./copied-text.js";
+import { decodeOsc52Payload, isCopyableText, offerToClipboard, writeToClipboard } from "./copied-text.js";
 import { notifyTerminalCopy } from "./selection-registry.js";
 import { terminalKeyAction } from "./terminal-keys.js";
 
@@ -68,7 +68,7 @@ export class TerminalClipboard {
     const text = this.options.isLive() ? decodeOsc52Payload(payload) : null;
     if (text === null || !isCopyableText(text)) return;
     this.lastCopied = text;
-    writeToClipboard(text);
+    offerToClipboard(text);
     this.report(text);
     notifyTerminalCopy(this.options.terminalId, text);
   }

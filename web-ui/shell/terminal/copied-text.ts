@@ -1,4 +1,5 @@
 import { bytesOfBase64 } from "../../kit/base64.js";
+import { showToast, takeBackToast } from "../../kit/toast-store.js";
 
 /** As long as a clip may be. */
 const MAX_COPY_CHARS = 262_144;
@@ -22,8 +23,21 @@ export function decodeOsc52Payload(payload: string): string | null {
   }
 }
 
-/** A browser may refuse, as without a click before; nobody waits for an answer. */
-export function writeToClipboard(text: string): void {
+const OFFER = "copied in a terminal";
+
+/** Nobody waits for an answer. */
+export function writeToClipboard(text: string, onRefused = () => {}): void {
   // Missing on pages that are served without encryption from another machine.
-  navigator.clipboard?.writeText(text).catch(() => undefined);
+  navigator.clipboard?.writeText(text).then(() => takeBackToast(OFFER), onRefused);
+}
+
+/** For what nobody has pressed a key for: most browsers refuse it then, and the next paste would give something older. */
+export function offerToClipboard(text: string): void {
+  writeToClipboard(text, () =>
+    showToast("A program in a terminal has copied a text. Your browser needs a press to take it.", "info", {
+      sticky: true,
+      key: OFFER,
+      actions: [{ label: "Copy it", run: () => writeToClipboard(text) }],
+    }),
+  );
 }
