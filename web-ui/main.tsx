@@ -1,5 +1,6 @@
 import { createRoot } from "react-dom/client";
 import "./styles.css";
+import { evenOutBrowsers } from "./kit/browser-habits.js";
 import { crashesRead } from "./kit/forms/drawer.js";
 import { watchPresses } from "./kit/presses.js";
 import { AppProviders } from "./shell/app-root/app-providers.js";
@@ -11,6 +12,7 @@ const root = document.getElementById("root");
 if (root) {
   applyStoredAppearance();
   migrateLocalStorageKeys();
+  evenOutBrowsers();
   watchPresses();
   watchPresence();
   // Without the strict mode: its double effects take the focus from open dialogs.

@@ -196,3 +196,21 @@ it.each([
   }
   await expect.poll(completions).toBe(2);
 });
+
+it("The Enter by which an input method takes over a word saves no half text", async () => {
+  const { url, calls } = await serveBoard(
+    { cards: [], dependencies: [] },
+    { "board.renameColumn": () => null },
+  );
+  const page = await openBoard(url);
+  await columnOf(page, "Backlog").getByText("Backlog", { exact: true }).dblclick();
+  const field = page.getByRole("textbox", { name: "Column name" });
+  await field.fill("日本");
+  // Safari tells of it when the word is over.
+  for (const own of [{ isComposing: true }, { keyCode: 229 }])
+    await field.dispatchEvent("keydown", { key: "Enter", bubbles: true, ...own });
+  await field.pressSequentially("語");
+  await field.press("Enter");
+  const renamed = () => calls.filter(({ procedure }) => procedure === "board.renameColumn");
+  await expect.poll(renamed).toMatchObject([{ input: { newTitle: "日本語" } }]);
+});

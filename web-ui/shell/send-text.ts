@@ -40,14 +40,10 @@ export function onSendKey(send: (event: KeyboardEvent) => void) {
   };
 }
 
-/** What some browsers give for the Enter that only takes over a word of an input method. */
-const COMPOSITION_KEY_CODE = 229;
-
 /** Enter alone, for fields in which Shift+Enter begins a new line. */
 export function onEnterKey(send: () => void) {
   return (event: KeyboardEvent) => {
-    const isComposing = event.nativeEvent.isComposing || event.keyCode === COMPOSITION_KEY_CODE;
-    if (event.key !== "Enter" || event.shiftKey || isComposing) return;
+    if (event.key !== "Enter" || event.shiftKey) return;
     event.preventDefault();
     send();
   };
