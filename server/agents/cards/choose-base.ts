@@ -5,6 +5,7 @@ import { entryExists } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { StoreContext } from "../../store/context.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { findBase } from "../git/find-base.js";
 import { checkedOutBranch, isBranchName } from "../git/refs.js";
 import { isWithoutGit } from "../git/repo-shape.js";
 import { gitRead } from "../git/run-git.js";
@@ -66,7 +67,9 @@ async function isCommit(folder: string, ref: string): Promise<boolean> {
   if (!folder) return false;
   try {
     const args = ["rev-parse", "--verify", "--quiet", "--end-of-options", `${ref}^{commit}`];
-    return (await gitRead(folder, args)).code === 0;
+    if ((await gitRead(folder, args)).code === 0) return true;
+    // A card can begin from a branch that only a remote has.
+    return Boolean((await findBase(folder, ref))?.refs.length);
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
     return false;
