@@ -105,6 +105,35 @@ it("hands a client's threads to the agent", async () => {
   expect(inputOf("review.applyThreads")).toMatchObject({ designCardId: "c1", version: 2, threadIds: ["t2"] });
 });
 
+it("shows what was written on the versions before, also what is closed", async () => {
+  const thread = (version: number, status: string, body: string) => ({
+    ...{ id: `t${version}`, thread_root_id: null, status, author_kind: "client", author_name: "Cleo" },
+    ...{ created_at: new Date().toISOString(), body, design_card_id: "c1", version, client_slug: "bolt" },
+  });
+  const threads = [thread(1, "resolved", "As it was"), thread(2, "active", "Leave it")];
+  const { site, page } = await openServedCard(
+    {
+      "review.comments": (input) => threads.filter(({ version }) => version === Object(input).version),
+      "review.inbox": (input) => threads.filter(({ status }) => input || status === "active"),
+      "review.reply": () => ({}),
+    },
+    { fields: { previewClientSlug: "acme", previewVersion: 3 } },
+  );
+  await button(page, "Feedback").click();
+  await page.getByText("No client feedback threads yet on v3.").waitFor();
+  await button(page, "v2 · 1 open").click();
+  await page.getByText("Leave it").waitFor();
+  await page.getByPlaceholder("Reply as the team").fill("We do");
+  await page.keyboard.press("Control+Enter");
+  const replied = () => site.calls.find(({ procedure }) => procedure === "review.reply")?.input;
+  await expect.poll(replied).toMatchObject({ version: 2, clientSlug: "bolt" });
+  await button(page, "All versions").click();
+  await button(page, "v1").click();
+  await page.getByText("As it was").waitFor();
+  await button(page, "v3").click();
+  await page.getByText("No client feedback threads yet on v3.").waitFor();
+});
+
 it("publishes a design, by keyboard, and without the shared repository when it may", async () => {
   const refusal =
     "This design did not reach the shared repo, so it was not published: you may not write to it.";

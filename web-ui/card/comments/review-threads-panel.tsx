@@ -8,7 +8,7 @@ import { counted } from "../../kit/counted.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Spinner } from "../../kit/loading.js";
 import { useReadFailure } from "../../kit/read-failure.js";
-import { longCall, rpc, server } from "../../kit/rpc.js";
+import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
@@ -26,7 +26,58 @@ const POLL_MS = 10_000;
 
 /** What clients wrote on the published design, and what becomes of it. Each version has threads of its own. */
 export function ReviewThreadsPanel(props: ReviewThreadsPanelProps) {
-  return <VersionThreads key={`${props.designCardId} ${props.version}`} {...props} />;
+  const { designCardId } = props;
+  const [chosen, choose] = useState<number | null>(null);
+  const version = chosen ?? props.version;
+  return (
+    <>
+      <Versions {...props} shown={version} onShow={(one) => choose(one === props.version ? null : one)} />
+      <VersionThreads key={`${designCardId} ${version}`} {...props} version={version} />
+    </>
+  );
+}
+
+interface VersionsProps extends Pick<ReviewThreadsPanelProps, "designCardId" | "version"> {
+  shown: number;
+  onShow: (version: number) => void;
+}
+
+/** Clients go on answering on the page that they have open. */
+function Versions({ designCardId, version, shown, onShow }: VersionsProps) {
+  const open = rpc.review.inbox.useQuery(undefined, cloudRead).data;
+  // With what is closed, it is all that clients ever wrote, and seldom asked for.
+  const all = rpc.review.inbox.useQuery({ status: "all" }, { ...cloudRead, enabled: false });
+  const versionsIn = (requests: readonly ReviewComment[] = []) =>
+    requests.flatMap((request) => (request.design_card_id === designCardId ? [request.version] : []));
+  const opened = versionsIn(open);
+  const versions = [...new Set([version, ...opened, ...versionsIn(all.data)])].sort((a, b) => b - a);
+  if (version === 1 && versions.length === 1) return null;
+  const nameOf = (one: number) => {
+    const count = opened.filter((other) => other === one).length;
+    return `v${one}${count > 0 ? ` · ${count} open` : ""}`;
+  };
+  const look = async () => {
+    const { error } = await all.refetch();
+    if (error) showToast(errorSentence(error), "error");
+  };
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset does not lie in a row.
+    <div role="group" aria-label="Version" className="mb-4 flex flex-wrap items-center gap-2">
+      {versions.map((one) => (
+        <Button key={one} type="button" size="sm" aria-pressed={one === shown} onClick={() => onShow(one)}>
+          {nameOf(one)}
+        </Button>
+      ))}
+      {!all.data && (
+        <Button type="button" size="sm" variant="ghost" disabled={all.isFetching} onClick={() => void look()}>
+          {all.isFetching ? "Loading…" : "All versions"}
+        </Button>
+      )}
+      {all.data && versions.length === 1 && (
+        <p className="text-muted">Nothing was written on other versions.</p>
+      )}
+    </div>
+  );
 }
 
 function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanelProps) {
@@ -112,7 +163,9 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
               typed,
               failure: "Reply failed",
               send: async (body) => {
-                await server.review.reply.mutate({ ...design, clientSlug, body, threadRootId: id });
+                // A version before may have been another client's.
+                const client = thread.root.client_slug || clientSlug;
+                await server.review.reply.mutate({ ...design, clientSlug: client, body, threadRootId: id });
                 void refresh(design);
               },
             })
