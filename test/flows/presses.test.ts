@@ -164,7 +164,7 @@ it.each([
   const refusal = {
     ok: false,
     blocked: "untrackedFiles",
-    message: "",
+    message: "Its request is open: https://example.test/pull/7.",
     files: ["new.txt"],
     workspace: "/card",
   };
@@ -183,6 +183,8 @@ it.each([
   if (doing) await question.getByRole("button", { name: "Complete now" }).click();
   const include = button(page, "Include it and complete");
   await include.waitFor();
+  const request = page.getByRole("link", { name: "https://example.test/pull/7", exact: true });
+  expect(await request.getAttribute("href")).toBe("https://example.test/pull/7");
   // Also while the pointer still rests on "Complete", and where the terminal's place offers to resume.
   if (!doing) await button(page, "Resume Session").waitFor();
   await expect.poll(() => filledButtons(page)).toEqual(["Include it and complete"]);
