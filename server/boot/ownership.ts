@@ -94,9 +94,11 @@ export async function findLiveOwner(): Promise<OwnerRecord | null> {
   // First of all, since a laptop can have another name in each network.
   if (await isLiveHere(record)) return record;
   const { host = hostname(), port } = record;
-  if (host === hostname() || !(await isAnswered(ownerPath(), host))) return null;
+  if (host === hostname()) return null;
+  const isLive = await isAnswered(ownerPath(), host);
   // Meanwhile another start may have taken over.
   if (!(await isStill(record))) return findLiveOwner();
+  if (!isLive) return null;
   const message = `Plenara already runs on ${host} with the same data. Stop it there first.`;
   throw new ServerOwnershipError({ pid: null, port, message });
 }

@@ -28,20 +28,24 @@ export async function answerIfAsked(path: string, isOurs: () => Promise<boolean>
 
 /** Whether the server answers that wrote the file on a host. No clocks are compared: those of two computers differ. */
 export async function isAnswered(path: string, host: string, patienceMs = PATIENCE_MS): Promise<boolean> {
+  // Kept open: once another server has taken over, the same path leads to its file, which nobody may call silent.
+  const file = await open(path).catch(() => null);
   try {
-    const before = await timeOf(path);
-    if (before === SILENT.getTime()) return false;
+    const before = (await file?.stat())?.mtimeMs;
+    if (!file || before === SILENT.getTime()) return false;
     log("server", `asking whether Plenara still runs on ${host}, which takes a few seconds`);
-    await utimes(path, ASKED, ASKED);
+    await file.utimes(ASKED, ASKED);
     for (let waited = 0; waited < patienceMs; waited += LOOK_AGAIN_MS) {
       await wait(LOOK_AGAIN_MS);
       const time = await timeOf(path);
       // Some folders keep no times that somebody sets.
       if (time > ASKED.getTime() && time !== before) return true;
     }
-    await utimes(path, SILENT, SILENT);
+    await file.utimes(SILENT, SILENT);
   } catch {
     // The file is gone, or it may not be changed here.
+  } finally {
+    await file?.close();
   }
   return false;
 }
