@@ -15,8 +15,14 @@ const PAGE = "page";
 const PASTE_BUFFER = "plenara";
 
 const HISTORY_LINES = 10_000;
-/** They run when a session is made. */
-const SESSION_HOOKS = ["session-created", "after-new-session", "window-linked"];
+/** They run when a session is made, or when the page connects to it. */
+const SESSION_HOOKS = [
+  "session-created",
+  "after-new-session",
+  "window-linked",
+  "client-attached",
+  "client-session-changed",
+];
 const REDRAW_LIMIT_MS = 2_000;
 const REVIVE_TRIES = 20;
 const REVIVE_PAUSE_MS = 25;
@@ -53,6 +59,8 @@ export function newSessionArgs(
   return sequence(
     // First, since a window keeps the limit that it began with.
     ["-L", socket, "set-option", "-g", "history-limit", `${HISTORY_LINES}`],
+    // A fixed size, as the settings may have it, would not follow the page's.
+    ["set-option", "-gwq", "window-size", "latest"],
     // A layout that the user's hooks give every session would take the keys: what is typed could reach a shell.
     ...SESSION_HOOKS.map((hook) => ["set-hook", "-gu", hook]),
     ["new-session", "-d", "-P", "-F", "#{pane_pid}", "-s", name, "-c", tmuxFolder(cwd), ...words],
