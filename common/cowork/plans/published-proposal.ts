@@ -1,6 +1,6 @@
 import { isObject, type JsonObject } from "../../json.js";
 import type { CoworkerItem } from "../../records/cowork.js";
-import { offeredProposal, type Proposal, readProposal } from "./proposal.js";
+import { offeredProposal, type Proposal, readProposal, unpolishedWording } from "./proposal.js";
 import { hasPlan } from "./read-plan.js";
 
 type Item = Pick<CoworkerItem, "title" | "output">;
@@ -52,6 +52,18 @@ export function formerClient(item: Item): string | undefined {
 function isSameName(one: string, other: string): boolean {
   const [first, second] = [one, other].map((name) => name.replace(/\s+/g, " ").trim().toLowerCase());
   return first === second;
+}
+
+/**
+ * Whether the client would read a text that was polished for somebody else, although it has been written anew since. The
+ * page keeps the former wording until then.
+ */
+export function hasOthersWording(item: Item): boolean {
+  const { proposal, polishedFrom } = outputOf(item);
+  const [polished, draft] = [readProposal(proposal), draftOf(item)];
+  // Many get their name last.
+  if (!polished?.client.trim() || !draft || isSameName(polished.client, draft.client)) return false;
+  return unpolishedWording(draft, polishedFrom) === "former";
 }
 
 /** Whether the client would read something else if what is typed by now was published. */

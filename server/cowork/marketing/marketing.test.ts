@@ -412,9 +412,9 @@ describe("a proposal", () => {
     await extendOutput(ctx, itemId, older);
     for (const client of ["", "Bistro"]) {
       await write({ client });
-      await expect(publish()).rejects.toThrow("Nothing was published");
+      await expect(publish()).rejects.toThrow("Not published: the proposal");
       // Somebody else's name is no yes either.
-      await expect(publish({ formerClient: "Bistro" })).rejects.toThrow("Nothing was published");
+      await expect(publish({ formerClient: "Bistro" })).rejects.toThrow("Not published: the proposal");
     }
     const formerClient = "ACME Ltd";
     const both = await Promise.allSettled([
@@ -428,6 +428,20 @@ describe("a proposal", () => {
     await write({ client: "Café" });
     expect(await publish({ formerClient: "Bistro" })).toBe(second);
     expect(titles()).toEqual(["Proposal for ACME Ltd", "Proposal for Café"]);
+  });
+
+  it("gives no client what was polished for another and written anew since", async () => {
+    const { itemId, write, publish } = await addProposal("Acme");
+    const texts = { client: "Bistro", overview: { narrative: "Lunch for two" } };
+    await write(texts);
+    await expect(publish()).rejects.toThrow("polished for another client");
+    steerAgent(place.agentDir, { printAnswers: [{ answer: { overviewNarrative: "Two lunches." } }] });
+    await coworker.professionalizeProposal({ itemId });
+    await publish();
+    // Of their own proposal, they read the former wording until it is polished.
+    await write({ ...texts, overview: { narrative: "Lunch for three" } });
+    await publish();
+    expect([...cloud.plans.pages.values()].join()).toContain("Two lunches.");
   });
 
   it("knows what its client reads, whatever else is typed or fails meanwhile", async () => {
@@ -446,7 +460,9 @@ describe("a proposal", () => {
     await write(offer("$1,600"));
     expect(await isBehind()).toBe(true);
     // Another window has built its page before that.
-    await expect(coworker.publishPortal({ itemId, html: former })).rejects.toThrow("Nothing was published");
+    await expect(coworker.publishPortal({ itemId, html: former })).rejects.toThrow(
+      "Not published: the proposal",
+    );
     cloud.replace("POST /api/plans/publish", { status: 500, isDone: true, times: 1 });
     await expect(publish()).rejects.toThrow("Plan publish failed");
     await write(offer("$1,400"));

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { formerClient, offerOf } from "../../../common/cowork/plans/published-proposal.js";
+import { formerClient, hasOthersWording, offerOf } from "../../../common/cowork/plans/published-proposal.js";
 import { isObject, type JsonObject } from "../../../common/json.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -42,7 +42,10 @@ export function publishPlan(ctx: CoworkContext, { itemId, html }: Page): Promise
 }
 
 const CHANGED_MEANWHILE =
-  "Nothing was published, since the proposal or its page was changed elsewhere meanwhile. Look at both again, and publish then.";
+  "Not published: the proposal or its page has just been changed elsewhere. Look at both again first.";
+
+const OTHERS_WORDING =
+  'Not published: its texts were polished for another client. Press "Professionalize with AI" in the proposal first.';
 
 /** Nobody's page is replaced by somebody else's unless the person who publishes has read whose it is. */
 export function publishPortal(
@@ -57,6 +60,7 @@ export function publishPortal(
       if (!isKnown || (offer && !html.includes(editionOf(offer)))) {
         throw new RpcError("CONFLICT", CHANGED_MEANWHILE);
       }
+      if (hasOthersWording(stored)) throw new RpcError("PRECONDITION_FAILED", OTHERS_WORDING);
       return {
         output: extended(stored.output, ({ portalSlug, publishedProposal }) => ({
           portalSlug: portalSlug || fresh,

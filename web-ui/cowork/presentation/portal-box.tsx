@@ -90,6 +90,9 @@ export function PortalBox({ itemId, plan, choices, hasDeck, formerClient }: Port
           </>
         )}
       </div>
+      {whose && (plan.landingUrl || plan.radioScript || plan.creativeAssets.length > 0) && (
+        <p className="text-label text-warn">{`What the tabs beside the proposal show was made for ${whose}.`}</p>
+      )}
       {plan.portalUrl && <PublishedAt url={plan.portalUrl} client={whose} />}
       {html !== null && (
         <div ref={preview}>
