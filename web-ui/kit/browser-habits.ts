@@ -4,6 +4,7 @@ const COMPOSITION_KEY_CODE = 229;
 /** Evens out what browsers do in ways of their own, so that no field and no button has to know of it. */
 export function evenOutBrowsers(): void {
   addEventListener("keydown", keepFromField, true);
+  if (navigator.vendor.startsWith("Apple")) addEventListener("mousedown", focusPressed);
 }
 
 /**
@@ -15,4 +16,13 @@ function keepFromField(event: KeyboardEvent): void {
   const isWord = isComposing || keyCode === COMPOSITION_KEY_CODE;
   if (!isWord || (key !== "Enter" && key !== "Escape") || !(target instanceof Element)) return;
   if (target.matches("input, textarea:not(.xterm-helper-textarea)")) event.stopImmediatePropagation();
+}
+
+/** In Safari on a Mac a pressed button gets no focus, and the field beside it would take the press for leaving it. */
+function focusPressed(event: MouseEvent): void {
+  const button = event.target instanceof Element && event.target.closest<HTMLElement>("button:enabled");
+  if (!button || event.button !== 0 || event.defaultPrevented) return;
+  // Else the browser takes it away again.
+  event.preventDefault();
+  button.focus({ preventScroll: true });
 }
