@@ -2,8 +2,13 @@ import { zipSync } from "fflate";
 
 const COLUMN_POINTS = 150;
 
-/** A PDF with a page for each text; an empty text is an empty page. After a tab, a line goes on in the next column. */
-export function makePdf(pages: readonly string[], letterPoints = 10): Buffer {
+/**
+ * A PDF with a page for each text; an empty text is an empty page. After a tab, a line goes on in the next column. The
+ * first page has the fields, as PDF writes them.
+ */
+export function makePdf(pages: readonly string[], letterPoints = 10, fields: readonly string[] = []): Buffer {
+  const firstField = 4 + pages.length * 2;
+  const annots = `/Annots[${fields.map((_, index) => `${firstField + index} 0 R`).join(" ")}]`;
   const objects = [
     "<</Type/Catalog/Pages 2 0 R>>",
     `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, page) => `${4 + page * 2} 0 R`).join(" ")}]>>`,
@@ -15,10 +20,11 @@ export function makePdf(pages: readonly string[], letterPoints = 10): Buffer {
       });
       const stream = text && `BT /F1 ${letterPoints} Tf 50 800 Td ${lines.join(" ")} ET`;
       return [
-        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 850]/Resources<</Font<</F1 3 0 R>>>>/Contents ${5 + page * 2} 0 R>>`,
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 850]/Resources<</Font<</F1 3 0 R>>>>/Contents ${5 + page * 2} 0 R${page === 0 ? annots : ""}>>`,
         `<</Length ${stream.length}>>stream\n${stream}\nendstream`,
       ];
     }),
+    ...fields.map((field) => `<</Type/Annot/Subtype/Widget${field}>>`),
   ];
   let file = "%PDF-1.4\n";
   const places = objects.map((object, index) => {

@@ -18,6 +18,20 @@ describe("pdfText", () => {
     );
   });
 
+  it("reads what is ticked, typed and chosen in a form", async () => {
+    const box = (at: number, state: string) =>
+      `/FT/Btn/T(${at})/AS/${state}/V/${state}/Rect[30 ${at} 40 ${at + 10}]/AP<</N<</Yes 5 0 R/Off 5 0 R>>>>`;
+    const place = (at: number) => `/Rect[120 ${at} 220 ${at + 12}]`;
+    const fields = [
+      ...[box(798, "Yes"), box(786, "Off"), `/FT/Tx/T(a)/V(1.400 EUR)${place(774)}`],
+      `/FT/Ch/Ff 131072/T(b)/V(g)/Opt[[(g)(Gold)][(s)(Silver)]]${place(762)}`,
+      ...[`/FT/Tx/T(c)/V(Ann Lee)${place(740)}`, `/FT/Tx/T(d)/F 2/V(nobody sees it)${place(774)}`],
+    ];
+    const pdf = makePdf(["Hosting\nMaintenance\nPrice\nPackage"], 10, fields);
+    const [, ...lines] = (await pdfText(pdf)).split("\n").map((line) => line.replace(/ +/g, " ").trim());
+    expect(lines).toEqual(["☑ Hosting", "☐ Maintenance", "Price 1.400 EUR", "Package Gold", "Ann Lee"]);
+  });
+
   it("refuses what is no PDF, and ends with its caller and with the server", async () => {
     await expect(pdfText(Buffer.from("no"))).rejects.toThrow("The PDF could not be read.");
     const calls = [pdfText(makePdf(["x"]), AbortSignal.timeout(20)), pdfText(makePdf(["x"]))];

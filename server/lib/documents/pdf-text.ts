@@ -1,5 +1,6 @@
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import * as pdfWorker from "pdfjs-dist/legacy/build/pdf.worker.mjs";
+import { withFormFields } from "./form-fields.js";
 import { lengthOfWords, pageText } from "./page-text.js";
 
 /** More is too long for every use there is. */
@@ -21,7 +22,10 @@ export async function pdfTextHere(data: Uint8Array): Promise<string> {
   for (let number = 1; number <= document.numPages && length <= ENOUGH_CHARACTERS; number++) {
     const page = await document.getPage(number);
     const { items } = await page.getTextContent();
-    const text = pageText(items.filter((item) => "str" in item));
+    // A broken field takes no page with it.
+    const fields = await page.getAnnotations().catch(() => []);
+    const pieces = items.filter((item) => "str" in item);
+    const text = pageText(withFormFields(pieces, fields));
     page.cleanup();
     if (!text) continue;
     const block = `[page ${number}]\n${text}`;

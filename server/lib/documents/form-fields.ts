@@ -1,0 +1,72 @@
+import type { PagePiece } from "./page-text.js";
+
+/** What a field of a PDF form says of itself, as far as it is known. */
+interface FormField {
+  fieldType?: string;
+  checkBox?: boolean;
+  radioButton?: boolean;
+  /** Of a box, the one of its values that it has by now. */
+  fieldValue?: unknown;
+  /** With which value a box is ticked. */
+  exportValue?: string;
+  buttonValue?: string | null;
+  options?: { exportValue: string; displayValue: string }[];
+  hidden?: boolean;
+  /** Left, bottom, right and top. */
+  rect?: readonly number[];
+}
+
+/** Nobody fills in more, and each is looked for on its page. */
+const MAX_FIELDS = 1_000;
+const LETTER_POINTS = 10;
+
+/**
+ * Puts what a form holds among the texts of its page, since it is none of them: a contract would say "Hosting" and "Price",
+ * and neither whether nor how much.
+ */
+export function withFormFields(pieces: readonly PagePiece[], fields: readonly FormField[]): PagePiece[] {
+  const filled = [...pieces];
+  for (const field of fields.slice(0, MAX_FIELDS)) {
+    const str = field.hidden ? "" : textOf(field);
+    const [left = 0, bottom = 0, right = 0, top = 0] = field.rect ?? [];
+    if (!str) continue;
+    const width = Math.max(right - left, (str.length * LETTER_POINTS) / 2);
+    const placed = {
+      str,
+      width,
+      transform: [LETTER_POINTS, 0, 0, LETTER_POINTS, left, bottom],
+      hasEOL: false,
+    };
+    const isBeside = (piece: PagePiece) =>
+      isText(piece) && baseOf(piece) >= bottom - 2 && baseOf(piece) < top;
+    const next = filled.findIndex((piece) => isBeside(piece) && (piece.transform[4] ?? 0) > left);
+    const last = filled.findLastIndex(isBeside);
+    const before = filled[last];
+    if (next >= 0) filled.splice(next, 0, { ...placed, str: `${str} ` });
+    else if (before) {
+      const after = { ...placed, str: ` ${str}`, hasEOL: before.hasEOL };
+      filled.splice(last, 1, { ...before, hasEOL: false }, after);
+    } else {
+      const below = filled.findIndex((piece) => isText(piece) && baseOf(piece) < bottom);
+      if (below >= 0) filled.splice(below, 0, { ...placed, hasEOL: true });
+      else filled.push({ ...placed, str: `\n${str}`, hasEOL: true });
+    }
+  }
+  return filled;
+}
+
+const isText = ({ str }: PagePiece) => str.trim() !== "";
+const baseOf = ({ transform }: PagePiece) => transform[5] ?? 0;
+
+function textOf({ fieldType, checkBox, radioButton, fieldValue, ...field }: FormField): string {
+  if (checkBox || radioButton) {
+    const ticked = checkBox ? field.exportValue : field.buttonValue;
+    return fieldValue === ticked ? "☑" : "☐";
+  }
+  if (fieldType !== "Tx" && fieldType !== "Ch") return "";
+  const values = [fieldValue].flat().filter((value) => typeof value === "string");
+  const shown = values.map(
+    (value) => field.options?.find(({ exportValue }) => exportValue === value)?.displayValue ?? value,
+  );
+  return shown.join(", ").replace(/\s+/g, " ").trim();
+}
