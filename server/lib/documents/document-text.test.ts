@@ -21,15 +21,27 @@ describe("pdfText", () => {
   it("reads what is ticked, typed and chosen in a form", async () => {
     const box = (at: number, state: string) =>
       `/FT/Btn/T(${at})/AS/${state}/V/${state}/Rect[30 ${at} 40 ${at + 10}]/AP<</N<</Yes 5 0 R/Off 5 0 R>>>>`;
+    const radio = (left: number, value: string) =>
+      `/FT/Btn/Ff 32768/T(${value})/V/B/Rect[${left} 738 ${left + 10} 748]/AP<</N<</${value} 5 0 R/Off 5 0 R>>>>`;
     const place = (at: number) => `/Rect[120 ${at} 220 ${at + 12}]`;
     const fields = [
       ...[box(798, "Yes"), box(786, "Off"), `/FT/Tx/T(a)/V(1.400 EUR)${place(774)}`],
+      // One that never had a look of its own, and two of which one was chosen.
+      ...["/FT/Btn/T(e)/Rect[30 750 40 760]", radio(30, "A"), radio(60, "B")],
       `/FT/Ch/Ff 131072/T(b)/V(g)/Opt[[(g)(Gold)][(s)(Silver)]]${place(762)}`,
-      ...[`/FT/Tx/T(c)/V(Ann Lee)${place(740)}`, `/FT/Tx/T(d)/F 2/V(nobody sees it)${place(774)}`],
+      ...[`/FT/Tx/T(c)/V(Ann Lee)${place(720)}`, `/FT/Tx/T(d)/F 2/V(nobody sees it)${place(774)}`],
     ];
-    const pdf = makePdf(["Hosting\nMaintenance\nPrice\nPackage"], 10, fields);
+    const pdf = makePdf(["Hosting\nMaintenance\nPrice\nPackage\nMail\nYear"], 10, fields);
     const [, ...lines] = (await pdfText(pdf)).split("\n").map((line) => line.replace(/ +/g, " ").trim());
-    expect(lines).toEqual(["☑ Hosting", "☐ Maintenance", "Price 1.400 EUR", "Package Gold", "Ann Lee"]);
+    expect(lines).toEqual([
+      "☑ Hosting",
+      "☐ Maintenance",
+      "Price 1.400 EUR",
+      "Package Gold",
+      "☐ Mail",
+      "☐ Year ☑",
+      "Ann Lee",
+    ]);
   });
 
   it("refuses what is no PDF, and ends with its caller and with the server", async () => {

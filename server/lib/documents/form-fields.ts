@@ -5,10 +5,9 @@ interface FormField {
   fieldType?: string;
   checkBox?: boolean;
   radioButton?: boolean;
-  /** Of a box, the one of its values that it has by now. */
+  /** "Off" for a box that is not ticked, and null where nobody has touched it. */
   fieldValue?: unknown;
-  /** With which value a box is ticked. */
-  exportValue?: string;
+  /** The value that chooses this one of several. */
   buttonValue?: string | null;
   options?: { exportValue: string; displayValue: string }[];
   hidden?: boolean;
@@ -59,10 +58,8 @@ const isText = ({ str }: PagePiece) => str.trim() !== "";
 const baseOf = ({ transform }: PagePiece) => transform[5] ?? 0;
 
 function textOf({ fieldType, checkBox, radioButton, fieldValue, ...field }: FormField): string {
-  if (checkBox || radioButton) {
-    const ticked = checkBox ? field.exportValue : field.buttonValue;
-    return fieldValue === ticked ? "☑" : "☐";
-  }
+  if (checkBox) return typeof fieldValue === "string" && fieldValue !== "Off" ? "☑" : "☐";
+  if (radioButton) return field.buttonValue ? (fieldValue === field.buttonValue ? "☑" : "☐") : "";
   if (fieldType !== "Tx" && fieldType !== "Ch") return "";
   const values = [fieldValue].flat().filter((value) => typeof value === "string");
   const shown = values.map(
