@@ -6,6 +6,12 @@ import { logFailure } from "../../lib/log.js";
 import { DESIGN_BASE_BRANCH } from "../git/refs.js";
 import type { SessionPlace } from "../session/card-session.js";
 
+/** The cards whose branches another one has as its bases. */
+export function cardsBeneath({ id, baseRef, repoBaseRefs = {} }: Readonly<Card>): string[] {
+  const refs = [baseRef, ...Object.values(repoBaseRefs)].filter((ref) => ref.includes(branchForWorktree("")));
+  return [...new Set(refs.map(taskIdFromLabel))].filter((beneath) => beneath !== id);
+}
+
 /**
  * Open cards that were begun from the branch of one that has landed go where its own work went, as requests do on their
  * host: the branch is gone by now. Those that waited for the card start as soon as it is in Done, so this comes before.
@@ -17,20 +23,21 @@ export async function handOnBase(
 ): Promise<void> {
   // A design is published from its branch, which stays.
   if (card.baseRef === DESIGN_BASE_BRANCH) return;
-  const isOwn = (ref: string) => ref.includes(branchForWorktree("")) && taskIdFromLabel(ref) === card.id;
   const bases = new Map(Object.entries(card.repoBaseRefs ?? {}));
   const next = (ref: string, repo?: string) => {
-    if (!isOwn(ref)) return ref;
+    if (!ref.includes(branchForWorktree("")) || taskIdFromLabel(ref) !== card.id) return ref;
     const work = merged.find((one) => one.repo === repo);
     return (work?.goneBase && work.branch) || (repo && bases.get(repo)) || card.baseRef;
   };
   try {
     const open = await board.getCards(undefined, { excludeColumns: [DONE_COLUMN] });
-    for (const { id, baseRef, repoBaseRefs = {} } of open) {
-      const refs = Object.entries(repoBaseRefs);
-      if (![baseRef, ...Object.values(repoBaseRefs)].some(isOwn)) continue;
-      const handedOn = Object.fromEntries(refs.map(([repo, ref]) => [repo, next(ref, repo)]));
-      const changes = { baseRef: next(baseRef), ...(refs.length > 0 && { repoBaseRefs: handedOn }) };
+    for (const other of open.filter((one) => cardsBeneath(one).includes(card.id))) {
+      const { id, baseRef, repoBaseRefs } = other;
+      const refs = Object.entries(repoBaseRefs ?? {}).map(([repo, ref]) => [repo, next(ref, repo)]);
+      const changes = {
+        baseRef: next(baseRef),
+        ...(repoBaseRefs && { repoBaseRefs: Object.fromEntries(refs) }),
+      };
       await board.updateCard(id, changes);
     }
   } catch (error) {

@@ -164,7 +164,7 @@ it("calls merged work landed also where its worktree is gone", async () => {
   expect(await complete()).toEqual({ ok: true });
 });
 
-it("brings a chain of cards to the base where the first was merged by a request, and its branch is gone", async () => {
+it("brings a chain of cards to the base at once, where the first was merged by a request and its branch is gone", async () => {
   const { ctx, slug, folder } = site;
   const board = await ctx.getBoardManager(slug);
   const branch = `plenara/${card.id}`;
@@ -181,8 +181,7 @@ it("brings a chain of cards to the base where the first was merged by a request,
   await squash(branch);
   await git(team, "push", "--quiet", "origin", "--delete", branch);
   answer("MERGED", head);
-  for (const { id } of chain) {
-    const result = await approveCard(ctx, slug, id);
+  for (const result of await Promise.all(chain.map(({ id }) => approveCard(ctx, slug, id)))) {
     expect(result).toMatchObject({ ok: true, merged: [{ branch: "main" }] });
     expect(result).not.toHaveProperty("merged.0.goneBase");
   }

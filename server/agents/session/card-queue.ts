@@ -37,6 +37,12 @@ export function withCard<T>(cardId: string, task: () => Promise<T>): Promise<T> 
   );
 }
 
+/** The same for what must not meet what is done with several cards. */
+export function inTurnsOf<T>(cardIds: readonly string[], task: () => Promise<T>): Promise<T> {
+  const [first, ...others] = cardIds;
+  return first === undefined ? task() : withCard(first, () => inTurnsOf(others, task));
+}
+
 /** Lets the starts of a card end that are under way or wait. False when nothing is done with the card. */
 export function stopCardTurns(cardId: string): boolean {
   const open = openTurns.get(cardId) ?? [];
