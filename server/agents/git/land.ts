@@ -274,7 +274,9 @@ export async function isGoneFrom(repo: string, remote: string, branch: string): 
 
 async function fetchFrom(repo: string, remote: string, branch: string, timeoutMs: number) {
   if (!isBranchName(branch)) return null;
-  const args = ["fetch", "--quiet", "--end-of-options", remote, `refs/heads/${branch}`];
+  // A submodule that git can't fetch along would make it fail, although the branch has come.
+  const options = ["--quiet", "--no-recurse-submodules", "--end-of-options"];
+  const args = ["fetch", ...options, remote, `refs/heads/${branch}`];
   return runDetachedGit(repo, args, { timeoutMs });
 }
 
