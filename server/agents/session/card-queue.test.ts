@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { wait } from "../../lib/wait.js";
-import { withCard } from "./card-queue.js";
+import { inTurnsOf, withCard } from "./card-queue.js";
 
 it("runs the work of one card one after another, also after a failure, and of two cards side by side", async () => {
   const seen: string[] = [];
@@ -35,4 +35,13 @@ it("lets work call work of the same card, but not what is left behind after its 
   });
   await leftBehind;
   expect(seen).toEqual(["inner", "next", "left behind"]);
+});
+
+it("lets one of several go on that would wait for each other", async () => {
+  const ring = ["1", "2", "3"];
+  const seen: string[] = [];
+  const work = (cardId: string, index: number) =>
+    withCard(cardId, () => inTurnsOf([ring[(index + 1) % 3] ?? ""], async () => void seen.push(cardId)));
+  await Promise.all(ring.map(work));
+  expect(seen).toEqual(["3", "2", "1"]);
 });

@@ -37,10 +37,20 @@ export function withCard<T>(cardId: string, task: () => Promise<T>): Promise<T> 
   );
 }
 
-/** The same for what must not meet what is done with several cards. */
+/** The same for what must not meet what is done with other cards. Of two that would wait for each other, one goes on. */
 export function inTurnsOf<T>(cardIds: readonly string[], task: () => Promise<T>): Promise<T> {
   const [first, ...others] = cardIds;
-  return first === undefined ? task() : withCard(first, () => inTurnsOf(others, task));
+  if (first === undefined) return task();
+  const next = () => inTurnsOf(others, task);
+  return waitsFor(first, turns.getStore()) ? next() : withCard(first, next);
+}
+
+/** Whether what is done with a card waits for one whose turn this is. */
+function waitsFor(cardId: string, own: Turn | undefined): boolean {
+  const asked = [...openTurns.values()].flatMap((open) => [...open]);
+  return asked.some(
+    (turn) => turnOf(cardId, turn.outer) && (turnOf(turn.cardId, own) || waitsFor(turn.cardId, own)),
+  );
 }
 
 /** Lets the starts of a card end that are under way or wait. False when nothing is done with the card. */
