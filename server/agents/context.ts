@@ -99,6 +99,13 @@ interface CardOfProject {
   cardId: string;
 }
 
+/** What a card says of its time, and of who works on it. */
+export type TimedCard = Pick<
+  Card,
+  | ("id" | "totalTimeMs" | "inProgressSince")
+  | ("primaryAssigneeName" | "primaryAssigneeSub" | "primaryAssigneeUserId")
+>;
+
 export interface TimeLogger {
   /** For each card on its way into Done. Returns at once. */
   cardDone(slug: string, board: ProjectBoard, cardId: string): void;
@@ -124,9 +131,9 @@ export interface TimeLogger {
   /** For each pass of the upkeep, and before an agent's own run ends: the clock on the wall may have jumped. */
   followClock(): Promise<void>;
   /** For each card that the upkeep has at hand: what ran in such a jump, or in a long pause, is nobody's work. */
-  cardSeen(slug: string, card: Pick<Card, "id" | "totalTimeMs" | "inProgressSince">): Promise<void>;
+  cardSeen(slug: string, card: TimedCard): Promise<void>;
   /** The same for a card that is gone on with, moved or closed, before its session or its column says so. Never fails. */
-  pauseEnds(slug: string, card: Pick<Card, "id" | "totalTimeMs" | "inProgressSince">): Promise<void>;
+  pauseEnds(slug: string, card: TimedCard): Promise<void>;
   /** For a card in progress on which nobody can have worked since then: this computer was off, or asleep. */
   stoodStill(slug: string, cardId: string, since: number): Promise<void>;
   /** For each card that this machine puts into another column. Returns at once. */

@@ -1,12 +1,13 @@
 import { TIME_LOGGED } from "../../../common/time/time-log.js";
 import { TIME_TRACKERS, type TimeDestination } from "../../../common/time/trackers.js";
+import type { TimedCard } from "../../agents/context.js";
 import { type HoursRecord, loggedAlready } from "../../agents/hours-record.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { type CardTimes, changeCardTimes, readCardTimes } from "../../store/sessions/card-times.js";
 import { removeNotice } from "../tickets/notices.js";
 import { markAgentRunLogged, readAgentRun } from "./agent-runs.js";
 import type { TimeAutoLogNeeds } from "./log-done-card.js";
-import { type KnownWork, type TimedCard, type WorkSpan, workSpanOf } from "./work-span.js";
+import { type KnownWork, type WorkSpan, workSpanOf } from "./work-span.js";
 
 export interface CardNeeds extends Pick<TimeAutoLogNeeds, "board" | "sessions"> {
   /** Before a card's time is measured: this computer may have slept a moment ago. */

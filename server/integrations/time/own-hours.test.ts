@@ -15,7 +15,7 @@ import { resumeInterruptedSessions } from "../../boot/recovery.js";
 import { loadConfig } from "../../store/config.js";
 import { getDataDir } from "../../store/paths.js";
 import { changeCardTimes } from "../../store/sessions/card-times.js";
-import { openShop, openTrackers, type ShopServer, type Trackers } from "./shop.fixture.js";
+import { openServer, openShop, openTrackers, type ShopServer, type Trackers } from "./shop.fixture.js";
 
 const MINUTE = 60_000;
 const slug = "shop";
@@ -203,13 +203,43 @@ describe("the hours of a card", () => {
     expect(await hours()).toEqual([[60], []]);
   });
 
-  it("don't hold what a colleague has worked on it", async () => {
+  /** The project as all machines of the team see it. */
+  async function openTeam() {
     const team = await openTeamCloud();
     const shop = team.addProject(slug);
     team.addProject("shelf");
     vi.stubEnv("VOXBURY_API_TOKEN", team.token);
     const cloud = { enabled: true, workersUrl: team.url, mcpTransport: "http" };
     await openShops({ settings: { cloud }, project: { cloudSynced: true, cloudBrain: team.url } });
+    return shop;
+  }
+
+  const ann = { name: "Ann" };
+  it.each<[string, number, Partial<SessionRecord>, number]>([
+    ["when this computer was off", 3, { state: "running", interruptedAt: ago(3 * 60) }, 60],
+    ["after a pause", 11, { state: "paused", updatedAt: ago(11 * 60) }, 60],
+    ["who went on with it", 3, { state: "paused", updatedAt: ago(3 * 60), takenAs: [ann] }, 60],
+    // Somebody may have worked by hand.
+    ["in the same afternoon", 3, { state: "paused", updatedAt: ago(3 * 60) }, 3 * 60 + 58],
+  ])(
+    "don't hold what it ran until a colleague has finished it %s",
+    async (_, hoursLater, session, minutes) => {
+      const shop = await openTeam();
+      const workedMinutes = hoursLater * 60 + 58;
+      const id = await addCard(0, workedMinutes);
+      await put(id, "in-progress");
+      await ctx.timeAutoLog.idle();
+      await changeSession(id, session);
+      const time = { total_time_ms: workedMinutes * MINUTE, in_progress_since: null };
+      Object.assign(shop.cards[0] ?? {}, { column_id: "done", primary_assignee_name: "Bob", ...time });
+      ({ ctx, app } = await openServer());
+      await runMaintenanceTick(ctx, undefined, { longestMs: 60_000 });
+      expect(await hours()).toEqual([[minutes], []]);
+    },
+  );
+
+  it("don't hold what a colleague has worked on it", async () => {
+    const shop = await openTeam();
     const id = await addCard(0);
     /** The cloud's clock, which all machines share. */
     const run = (minutes: number) => {

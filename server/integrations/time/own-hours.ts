@@ -1,9 +1,11 @@
 import { isInProgress } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { cardWorkedMs } from "../../../common/time/card-time.js";
+import { takenOverBy } from "../../agents/cards/card-owner.js";
+import type { TimedCard } from "../../agents/context.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { changeCardTimes, readCardTimes } from "../../store/sessions/card-times.js";
-import { type KnownWork, spanBeganMs, type TimedCard } from "./work-span.js";
+import { type KnownWork, openSince, spanBeganMs } from "./work-span.js";
 
 interface SharedCard {
   slug: string;
@@ -36,11 +38,44 @@ export async function restOrGoOn({ slug, board, session }: SharedCard, columnId:
 /** Who pauses an agent may go on by hand for an afternoon, and nothing here tells of that. A night is longer. */
 const LONGEST_PAUSE_MS = 6 * 60 * 60_000;
 
-/** Since when a card has no agent at work, where that is so long ago that nobody has gone on with it by hand. */
-export function longPausedSince(session: Readonly<SessionRecord> | null): number | null {
-  if (session?.state !== "paused" && session?.state !== "failed") return null;
-  const since = Date.parse(session.updatedAt);
-  return Date.now() - since > LONGEST_PAUSE_MS ? since : null;
+/** A time in which no agent of this machine works on a card. */
+export interface Idle {
+  since: number;
+  /** Somebody may have gone on by hand for so long. */
+  byHandMs: number;
+}
+
+/** Null while somebody may work on the card here. `lookedAt`: when its owner was last looked at. */
+export function idleSince(
+  card: TimedCard,
+  session: Readonly<SessionRecord> | null,
+  lookedAt = 0,
+): Idle | null {
+  if (!session) return null;
+  const { state, updatedAt, interruptedAt, takenAs } = session;
+  if (state === "running") {
+    // The recovery knows whether the agent has lived on. Where a colleague has moved the card, nobody goes on with it.
+    return interruptedAt && !card.inProgressSince ? { since: Date.parse(interruptedAt), byHandMs: 0 } : null;
+  }
+  if (state !== "paused" && state !== "failed") return null;
+  const since = Date.parse(updatedAt);
+  if (takenOverBy(card, takenAs)) return { since: Math.max(since, lookedAt), byHandMs: 0 };
+  return Date.now() - since > LONGEST_PAUSE_MS ? { since, byHandMs: LONGEST_PAUSE_MS } : null;
+}
+
+/** For a card that a colleague has moved: only what it can have run by then is this machine's. */
+export async function restSince(
+  slug: string,
+  { card, session }: Pick<KnownWork, "session"> & { card: TimedCard },
+  { since, byHandMs }: Idle,
+): Promise<void> {
+  const times = await readCardTimes(slug, card.id);
+  const began = openSince(card.id, { session, times });
+  if (times.rest || began === null) return;
+  const clockMs = spanBeganMs({ session, times }) + Math.max(0, since - Date.parse(began));
+  if (cardWorkedMs(card, 0, Date.now()) - clockMs <= byHandMs) return;
+  const rest = { clockMs, at: new Date().toISOString() };
+  await changeCardTimes(slug, card.id, (now) => (now.rest ? now : { ...now, rest }));
 }
 
 /** Nobody worked on a card in progress since then, though its clock ran. What was taken off before counts once. */

@@ -1,6 +1,6 @@
 import { DONE_COLUMN } from "../../../common/records/columns.js";
 import type { TimeDestination } from "../../../common/time/trackers.js";
-import type { EntryByHand, OpenCardTime, TimeLogger } from "../../agents/context.js";
+import type { EntryByHand, OpenCardTime, TimedCard, TimeLogger } from "../../agents/context.js";
 import type { HoursRecord, HoursToSend } from "../../agents/hours-record.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
@@ -23,7 +23,7 @@ import {
   type TimeAutoLogNeeds,
 } from "./log-done-card.js";
 import { changeHours, findLost, logHours, StillPendingError, withHoursLock } from "./log-hours.js";
-import { longPausedSince, restOrGoOn, takeOffJump, takeOffStandstill } from "./own-hours.js";
+import { type Idle, idleSince, restOrGoOn, restSince, takeOffJump, takeOffStandstill } from "./own-hours.js";
 import {
   noteGivenUp,
   noteTold,
@@ -37,7 +37,7 @@ import {
 import { commentWasRead, tellWaitingComment } from "./ticket-comment.js";
 import { chooseTimeDestination, type TimeDestinationFacts } from "./time-settings.js";
 import { WorkClock } from "./work-clock.js";
-import { type KnownWork, LEAST_FURTHER_MS, spanBeganMs, type TimedCard, type WorkSpan } from "./work-span.js";
+import { type KnownWork, LEAST_FURTHER_MS, spanBeganMs, type WorkSpan } from "./work-span.js";
 
 interface CardOfProject {
   slug: string;
@@ -63,15 +63,26 @@ export class TimeAutoLog implements TimeLogger {
   async cardSeen(slug: string, seen: TimedCard): Promise<void> {
     await this.followClock();
     const name = `${slug}/${seen.id}`;
-    const card = isAhead(seen) ? await this.setBack(slug, seen, this.clock.ranMs(name)) : seen;
+    const { ranMs, at } = this.clock.lastLook(name);
+    const card = isAhead(seen) ? await this.setBack(slug, seen, ranMs) : seen;
     const unworkedMs = this.clock.look(name, card, Date.now());
     const session = await (await this.needs.sessions(slug)).get(card.id);
-    const pausedAt = longPausedSince(session);
+    const idle = idleSince(card, session, at);
     // Focus takes its whole time on a card from the card's, the night with it.
-    if ((!unworkedMs && pausedAt === null) || (await this.needs.isInFocus(card.id))) return;
-    // This computer may have slept in such a pause, which counts once.
-    if (pausedAt !== null) await takeOffStandstill(slug, { card, session }, pausedAt);
-    else if (unworkedMs) await takeOffJump(slug, { card, session }, unworkedMs);
+    if ((!unworkedMs && !idle) || (await this.needs.isInFocus(card.id))) return;
+    // This computer may have slept in such a time, which counts once. What ran while its clock was ahead is given back.
+    if (unworkedMs && (!idle || unworkedMs() < 0)) await takeOffJump(slug, { card, session }, unworkedMs);
+    if (idle) await this.takeOff(slug, { card, session }, idle);
+  }
+
+  private async takeOff(
+    slug: string,
+    known: Pick<KnownWork, "session"> & { card: TimedCard },
+    idle: Idle,
+  ): Promise<void> {
+    if (known.card.inProgressSince) await takeOffStandstill(slug, known, idle.since);
+    // What this machine moves itself, rests from then on.
+    else if (await this.needs.isShared(slug)) await restSince(slug, known, idle);
   }
 
   async pauseEnds(slug: string, card: TimedCard): Promise<void> {
@@ -184,8 +195,12 @@ export class TimeAutoLog implements TimeLogger {
     return this.work.run(slug, cardId, async () => {
       const board = await this.needs.board(slug);
       const card = await board.getCard(cardId);
-      if (card)
-        await takeOffStandstill(slug, { card, ...(await knownWork(this.needs, slug, cardId)) }, since);
+      if (!card) return;
+      await this.takeOff(
+        slug,
+        { card, ...(await knownWork(this.needs, slug, cardId)) },
+        { since, byHandMs: 0 },
+      );
     });
   }
 

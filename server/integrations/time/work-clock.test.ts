@@ -118,3 +118,22 @@ it("the upkeep looks at the cards whose agents are at work", async () => {
   await board.moveCard(cardId, "review");
   expect(await minutes()).toBe(5);
 });
+
+it("leave out a pause of seven hours, though the clock is ahead for a moment", async () => {
+  const { cardId, look, minutes } = await startCard();
+  const sessions = await ctx.getSessionManager(slug);
+  await sessions.create(cardId, "/nowhere", 0);
+  await app.board.moveCard({ slug, cardId, toColumnId: "in-progress" });
+  await look();
+  await work(12, look);
+  await sessions.setState(cardId, "paused");
+  for (let left = 7 * 60; left > 0; left -= 4) {
+    jump(4);
+    await look();
+  }
+  jump(AHEAD);
+  await look();
+  jump(-AHEAD);
+  await look();
+  expect(await minutes()).toBe(15);
+});

@@ -20,7 +20,7 @@ interface Mark {
 export class WorkClock {
   private readonly mark: Mark = { awakeMs: 0, aheadMs: 0, backMs: 0 };
   private last: number | null = null;
-  private readonly looks = new Map<string, Mark & { ranMs: number }>();
+  private readonly looks = new Map<string, Mark & { ranMs: number; at: number }>();
 
   /** Gives how far the clock has jumped since the last pass: 0 mostly, and less where it was set back. */
   pass(now: number): number {
@@ -35,9 +35,9 @@ export class WorkClock {
     return passed;
   }
 
-  /** How far a card's clock had run when somebody last looked. */
-  ranMs(name: string): number | undefined {
-    return this.looks.get(name)?.ranMs;
+  /** How far a card's clock had run when somebody last looked, and when that was. */
+  lastLook(name: string): { ranMs?: number; at?: number } {
+    return this.looks.get(name) ?? {};
   }
 
   /**
@@ -53,7 +53,7 @@ export class WorkClock {
     const ranMs = cardWorkedMs(card, 0, now);
     const before = this.looks.get(name);
     const mark = { ...this.mark };
-    this.looks.set(name, { ...mark, ranMs });
+    this.looks.set(name, { ...mark, ranMs, at: now });
     if (!before || (mark.aheadMs === before.aheadMs && mark.backMs === before.backMs)) return null;
     const awakeMs = mark.awakeMs - before.awakeMs;
     return (ownMs = Number.POSITIVE_INFINITY) => {

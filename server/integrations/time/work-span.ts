@@ -1,4 +1,3 @@
-import type { Card } from "../../../common/records/board.js";
 import type { SessionRecord, TimeLogDraft, TimeLogged } from "../../../common/records/session.js";
 import {
   cardWorkedMs,
@@ -7,6 +6,7 @@ import {
   timeLogSpanStart,
 } from "../../../common/time/card-time.js";
 import { sessionTimeStart, timeLogEntryId } from "../../../common/time/time-log.js";
+import type { TimedCard } from "../../agents/context.js";
 import type { CardTimes } from "../../store/sessions/card-times.js";
 import { type AgentRunRecord, agentRunWorkedMs } from "./agent-runs.js";
 
@@ -37,8 +37,6 @@ export interface WorkSpan {
   agent?: string | undefined;
 }
 
-export type TimedCard = Pick<Card, "id" | "totalTimeMs" | "inProgressSince">;
-
 /** All that says who worked on a card, and what was logged of it. */
 export interface KnownWork {
   session: Readonly<SessionRecord> | null;
@@ -56,7 +54,7 @@ export function workSpanOf(card: TimedCard, { session, run, times }: KnownWork, 
   if (!session?.startedAt && run) {
     return { ...agentRunSpan(card.id, run, times, now), cardMs, elsewhereMs: 0, beganMs: 0 };
   }
-  const start = times.since ?? (session?.startedAt ? sessionTimeStart(session) : null);
+  const start = startOf({ session, times });
   const logged = (start ? entryOf(card.id, start, session?.timeLogged, times) : times.logged) ?? null;
   const since = logged?.at ?? start;
   const startedAt = timeLogSpanStart(since, now.getTime());
@@ -77,6 +75,17 @@ export function workSpanOf(card: TimedCard, { session, run, times }: KnownWork, 
     loggedBefore: logged,
     ...spanUntil(now, startedAt, isKnown && workedMs >= leastMs ? workedMs : 0),
   };
+}
+
+type KnownSession = Pick<KnownWork, "session" | "times">;
+
+const startOf = ({ session, times }: KnownSession) =>
+  times.since ?? (session?.startedAt ? sessionTimeStart(session) : null);
+
+/** When the card's time began that nobody has logged; null where nobody knows. */
+export function openSince(cardId: string, { session, times }: KnownSession): string | null {
+  const start = startOf({ session, times });
+  return start && (entryOf(cardId, start, session?.timeLogged, times)?.at ?? start);
 }
 
 /** So much of the card's clock is no open time of this machine. */
