@@ -41,9 +41,11 @@ export function holdBackgroundWork(
 
 /** Whether a card still waits for this work. */
 export function isBackgroundWorkLive(work: BackgroundWork | null | undefined, now: number): boolean {
-  // An unreadable time gives no number, and no comparison with that is true.
-  const ageMs = (time: string) => now - Date.parse(time);
-  if (!work || Number.isNaN(ageMs(work.observedAt))) return false;
-  if (work.shellOnly) return ageMs(work.heldSince ?? work.observedAt) <= SHELL_LIVE_MS;
-  return ageMs(work.observedAt) <= LIVE_MS;
+  const isWithin = (time: string, limitMs: number) => {
+    // What was noted while the clock was ahead would hold the card until it gets there again.
+    const ageMs = now - Date.parse(time);
+    return ageMs >= 0 && ageMs <= limitMs;
+  };
+  if (!work || !isWithin(work.observedAt, LIVE_MS)) return false;
+  return !work.shellOnly || isWithin(work.heldSince ?? work.observedAt, SHELL_LIVE_MS);
 }

@@ -263,6 +263,13 @@ describe("what is to be done about a session", () => {
     ["its agent left work running", work(1), {}, "idle", null],
     ["that work is old", work(3), {}, "idle", { kind: "follow", state: "paused" }],
     [
+      "that work was noted while the clock was ahead",
+      work(-1),
+      {},
+      "idle",
+      { kind: "follow", state: "paused" },
+    ],
+    [
       "that work is an old shell",
       work(1, { shellOnly: true }),
       {},
