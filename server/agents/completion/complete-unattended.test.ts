@@ -5,6 +5,29 @@ import { git } from "../../../test/bench/index.js";
 import { openCardPlace } from "../../../test/flows/card-work.fixture.js";
 import { completeUnattended } from "./complete-unattended.js";
 
+it("leaves a card to its user whose agent can't make it fit to land", async () => {
+  const { ctx, slug, folder, leave } = await openCardPlace();
+  const { id, workspace } = await leave();
+  for (const [at, text] of [
+    [workspace, "two\n"],
+    [folder, "three\n"],
+  ] as const) {
+    await writeFile(join(at, "a.txt"), text);
+    await git(at, "commit", "--quiet", "-a", "-m", "Change it");
+  }
+  const sessions = await ctx.getSessionManager(slug);
+  const complete = async () => {
+    // As after each answer of its agent.
+    await sessions.setState(id, "running");
+    await sessions.endTurn(id);
+    return completeUnattended(ctx, slug, id);
+  };
+  for (let time = 0; time < 3; time++) await expect(complete()).rejects.toThrow("Could not merge");
+  await expect(complete()).rejects.toThrow("That was tried 3 times");
+  expect(await sessions.get(id)).toMatchObject({ state: "review" });
+  expect((await (await ctx.getBoardManager(slug)).getCard(id))?.notes).toContain("then press Complete.");
+});
+
 it("says in the card's notes what nobody was there to read, and each thing once", async () => {
   const { ctx, slug, folder, leave } = await openCardPlace();
   const { id, workspace } = await leave();
