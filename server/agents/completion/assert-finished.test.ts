@@ -4,7 +4,7 @@ import { TURN_NOTICE } from "../../../common/turn-notice.js";
 import { SessionManager } from "../../store/sessions/session-manager.js";
 import { withCard } from "../session/card-queue.js";
 import { TerminalManager } from "../terminal/terminal-manager.js";
-import { type AgentDoing, whatAgentDoes } from "./assert-finished.js";
+import { type AgentDoing, whatAgentDoes, whyUnfinished } from "./assert-finished.js";
 import { setCompletionStep } from "./progress.js";
 
 /** What the agent's terminal says; "busy": there is new output, without a sign that we know. */
@@ -70,6 +70,16 @@ describe("what a completion would cut short", () => {
   ])("%s", async (_, screen, session, doing) => {
     const { terminalManager, place } = look(screen, session);
     expect(await whatAgentDoes({ terminalManager }, place)).toEqual(doing);
+  });
+
+  it.each([
+    ["helpers of an agent that rests in Review", left(false), "is at work"],
+    ["a server that it has left running", left(true), null],
+  ])("for a lead, %s", async (_, work, reason) => {
+    const { terminalManager, place } = look("still", { state: "review", turn: "over", ...work });
+    terminalManager.endScrolling = async () => undefined;
+    const said = await whyUnfinished({ terminalManager }, place);
+    expect(said).toEqual(reason && expect.stringContaining(reason));
   });
 
   it("an agent whose folder is still being made, and not the completion itself", async () => {

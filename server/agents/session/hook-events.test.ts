@@ -262,6 +262,15 @@ describe("ingestHookEvent", () => {
       { state: "review", turn: "over", columnId: "review", leftRunning: { count: 1 } },
     ],
     [
+      "nor while a subagent works, which may have more to do",
+      {
+        card: { columnId: "review" },
+        session: { state: "review", turn: "open" },
+        event: { event: "Stop", backgroundTasks: [agent] },
+      },
+      { state: "review", turn: "open", backgroundWork: { count: 1, shellOnly: false } },
+    ],
+    [
       "a subagent's end tells what still runs",
       {
         session: { backgroundWork: held({ heldSince: "2024-05-01T00:00:00.000Z" }) },

@@ -226,6 +226,13 @@ describe("what is to be done about a session", () => {
       { kind: "follow", columnId: "review", state: "review" },
     ],
     [
+      "its agent has answered, and is still to be told something",
+      { ...inTheMiddle, turn: "over", pendingPrompt: ["Fix it"] },
+      { autoComplete: true },
+      "idle",
+      { kind: "follow", columnId: "review", state: "review" },
+    ],
+    [
       "its agent has said so, and its card completes by itself",
       { ...inTheMiddle, turn: "over" },
       { autoComplete: true },

@@ -133,7 +133,7 @@ async function followAgent(
   agent: AgentSigns,
   now: number,
 ): Promise<Remedy | null> {
-  const { awaitingFirstTurn, backgroundWork, leftRunning, latestActivity } = record;
+  const { awaitingFirstTurn, backgroundWork, leftRunning, latestActivity, pendingPrompt = [] } = record;
   const { columnId } = card;
   if (!(await agent.isIdle())) {
     const isElsewhere = columnId === REVIEW_COLUMN || columnId === BACKLOG_COLUMN;
@@ -157,8 +157,8 @@ async function followAgent(
     }
   }
   // A completion would end what the agent has left running, which may be its work.
-  const hasLeft = backgroundWork !== undefined || leftRunning !== undefined;
-  const mayComplete = stopOutcome(card) === "approve" && turnNotice(record) === null && !hasLeft;
+  const hasMore = backgroundWork !== undefined || leftRunning !== undefined || pendingPrompt.length > 0;
+  const mayComplete = stopOutcome(card) === "approve" && turnNotice(record) === null && !hasMore;
   if (mayComplete && (isAtWork || columnId === REVIEW_COLUMN)) return { kind: "complete" };
   return { kind: "follow", ...rest };
 }
