@@ -72,7 +72,7 @@ describe("a deck", () => {
     const scripts = (dynamism: "imagery" | "full", format: "scroll" | "deck") =>
       deckScripts(pickPresentationDna("a", { ...choices, dynamism }), { ...choices, format });
     expect(scripts("full", "deck")).toMatch(/data-count[\s\S]*keydown/);
-    expect(scripts("imagery", "scroll")).not.toMatch(/data-count|keydown|dataset\.deck/);
+    expect(scripts("imagery", "scroll")).not.toMatch(/data-count|preventDefault|dataset\.deck/);
   });
 });
 
