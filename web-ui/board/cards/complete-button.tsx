@@ -23,8 +23,9 @@ export function CompleteButton({ card }: { card: ListedCard }) {
         if (!isCompleting) void completeCard(slug, card.id, { card });
       }}
     >
-      {isCompleting && <Spinner />}
-      {isCompleting ? "Completing…" : "Complete"}
+      {/* As wide as before: the time beside it would go into a line of its own, and push the cards below down. */}
+      {isCompleting && <Spinner className="absolute" />}
+      <span className={isCompleting ? "opacity-0" : undefined}>Complete</span>
     </Button>
   );
 }

@@ -121,6 +121,7 @@ export function TerminalPanel(props: TerminalPanelProps) {
       />
       {expanded && activeTerminal !== null && state && !isShellId(activeTerminal) && (
         <StatusBanner
+          key={activeTerminal}
           taskId={activeTerminal}
           state={state === "running" && card?.columnId === "review" ? "review" : state}
           note={state === "review" ? restNote(session)?.text : undefined}
