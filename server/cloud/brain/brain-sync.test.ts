@@ -325,6 +325,23 @@ it.each([
   expect(known()).toEqual(["ours\ntheirs\n", "theirs\n"]);
 });
 
+it("finds what the team has merged, whatever its remote and its branch are called", async () => {
+  const repo = await makeRepo({
+    origin: true,
+    files: { "CLAUDE.md": "ours\n" },
+    run: ["branch -m develop", "push -q -u origin develop", "remote rename origin team"],
+  });
+  await git(repo, "remote", "set-head", "team", "develop");
+  await sync(repo, "start");
+  await git(repo, "switch", "-qc", "pr-7");
+  put(repo, "CLAUDE.md", "ours\ntheirs\n");
+  await git(repo, "commit", "-qam", "Theirs");
+  expect([await sync(repo, "heartbeat"), inCloud("CLAUDE.md")]).toEqual([{}, "ours\n"]);
+  // The branch here still lacks it.
+  await git(repo, "push", "-q", "team", "pr-7:develop");
+  expect(await sync(repo, "heartbeat")).toEqual({ pushed: ["CLAUDE.md"] });
+});
+
 it("ends where another repository begins", async () => {
   const theirs = await makeRepo({ files: { "CLAUDE.md": "theirs", "app/CLAUDE.md": "theirs" } });
   const repo = await makeRepo({ files: { "a.txt": "a" } });

@@ -1,4 +1,5 @@
 import { dirname, join, relative, sep } from "node:path";
+import { findBase } from "../../agents/git/find-base.js";
 import { ignoredAmong } from "../../agents/git/ignored.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { entryExists } from "../../lib/file-there.js";
@@ -102,19 +103,26 @@ export class GitSide {
 
   /** Its references; of a repository that has none what its main checkout stands on. */
   private async defaultBranch(repo: string): Promise<string[]> {
-    const placesOf = (name: string) => [`refs/remotes/origin/${name}`, `refs/heads/${name}`];
-    const places = ["refs/remotes/origin/HEAD", ...USUAL_BRANCHES.flatMap(placesOf)];
-    const args = ["for-each-ref", "--format=%(refname) %(symref)", ...places];
-    const found = new Map(
-      (await this.read(repo, args)).split("\n").map((line): [string, string] => {
-        const [name = "", leadsTo = ""] = line.split(" ");
-        return [name, leadsTo];
-      }),
-    );
-    const atOrigin = found.get("refs/remotes/origin/HEAD")?.replace("refs/remotes/origin/", "");
-    const name =
-      atOrigin || USUAL_BRANCHES.find((usual) => placesOf(usual).some((place) => found.has(place)));
-    return name ? placesOf(name) : ["main-worktree/HEAD"];
+    for (const name of [await this.nameAtRemote(repo), ...USUAL_BRANCHES]) {
+      const { refs = [], undecided } = (await findBase(repo, name)) ?? {};
+      // A remote that nobody chose may be a stranger's.
+      const known = undecided ? refs.filter((ref) => ref.startsWith("refs/heads/")) : refs;
+      if (known.length > 0) return known;
+    }
+    return ["main-worktree/HEAD"];
+  }
+
+  /** What the default branch is called at origin, or else at all other remotes. */
+  private async nameAtRemote(repo: string): Promise<string | null> {
+    const args = ["for-each-ref", "--format=%(refname) %(symref)", "refs/remotes/**/HEAD"];
+    const names = new Map<string, string>();
+    for (const line of (await this.read(repo, args)).split("\n")) {
+      const [head = "", leadsTo = ""] = line.split(" ");
+      const remote = head.slice(0, -"HEAD".length);
+      if (leadsTo) names.set(remote, leadsTo.slice(remote.length));
+    }
+    const [name = null, ...others] = new Set(names.values());
+    return names.get("refs/remotes/origin/") ?? (others.length === 0 ? name : null);
   }
 
   /** Whether HEAD holds just this text. */
