@@ -68,6 +68,10 @@ describe("the git runners", () => {
     expect(await git(own, ...subject)).not.toBe("Signed");
     await approveFolder(own, (await folderTrustState(own)).fingerprint);
     expect((await gitRead(own, subject)).stdout).toBe("Signed\n");
+
+    await git(own, "config", "color.ui", "always");
+    await git(own, "config", "log.showRoot", "false");
+    expect((await gitRead(own, ["log", "--format=", "--patch"])).stdout).toMatch(/^diff --git .*\n\+A repo/s);
   });
 
   it("run outside any repository in a folder for that", async () => {

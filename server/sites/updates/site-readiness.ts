@@ -8,7 +8,9 @@ export async function siteRepoReadiness(folder: string): Promise<string | null> 
   if (inside.code === -1) throw new Error(inside.stderr);
   if (inside.code !== 0)
     return `${folder} is not a git repository, so there is nowhere for this site's source to have reached.`;
-  const { stdout: status } = await gitRead(folder, ["status", "--porcelain"], { check: true });
+  // A new page counts also where its user has git hide new files.
+  const look = ["status", "--porcelain", "--untracked-files=normal"];
+  const { stdout: status } = await gitRead(folder, look, { check: true });
   const changes = status.split("\n").filter(Boolean).length;
   if (changes > 0)
     return `This site has ${counted(changes, "uncommitted change")}. Commit and push them, then publish.`;
