@@ -70,7 +70,9 @@ describe("the origin of a folder", () => {
     expect(await remoteOriginUrl(repo)).toBe("git@code.test:a/b.git");
     await assertCloneOf(repo, "ssh://git@code.test/a/b");
     await expect(assertCloneOf(join(repo, "gone"), "x")).rejects.toBeInstanceOf(NoSuchFolderError);
-    await git(repo, "remote", "remove", "origin");
+    await git(repo, "remote", "rename", "origin", "team");
+    await assertCloneOf(repo, "ssh://git@code.test/a/b");
+    await git(repo, "remote", "remove", "team");
     expect(await remoteOriginUrl(repo)).toBeNull();
     await expect(assertCloneOf(repo, "ssh://git@code.test/a/b")).rejects.toBeInstanceOf(
       NotThatRepositoryError,

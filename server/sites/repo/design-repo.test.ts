@@ -122,6 +122,7 @@ describe("pushing", () => {
     for (const [key = "", value = ""] of [
       ["commit.gpgSign", "true"],
       ["gpg.program", "false"],
+      ["clone.defaultRemoteName", "upstream"],
       ["core.excludesFile", ignored],
       ["core.hooksPath", join(shared.place.home, "none")],
     ])

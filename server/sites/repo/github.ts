@@ -21,6 +21,7 @@ const KEPT_MS = 300_000;
 /** As `git -c` would set them, for the git that `gh` starts. */
 const CLONE_SETTINGS = [
   ["core.hooksPath", "/dev/null"],
+  ["clone.defaultRemoteName", "origin"],
   ["http.lowSpeedLimit", "1"],
   ["http.lowSpeedTime", "60"],
 ];

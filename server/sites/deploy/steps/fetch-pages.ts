@@ -129,7 +129,7 @@ async function withOwnClone(
   await rm(clone, { recursive: true, force: true });
   try {
     const env = { ...process.env, GIT_TERMINAL_PROMPT: "0" };
-    const settings = ["--", "--depth", "1", "--no-checkout"];
+    const settings = ["--", "--origin", "origin", "--depth", "1", "--no-checkout"];
     await log.run("gh", ["repo", "clone", repo, clone, ...settings], { cwd: scratchDir, env });
     const newest = await cloneGitLine(clone, ["rev-parse", "HEAD"]);
     const commit = wanted ?? newest;
