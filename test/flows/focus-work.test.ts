@@ -114,8 +114,8 @@ it("a question outlives the server's stop, notifies once, and nothing but its an
 
   await server.stop();
   await startServer(place, { port: server.port });
-  // The page has heard of the new server.
-  await page.getByRole("alert").waitFor({ state: "detached" });
+  // The page has heard of the new server. Its terminal tells of a longer silence, too.
+  await page.getByRole("alert").first().waitFor({ state: "detached" });
   await button(page, "End session").waitFor();
   await button(page, "Shell 2").waitFor();
   expect(await notified()).toEqual(["Claude needs you"]);

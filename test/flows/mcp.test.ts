@@ -59,10 +59,13 @@ describe("the board's tools", () => {
       return status.map(({ column }) => column);
     };
     await expect.poll(columns, { timeout: 60_000 }).toEqual(["Review", "Backlog"]);
-    expect(await agent.callTool("board_complete_card", { cardId: first })).toEqual({
-      text: `Completed card ${first}: it is in Done and its branch is merged. Started: "Check it" (${second}).`,
-      isError: false,
-    });
+    // The card is in Review a moment before its agent's turn is noted as over, and until then the tool says to wait.
+    await expect
+      .poll(() => agent.callTool("board_complete_card", { cardId: first }), { timeout: 60_000 })
+      .toEqual({
+        text: `Completed card ${first}: it is in Done and its branch is merged. Started: "Check it" (${second}).`,
+        isError: false,
+      });
     expect(await git(repo, "show", "main:new.txt")).toBe("new");
     await expect.poll(columns, { timeout: 60_000 }).toEqual(["Done", "Review"]);
     expect(await agent.end()).toMatchObject({ code: 0, stderr: "" });
