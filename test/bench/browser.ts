@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from "playwright-core";
 import { onTestFinished } from "vitest";
-import { openPlace } from "./place.js";
+import { filePlace, openPlace } from "./place.js";
 
 export interface PageOptions extends BrowserContextOptions {
   /** A second window of the same person: shares storage and clipboard with this page. */
@@ -36,8 +36,7 @@ export function openBrowser(): Promise<Browser> {
 
 async function launch(): Promise<Browser> {
   const place = openPlace({ forFile: true, standIns: [] });
-  // Loaded here, since most tests that use the bench open no page.
-  const { chromium } = await import("playwright-core");
+  const { chromium } = await loadPlaywright();
   // The profile lies in the temporary folder of this process, not in that of the browser's environment.
   const { TMPDIR } = process.env;
   process.env.TMPDIR = place.tmpDir;
@@ -56,6 +55,18 @@ async function launch(): Promise<Browser> {
     return browser.close();
   });
   return browser;
+}
+
+/**
+ * Loaded on first use, since most tests that use the bench open no page. It remembers the temporary folder of its
+ * first moment, which has to outlast the test.
+ */
+export async function loadPlaywright() {
+  const { TMPDIR } = process.env;
+  process.env.TMPDIR = filePlace().tmpDir;
+  return import("playwright-core").finally(() => {
+    process.env.TMPDIR = TMPDIR;
+  });
 }
 
 /**

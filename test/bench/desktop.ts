@@ -6,7 +6,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import type { Browser, Page } from "playwright-core";
 import { expect } from "vitest";
-import { filePlace, freePort, type Place } from "./place.js";
+import { loadPlaywright } from "./browser.js";
+import { freePort, type Place } from "./place.js";
 import { type ProgramOptions, type RunningProgram, runProgram, startProgram } from "./program.js";
 
 const run = promisify(execFile);
@@ -98,15 +99,6 @@ async function endChild(child: ChildProcess): Promise<void> {
   // A screen that is killed leaves its socket, at which the next window manager would knock in vain.
   child.kill("SIGTERM");
   await once(child, "exit");
-}
-
-/** It remembers the temporary folder of its first moment, which has to outlast the test. */
-export async function loadPlaywright() {
-  const { TMPDIR } = process.env;
-  process.env.TMPDIR = filePlace().tmpDir;
-  return import("playwright-core").finally(() => {
-    process.env.TMPDIR = TMPDIR;
-  });
 }
 
 export interface Desktop extends RunningProgram {

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { loadPlaywright, openScreen, type Screen } from "./desktop.js";
+import { loadPlaywright } from "./browser.js";
+import { openScreen, type Screen } from "./desktop.js";
 import { openPlace } from "./place.js";
 import { startProgram } from "./program.js";
 
