@@ -58,8 +58,8 @@ describe("the weight", () => {
     await page.goto(url, { waitUntil: "networkidle" });
     await heading(page, "All Projects").waitFor();
     expect(sizes.script).toBeGreaterThan(0);
-    expect(sizes.script).toBeLessThan(350_000);
-    expect(sizes.stylesheet).toBeLessThan(30_000);
+    expect(sizes.script).toBeLessThanOrEqual(230_000);
+    expect(sizes.stylesheet).toBeLessThanOrEqual(19_000);
   });
 
   it("of polls that bring nothing new is nothing", async () => {
