@@ -59,10 +59,12 @@ function isSameName(one: string, other: string): boolean {
  * page keeps the former wording until then.
  */
 export function hasOthersWording(item: Item): boolean {
-  const { proposal, polishedFrom } = outputOf(item);
-  const [polished, draft] = [readProposal(proposal), draftOf(item)];
-  // Many get their name last.
-  if (!polished?.client.trim() || !draft || isSameName(polished.client, draft.client)) return false;
+  const { proposal, polishedFrom, publishedProposal } = outputOf(item);
+  const draft = draftOf(item);
+  // Many get their name last, and then it is whoever has read them.
+  const [polished, published] = [proposal, publishedProposal].map((one) => readProposal(one)?.client.trim());
+  const whose = polished || published;
+  if (!whose || !draft || isSameName(whose, draft.client)) return false;
   return unpolishedWording(draft, polishedFrom) === "former";
 }
 

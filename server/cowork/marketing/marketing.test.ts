@@ -430,14 +430,20 @@ describe("a proposal", () => {
     expect(titles()).toEqual(["Proposal for ACME Ltd", "Proposal for Café"]);
   });
 
-  it("gives no client what was polished for another and written anew since", async () => {
-    const { itemId, write, publish } = await addProposal("Acme");
+  it.each([
+    ["", "Acme"],
+    [", also when it got its name later", ""],
+  ])("gives no client what was polished for another and written anew since%s", async (_, client) => {
+    const { itemId, write, publish } = await addProposal(client);
+    await write({ client: "Acme" });
+    await publish();
     const texts = { client: "Bistro", overview: { narrative: "Lunch for two" } };
+    const choice = { formerClient: "Acme", hasNewAddress: true };
     await write(texts);
-    await expect(publish()).rejects.toThrow("polished for another client");
+    await expect(publish(choice)).rejects.toThrow("polished for another client");
     steerAgent(place.agentDir, { printAnswers: [{ answer: { overviewNarrative: "Two lunches." } }] });
     await coworker.professionalizeProposal({ itemId });
-    await publish();
+    await publish(choice);
     // Of their own proposal, they read the former wording until it is polished.
     await write({ ...texts, overview: { narrative: "Lunch for three" } });
     await publish();
