@@ -405,29 +405,30 @@ describe("a proposal", () => {
     ["", {}],
     [", also one from before it was noted whose it is", { publishedProposal: undefined }],
   ])("takes no other client's page unless somebody says so%s", async (_, older) => {
-    const { itemId, write, publish } = await addProposal("Acme  Ltd");
+    const { itemId, write, publish } = await addProposal("Acme  & Co");
     const first = await publish();
-    await write({ client: "ACME Ltd " });
+    await write({ client: "ACME & Co " });
     expect(await publish()).toBe(first);
-    await extendOutput(ctx, itemId, older);
     for (const client of ["", "Bistro"]) {
       await write({ client });
+      await extendOutput(ctx, itemId, older);
+      await write({ client, packages: [] });
       await expect(publish()).rejects.toThrow("Not published: the proposal");
       // Somebody else's name is no yes either.
       await expect(publish({ formerClient: "Bistro" })).rejects.toThrow("Not published: the proposal");
     }
-    const formerClient = "ACME Ltd";
+    const formerClient = "ACME & Co";
     const both = await Promise.allSettled([
       publish({ formerClient, hasNewAddress: true }),
       publish({ formerClient, hasNewAddress: true }),
     ]);
     expect(both.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
-    expect(titles()).toEqual(["Proposal for ACME Ltd", "Proposal for Bistro"]);
+    expect(titles()).toEqual(["Proposal for ACME &amp; Co", "Proposal for Bistro"]);
     const second = await publish();
     expect(second).not.toBe(first);
     await write({ client: "Café" });
     expect(await publish({ formerClient: "Bistro" })).toBe(second);
-    expect(titles()).toEqual(["Proposal for ACME Ltd", "Proposal for Café"]);
+    expect(titles()).toEqual(["Proposal for ACME &amp; Co", "Proposal for Café"]);
   });
 
   it.each([

@@ -1,7 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { formerClient, hasOthersWording, offerOf } from "../../../common/cowork/plans/published-proposal.js";
+import { hasPlan } from "../../../common/cowork/plans/read-plan.js";
+import { decodeReferences } from "../../../common/html/references.js";
 import { isObject, type JsonObject } from "../../../common/json.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
+import { fetchOutside } from "../../lib/outside-fetch.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
@@ -53,6 +56,7 @@ export function publishPortal(
   { itemId, html, hasNewAddress, ...known }: PortalPage,
 ): Promise<{ url: string }> {
   return publish(ctx, itemId, async (cloud) => {
+    await learnWhosePage(ctx, itemId);
     const fresh = newAddress("portal");
     const item = await (await ctx.getCoworkerStore()).update(itemId, (stored) => {
       const offer = offerOf(stored);
@@ -74,6 +78,19 @@ export function publishPortal(
     const publishedProposal = offerOf(item) ?? undefined;
     return { url, noted: { portalSlug: slug, portalUrl: url, publishedProposal } };
   });
+}
+
+/** Of a page from before this was noted, only the page itself says it for sure: the name may have been changed since. */
+async function learnWhosePage(ctx: CoworkContext, itemId: string): Promise<void> {
+  const output = outputOf(await requirePlanItem(ctx, itemId));
+  const { portalUrl, publishedProposal } = output;
+  const isKnown = isObject(publishedProposal) && !publishedProposal.isAssumed;
+  if (isKnown || typeof portalUrl !== "string" || hasPlan(output)) return;
+  // An address that has gone with its host must not stand in the way of a new one.
+  const page = await fetchOutside(portalUrl, {}, { service: "The published page" }).catch(() => null);
+  const title = /<title>Proposal(?: for ([^<]*))?<\/title>/.exec(String(page?.body));
+  if (title)
+    await extendOutput(ctx, itemId, { publishedProposal: { client: decodeReferences(title[1] ?? "") } });
 }
 
 const publishes = new KeyedQueue();

@@ -76,9 +76,10 @@ async function storeDraft(
       return {
         output: extended(output, ({ portalUrl, publishedProposal }) => ({
           proposalDraft: content,
-          // Of a page from before this was noted, its client is known for as long as nobody has changed the name.
+          // Of a page from before this was noted, it is for whoever was named until now, unless the page says otherwise.
           publishedProposal:
-            publishedProposal ?? (portalUrl ? { client: clientOf({ title, output }) } : undefined),
+            publishedProposal ??
+            (portalUrl ? { client: clientOf({ title, output }), isAssumed: true } : undefined),
         })),
         ...(isNew && kind !== "marketing-plan" && { title: client || UNTITLED_PROPOSAL }),
       };
