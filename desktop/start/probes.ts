@@ -1,6 +1,11 @@
 import { createServer } from "node:net";
 import { isObject, parseJson } from "../../common/json.js";
-import { askHealth, type HealthAnswer, isOthersServer } from "../../server/boot/probe-server.js";
+import {
+  askHealth,
+  type HealthAnswer,
+  isOthersServer,
+  namesPlenara,
+} from "../../server/boot/probe-server.js";
 import { isPortFree } from "../../server/lib/is-port-free.js";
 
 export const HEALTH_PROBE_MS = 1_500;
@@ -18,7 +23,7 @@ export async function probeServerHealth(port: number, limitMs = HEALTH_PROBE_MS)
   const body = parseJson(answer.body);
   if (await isOthersServer(answer)) return "foreign";
   if (isObject(body) && body.app === "plenara" && body.owner) return "voxbury";
-  return /plenara|orvello/i.test(answer.body) ? "legacy-voxbury" : "foreign";
+  return namesPlenara(answer) ? "legacy-voxbury" : "foreign";
 }
 
 /** Null for an owner that doesn't answer as a healthy server of ours. */

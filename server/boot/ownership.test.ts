@@ -120,10 +120,14 @@ describe("a server on another computer", () => {
   });
 });
 
-it("takes a server of another account, which holds the port by now, for no owner", async () => {
-  vi.spyOn(process, "geteuid").mockReturnValue(1_000);
+it.each([
+  ["a server of another account", 1_000, 403, ""],
+  ["another program", 0, 200, "<title>My shop</title>"],
+  ["another program that has no such page", 1_000, 404, "Not Found"],
+])("takes %s, which holds the port by now, for no owner", async (_, account, status, body) => {
+  vi.spyOn(process, "geteuid").mockReturnValue(account);
   write(recordOf());
-  const server = createHttpServer((_, response) => response.writeHead(403).end());
+  const server = createHttpServer((_request, response) => response.writeHead(status).end(body));
   place.onClose(() => server.close());
   await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
   expect(await findLiveOwner()).toBeNull();

@@ -9,7 +9,7 @@ import { isPortFree } from "../lib/is-port-free.js";
 import { wait } from "../lib/wait.js";
 import { ensureDir, readJsonFile } from "../store/json-file.js";
 import { getDataDir } from "../store/paths.js";
-import { askHealth, isOthersServer } from "./probe-server.js";
+import { askHealth, isOthersServer, namesPlenara } from "./probe-server.js";
 import { answerIfAsked, isAnswered, LOOK_MS } from "./sign-of-life.js";
 
 /** Which server works on the data directory. */
@@ -119,14 +119,13 @@ async function isStill({ pid, startedAt }: OwnerRecord): Promise<boolean> {
   return record?.pid === pid && record.startedAt === startedAt;
 }
 
-/**
- * After a power cut the number of the process can be any program's, and the port another account's. Root may well work
- * on somebody else's data.
- */
+/** After a power cut the number of the process can be any program's, and so can the port, or it is another account's. */
 async function isTakenOver(port: number): Promise<boolean> {
-  if (process.geteuid?.() === 0) return false;
   const answer = await askHealth(port, HOLDER_LIMIT_MS);
-  return answer !== null && (await isOthersServer(answer));
+  if (!answer) return false;
+  if (answer.status < 500 && answer.status !== 403 && !namesPlenara(answer)) return true;
+  // Root may well work on somebody else's data.
+  return process.geteuid?.() !== 0 && (await isOthersServer(answer));
 }
 
 /** Gives the data directory back, when it is still this process's. */

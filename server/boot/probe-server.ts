@@ -33,6 +33,9 @@ export async function isOthersServer({ status, body }: HealthAnswer): Promise<bo
   return isObject(answer) && typeof answer.owner === "string" && answer.owner !== (await dataOwner());
 }
 
+/** Also older servers have their name in each answer, unless they fail or close. */
+export const namesPlenara = ({ body }: HealthAnswer) => /plenara|orvello/i.test(body);
+
 /** Null for whatever is no healthy server of ours. */
 export async function probeClaudeServer(
   port: number,

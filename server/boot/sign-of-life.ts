@@ -29,7 +29,8 @@ export async function answerIfAsked(path: string, isOurs: () => Promise<boolean>
 /** Whether the server answers that wrote the file on a host. No clocks are compared: those of two computers differ. */
 export async function isAnswered(path: string, host: string, patienceMs = PATIENCE_MS): Promise<boolean> {
   // Kept open: once another server has taken over, the same path leads to its file, which nobody may call silent.
-  const file = await open(path).catch(() => null);
+  // Windows sets a time only where one may write.
+  const file = await open(path, "r+").catch(() => null);
   try {
     const before = (await file?.stat())?.mtimeMs;
     if (!file || before === SILENT.getTime()) return false;
