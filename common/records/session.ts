@@ -42,6 +42,8 @@ export interface SessionRecord {
   /** The card's id. */
   taskId: string;
   state: SessionState;
+  /** Since when. Sessions from before this was noted lack it. */
+  stateSince?: string;
   pid: number | null;
   /** The worktree, or the project's folder. */
   workspacePath: string;

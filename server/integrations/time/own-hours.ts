@@ -4,7 +4,7 @@ import { cardWorkedMs } from "../../../common/time/card-time.js";
 import { takenOverBy } from "../../agents/cards/card-owner.js";
 import type { TimedCard } from "../../agents/context.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
-import { changeCardTimes, readCardTimes } from "../../store/sessions/card-times.js";
+import { type CardTimes, changeCardTimes, readCardTimes } from "../../store/sessions/card-times.js";
 import { type KnownWork, openSince, spanBeganMs } from "./work-span.js";
 
 interface SharedCard {
@@ -51,16 +51,26 @@ export function idleSince(
   session: Readonly<SessionRecord> | null,
   lookedAt = 0,
 ): Idle | null {
-  if (!session) return null;
-  const { state, updatedAt, interruptedAt, takenAs } = session;
-  if (state === "running") {
+  if (session?.state === "running") {
+    const { interruptedAt } = session;
     // The recovery knows whether the agent has lived on. Where a colleague has moved the card, nobody goes on with it.
     return interruptedAt && !card.inProgressSince ? { since: Date.parse(interruptedAt), byHandMs: 0 } : null;
   }
-  if (state !== "paused" && state !== "failed") return null;
-  const since = Date.parse(updatedAt);
-  if (takenOverBy(card, takenAs)) return { since: Math.max(since, lookedAt), byHandMs: 0 };
-  return Date.now() - since > LONGEST_PAUSE_MS ? { since, byHandMs: LONGEST_PAUSE_MS } : null;
+  const stoppedAt = agentStoppedAt(card, session);
+  if (stoppedAt === null) return null;
+  if (takenOverBy(card, session?.takenAs)) return { since: Math.max(stoppedAt, lookedAt), byHandMs: 0 };
+  return Date.now() - stoppedAt > LONGEST_PAUSE_MS ? { since: stoppedAt, byHandMs: LONGEST_PAUSE_MS } : null;
+}
+
+/** Since when a card whose agent was ended has none; null for any other. */
+function agentStoppedAt(
+  { inProgressSince }: TimedCard,
+  session: Readonly<SessionRecord> | null,
+): number | null {
+  if (session?.state !== "paused" && session?.state !== "failed") return null;
+  const { updatedAt, stateSince = updatedAt } = session;
+  // Somebody may have put it away since, and gone on by hand today.
+  return Math.max(Date.parse(stateSince), inProgressSince ?? 0);
 }
 
 /** For a card that a colleague has moved: only what it can have run by then is this machine's. */
@@ -78,6 +88,10 @@ export async function restSince(
   await changeCardTimes(slug, card.id, (now) => (now.rest ? now : { ...now, rest }));
 }
 
+/** What was taken off before, or is logged, is settled. */
+const unsettledSince = (since: number, { inProgressSince }: TimedCard, { stoodUntil, logged }: CardTimes) =>
+  Math.max(since, inProgressSince ?? 0, stoodUntil ?? 0, logged ? Date.parse(logged.at) : 0);
+
 /** Nobody worked on a card in progress since then, though its clock ran. What was taken off before counts once. */
 export async function takeOffStandstill(
   slug: string,
@@ -88,10 +102,9 @@ export async function takeOffStandstill(
   if (!inProgressSince) return;
   const now = Date.now();
   await changeCardTimes(slug, cardId, (times) => {
-    const { stoodUntil = 0, logged, rest } = times;
     // What runs now is a colleague's.
-    if (rest) return times;
-    const from = Math.max(since, inProgressSince, stoodUntil, logged ? Date.parse(logged.at) : 0);
+    if (times.rest) return times;
+    const from = unsettledSince(since, card, times);
     const throughMs = spanBeganMs({ session, times }) + Math.max(0, now - from);
     return { ...times, stoodUntil: now, throughMs: Math.min(throughMs, cardWorkedMs(card, 0, now)) };
   });
@@ -108,6 +121,9 @@ export async function takeOffJump(
     const ms = unworkedMs(times.rest?.clockMs);
     if (ms === 0) return times;
     const throughMs = Math.max(0, spanBeganMs({ session, times }) + ms);
-    return { ...times, stoodUntil: now, throughMs: Math.min(throughMs, cardWorkedMs(card, 0, now)) };
+    const stoppedAt = agentStoppedAt(card, session);
+    // The rest of a pause goes too once it is long, also what was before this jump.
+    const stoodUntil = stoppedAt === null ? now : Math.min(now, unsettledSince(stoppedAt, card, times) + ms);
+    return { ...times, stoodUntil, throughMs: Math.min(throughMs, cardWorkedMs(card, 0, now)) };
   });
 }

@@ -119,21 +119,65 @@ it("the upkeep looks at the cards whose agents are at work", async () => {
   expect(await minutes()).toBe(5);
 });
 
-it("leave out a pause of seven hours, though the clock is ahead for a moment", async () => {
-  const { cardId, look, minutes } = await startCard();
+type Paused = Omit<Awaited<ReturnType<typeof startCard>>, "minutes">;
+
+async function pass(minutes: number, look: Look): Promise<void> {
+  for (let left = minutes; left > 0; left -= 4) {
+    jump(4);
+    await look();
+  }
+}
+
+it.each<[string, (card: Paused) => Promise<void>, number]>([
+  [
+    "seven hours, though the clock is ahead for a moment",
+    async ({ look }) => {
+      await pass(7 * 60, look);
+      jump(AHEAD);
+      await look();
+      jump(-AHEAD);
+      await look();
+    },
+    15,
+  ],
+  [
+    "a night, with work before and after the way home",
+    async ({ look }) => {
+      await pass(60, look);
+      jump(60);
+      await pass(2 * 60, look);
+      jump(NIGHT);
+    },
+    15,
+  ],
+  [
+    "a night, though somebody takes a hint off the card in the evening",
+    async ({ cardId, look }) => {
+      await pass(3 * 60, look);
+      await (await ctx.getSessionManager(slug)).dismissContextWarning(cardId, 1);
+      await pass(NIGHT, look);
+    },
+    15,
+  ],
+  [
+    "a night in the backlog, but no hour by hand after it",
+    async ({ cardId, look }) => {
+      await app.board.moveCard({ slug, cardId, toColumnId: "backlog" });
+      jump(NIGHT);
+      await app.board.moveCard({ slug, cardId, toColumnId: "in-progress" });
+      await pass(60, look);
+    },
+    75,
+  ],
+])("leave out a pause of %s", async (_, happens, expected) => {
+  const { minutes, ...card } = await startCard();
+  const { cardId, look } = card;
   const sessions = await ctx.getSessionManager(slug);
   await sessions.create(cardId, "/nowhere", 0);
   await app.board.moveCard({ slug, cardId, toColumnId: "in-progress" });
   await look();
   await work(12, look);
   await sessions.setState(cardId, "paused");
-  for (let left = 7 * 60; left > 0; left -= 4) {
-    jump(4);
-    await look();
-  }
-  jump(AHEAD);
-  await look();
-  jump(-AHEAD);
-  await look();
-  expect(await minutes()).toBe(15);
+  await happens(card);
+  expect(await minutes()).toBe(expected);
 });

@@ -256,7 +256,7 @@ describe("changes of a record", () => {
     for (const change of changes) await change(sessions);
     const empty = { claudeSessionId: null, claudeSessionCapturedAt: null };
     expect(stored()).toEqual({
-      a: { ...old, ...empty, ...expected, updatedAt: now },
+      a: { ...old, ...empty, ...expected, updatedAt: now, ...("state" in expected && { stateSince: now }) },
       b: { ...old, ...empty },
     });
     expect(await sessions.list()).toEqual(stored());
