@@ -18,6 +18,21 @@ interface Row {
 
 const SUBMODULE = ["-c", "protocol.file.allow=always", "submodule", "--quiet"];
 
+const movedModule: Row = {
+  async before(folder, { place }) {
+    const lib = await makeRepo({ place });
+    await git(folder, ...SUBMODULE, "add", lib, "lib");
+    await git(folder, "commit", "--quiet", "-m", "Lib");
+  },
+  async work(worktree, folder) {
+    await git(worktree, ...SUBMODULE, "update", "--init");
+    await commit(join(folder, "lib"), { "new.txt": "new\n" });
+    await git(folder, "commit", "--quiet", "-am", "Newer lib");
+    await git(worktree, "merge", "--quiet", "main");
+    await appendFile(join(worktree, "a.txt"), "mine\n");
+  },
+};
+
 const rows: Record<string, Row> = {
   "commits, edits and new files": {
     async work(worktree) {
@@ -45,18 +60,12 @@ const rows: Record<string, Row> = {
       await git(worktree, "merge", "--quiet", "--no-edit", "main");
     },
   },
-  "a submodule that the base has moved": {
-    async before(folder, { place }) {
-      const lib = await makeRepo({ place });
-      await git(folder, ...SUBMODULE, "add", lib, "lib");
-      await git(folder, "commit", "--quiet", "-m", "Lib");
-    },
-    async work(worktree, folder) {
-      await git(worktree, ...SUBMODULE, "update", "--init");
-      await commit(join(folder, "lib"), { "new.txt": "new\n" });
-      await git(folder, "commit", "--quiet", "-am", "Newer lib");
-      await git(worktree, "merge", "--quiet", "main");
-      await appendFile(join(worktree, "a.txt"), "mine\n");
+  "a submodule that the base has moved": movedModule,
+  "the same, and the agent has committed everything since": {
+    ...movedModule,
+    async work(...place) {
+      await movedModule.work(...place);
+      await git(place[0], "commit", "--quiet", "-am", "Mine");
     },
   },
   "a base that was joined from two": {

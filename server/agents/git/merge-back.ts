@@ -3,7 +3,12 @@ import { branchForWorktree } from "../../../common/worktree-label.js";
 import { errorMessage, log } from "../../lib/log.js";
 import { assertFolderTrusted, FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { type Base, bringOntoBase, type Task } from "./bring-onto-base.js";
-import { type CaptureResult, captureUncommittedWork, type SyncedBugKeys } from "./capture.js";
+import {
+  type CaptureResult,
+  captureUncommittedWork,
+  keepModulesOfBase,
+  type SyncedBugKeys,
+} from "./capture.js";
 import { deleteMergedBranch } from "./delete-merged-branch.js";
 import { type FoundBase, findBase } from "./find-base.js";
 import { type Carry, fetchBranch, isGoneFrom, syncBaseWithRemote } from "./land.js";
@@ -103,7 +108,10 @@ async function* landAndPush(
   if (!captured.ok) return commitRefused(branch, captured);
 
   const wanted = await preparing;
-  const modules = await unsentModules(worktree, branch, wanted?.found.refs ?? []);
+  const bases = wanted?.found.refs ?? [];
+  const kept = await keepModulesOfBase(worktree, bases);
+  if (!kept.ok) return commitRefused(branch, kept);
+  const modules = await unsentModules(worktree, branch, bases);
   if (wanted && modules.length > 0) {
     const error = describeUnsentModules(modules, wanted.name);
     return { kind: "stop", branchName: branch, reason: "modulesUnsent", error };
