@@ -12,6 +12,7 @@ import { getHistory } from "../../store/projects/task-history.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { changeColumn } from "../cards/change-column.js";
 import { conflictsDir } from "../memory/clear-synced-files.js";
+import { isCardInTurn } from "../session/card-queue.js";
 import { approveCard } from "./approve-card.js";
 import { isAuthorKnown } from "./author-name.js";
 import { finishCard } from "./finish-card.js";
@@ -380,6 +381,32 @@ describe("a merge that does not get through", () => {
     expect(await approveCard(ctx, slug, id)).toEqual({ ok: true });
     const bases = { baseRef: "main", repoBaseRefs: { api: "main", web: "topic" } };
     expect(await board.getCard(next.id)).toMatchObject(bases);
+  });
+
+  it("brings a whole stack of cards to the base that are completed at once, the lowest last", async () => {
+    const { ctx, slug, folder, leave } = await openCardPlace();
+    const board = await ctx.getBoardManager(slug);
+    const stack = [await leave(), await leave(), await leave()] as const;
+    for (const [index, { id, workspace }] of stack.entries()) {
+      await writeFile(join(workspace, `${index}.txt`), "mine\n");
+      await git(workspace, "add", ".");
+      const beneath = stack[index - 1];
+      if (beneath) await board.updateCard(id, { baseRef: `plenara/${beneath.id}` });
+    }
+    // Between its landing and its end, the lowest one still has its branch.
+    const hook = join(await git(folder, "remote", "get-url", "origin"), "hooks/pre-receive");
+    await writeFile(hook, "#!/bin/sh\ngrep -q refs/heads/main && sleep 2\nexit 0\n", { mode: 0o755 });
+    const [lowest, middle, top] = stack;
+    const complete = ({ id }: typeof lowest) => approveCard(ctx, slug, id);
+    const others = [complete(middle), complete(top)];
+    await vi.waitFor(() => expect(isCardInTurn(lowest.id)).toBe(true), { timeout: 10_000, interval: 5 });
+    for (const result of await Promise.all([...others, complete(lowest)])) {
+      expect(result).toMatchObject({ ok: true });
+      expect(result).not.toHaveProperty("unlanded");
+    }
+    expect(await git(folder, "ls-tree", "--name-only", "main", "0.txt", "1.txt", "2.txt")).toBe(
+      "0.txt\n1.txt\n2.txt",
+    );
   });
 
   it("merges nothing while the card can't be read, or its folder is not allowed", async () => {
