@@ -71,7 +71,7 @@ export interface SessionRecord {
   isMarked?: true;
   /** The names under which this machine has taken a shared card. If it names somebody else, they have gone on with it. */
   takenAs?: CardOwner[];
-  /** Its user knows that this person's agent works on the card, too. */
+  /** What its user has read of a colleague whose agent works on the card too, or has finished it. */
   toldOfOther?: string;
   contextDismissedAt?: number;
   /** The agent's own id of the conversation, and when it was learnt. */

@@ -314,6 +314,10 @@ it("who has begun what a colleague has finished reads so, and is asked before it
   b.use();
   await b.app.session.allowSecondAgent({ taskId: cardId, owner: "Ann" });
   await start(b, cardId);
+  a.use();
+  await a.tick();
+  expect(await a.app.session.endedAgents({ slug })).toMatchObject([{ startedBy: "Bob", isDone: false }]);
+  b.use();
   expect(await b.app.session.approve({ slug, taskId: cardId })).toMatchObject({ ok: true });
   expect(await b.app.session.whoseWork({ slug, taskId: cardId })).toEqual({ kind: "here" });
   a.use();

@@ -10,13 +10,13 @@ import { writeName } from "./write-owner.js";
 interface Hold {
   /** The names that it has written on the card. */
   takenAs: readonly CardOwner[] | undefined;
-  /** The colleague of whom the user here has read. */
+  /** What the user here has read of a colleague. */
   toldOfOther: string | undefined;
   /** Where the agent works. */
   folder: string;
   isAgentThere: boolean;
-  /** Keeps the colleague's name as the one of whom the user has read. */
-  noteTold(name: string): Promise<unknown>;
+  /** Keeps what the user has read. */
+  noteTold(what: string): Promise<unknown>;
 }
 
 /**
@@ -41,11 +41,14 @@ export function findOwnerTask(
     };
   }
   const other = takenOverBy(card, takenAs);
-  if (!other || other.name === toldOfOther || !isAgentThere) return null;
+  if (!other || !isAgentThere) return null;
+  // Who has read that a colleague began reads as well that they have finished.
+  const told = isOpen ? other.name : `${other.name}: done`;
+  if (told === toldOfOther) return null;
   return async () => {
     const startedBy = await nameOfOther(ctx, card, other);
     const agent = { cardId, title: title || cardId, workspacePath: folder, startedBy, isDone: !isOpen };
     await noteEndedAgent(slug, agent);
-    await noteTold(other.name);
+    await noteTold(told);
   };
 }
