@@ -1,3 +1,6 @@
+import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { agentCandidateNames, findAgentOnPath } from "./find-program.js";
 
@@ -33,5 +36,19 @@ describe("findAgentOnPath", () => {
     ["nothing", linux, "/b", ["/c/x"], null],
   ])("finds %s", (_, place, path, files, expected) => {
     expect(findAgentOnPath("x", { ...place, path, exists: (file) => files.includes(file) })).toBe(expected);
+  });
+
+  it("passes over a folder of that name, and a file that can't be run", () => {
+    const folder = mkdtempSync(join(tmpdir(), "path-"));
+    const [dotfiles = "", notes = "", bin = ""] = ["dotfiles", "notes", "bin"].map((name) =>
+      join(folder, name),
+    );
+    mkdirSync(join(dotfiles, "tmux"), { recursive: true });
+    for (const place of [notes, bin]) {
+      mkdirSync(place);
+      writeFileSync(join(place, "tmux"), "#!/bin/sh\n");
+    }
+    chmodSync(join(bin, "tmux"), 0o755);
+    expect(findAgentOnPath("tmux", { path: [dotfiles, notes, bin].join(":") })).toBe(join(bin, "tmux"));
   });
 });

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { accessSync, constants, existsSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { posix, win32 } from "node:path";
 import { usualFolders } from "./usual-folders.js";
@@ -44,7 +44,7 @@ function rankOf(extension: string): number {
  */
 export function findAgentOnPath(name: string, options: FindOptions = {}): string | null {
   const isWindows = (options.platform ?? process.platform) === "win32";
-  const exists = options.exists ?? existsSync;
+  const exists = options.exists ?? (isWindows ? existsSync : isProgram);
   const join = isWindows ? win32.join : posix.join;
   const names = agentCandidateNames(name, options);
   for (const folder of searchFolders(name, isWindows, options)) {
@@ -54,6 +54,16 @@ export function findAgentOnPath(name: string, options: FindOptions = {}): string
     }
   }
   return null;
+}
+
+/** As the system looks, which passes over folders, and over files that can't be run. */
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
 }
 
 function searchFolders(name: string, isWindows: boolean, options: FindOptions): Set<string> {
