@@ -84,10 +84,11 @@ describe("acquireServerOwnership", () => {
     ["of a process that is gone", () => ({ pid: 2 ** 22 + 1 }), true],
     ["of a server that no longer listens", () => ({}), false],
     ["of this very process", () => ({ pid: process.pid }), true],
+    ["of this computer in another network", () => ({ pid: 2 ** 22 + 1, host: "Here.example.com" }), true],
     ["without a process", () => ({ pid: 0 }), true],
     ["with half a process", () => ({ pid: 1.5 }), true],
     ["with a port that is none", () => ({ port: 70_000 }), true],
-  ])("takes over a record %s", async (_, more, isPortTaken) => {
+  ])("takes over a record %s at once", { timeout: 5_000 }, async (_, more, isPortTaken) => {
     write(recordOf(more()));
     if (isPortTaken) await takePort();
     const { release } = await acquireServerOwnership(port, "2.0.0");

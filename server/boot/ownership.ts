@@ -94,7 +94,7 @@ export async function findLiveOwner(): Promise<OwnerRecord | null> {
   // First of all, since a laptop can have another name in each network.
   if (await isLiveHere(record)) return record;
   const { host = hostname(), port } = record;
-  if (host === hostname()) return null;
+  if (shortName(host) === shortName(hostname())) return null;
   const isLive = await isAnswered(ownerPath(), host);
   // Meanwhile another start may have taken over.
   if (!(await isStill(record))) return findLiveOwner();
@@ -102,6 +102,9 @@ export async function findLiveOwner(): Promise<OwnerRecord | null> {
   const message = `Plenara already runs on ${host} with the same data. Stop it there first.`;
   throw new ServerOwnershipError({ pid: null, port, message });
 }
+
+/** A laptop may be "ma.local" at home and "ma.example.com" at work. */
+const shortName = (host: string) => host.replace(/\..*/, "").toLowerCase();
 
 async function isLiveHere({ pid, port }: OwnerRecord): Promise<boolean> {
   return isRunning(pid) && !(await isPortFree(port)) && !(await isTakenOver(port));
