@@ -273,6 +273,29 @@ set-hook -g client-attached 'split-window "sleep 60"'
     expect((await tmux("list-sessions", "-F", "#{session_name}")).stdout).toBe("main\npage\n");
   });
 
+  it("sessions that a plugin restores stay out of the agent's tmux", async () => {
+    const { terminals, start, place } = await openAgent();
+    const script = (name: string, lines: string) => {
+      const path = join(place.home, name);
+      writeFileSync(path, `#!/bin/sh\n${lines}\n`, { mode: 0o755 });
+      return path;
+    };
+    const restore = script("restore.sh", "tmux split-window -t main 'sleep 60'");
+    const option = "@resurrect-restore-script-path";
+    const later = script(
+      "later.sh",
+      `sleep 1; $(tmux show-option -gqv ${option}); tmux set-option -g @over 1`,
+    );
+    const plugin = script(
+      "plugin.sh",
+      `tmux set-option -gq ${option} ${restore}; ${later} >/dev/null 2>&1 &`,
+    );
+    writeFileSync(join(place.home, ".tmux.conf"), `run-shell ${plugin}\n`);
+    await start(terminals);
+    await expect.poll(async () => (await tmux("show-option", "-gqv", "@over")).stdout).toBe("1\n");
+    expect((await tmux("list-panes", "-t", "main")).stdout.trim().split("\n")).toHaveLength(1);
+  });
+
   it("characters stay what they are under LC_ALL=C", async () => {
     const { terminals, start } = await openAgent({ env: { LC_ALL: "C", LANG: undefined } });
     await start(terminals);
