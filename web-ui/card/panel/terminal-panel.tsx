@@ -121,7 +121,8 @@ export function TerminalPanel(props: TerminalPanelProps) {
       />
       {expanded && activeTerminal !== null && state && !isShellId(activeTerminal) && (
         <StatusBanner
-          key={activeTerminal}
+          // Not that of the terminal beside it: React would leave a banner with the buttons of each card that showed before.
+          key={`banner ${activeTerminal}`}
           taskId={activeTerminal}
           state={state === "running" && card?.columnId === "review" ? "review" : state}
           note={state === "review" ? restNote(session)?.text : undefined}
