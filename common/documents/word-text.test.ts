@@ -16,7 +16,23 @@ it.each([
   ["tabs, but no tab stops", "<w:tab w:pos='9'/>A<w:tab/>B", "A\tB"],
   ["references", "R&amp;D &#8364;5 &#x41; &nbsp; &#x110000; &lt;b&gt;", "R&D €5 A &nbsp; &#x110000; <b>"],
   [
-    "what is struck out",
+    "what is struck out, as such",
+    [
+      ["Care ", ""],
+      ["for ", '<w:strike/><w:dstrike w:val="0"/>'],
+      ["100", '<w:b/><w:dstrike w:val="true"/>'],
+      [" 80", '<w:strike w:val="0"/>'],
+      [" ", "<w:strike/>"],
+    ]
+      .map(
+        ([text, look]) =>
+          `<w:r w:rsidR="1"><w:rPr>${look}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`,
+      )
+      .join("<w:pPr><w:rPr><w:strike/></w:rPr></w:pPr>"),
+    "Care ~~for 100~~ 80",
+  ],
+  [
+    "nothing that was deleted",
     "Pay <w:delText xml:space='preserve'>100</w:delText>200<w:instrText>PAGEREF _T</w:instrText>",
     "Pay 200",
   ],

@@ -1,7 +1,7 @@
 import { numberedCharacter } from "../html/references.js";
 import { withoutEnd } from "../without-end.js";
 
-/** Text that was struck out, and the codes of fields such as page numbers. */
+/** Text that was deleted while changes were tracked, and the codes of fields such as page numbers. */
 const NOT_IN_PRINT = /<w:(delText|instrText)\b[^<>]*>[^<]*/g;
 const TAG = /<[^<>]*>/g;
 const LINE_END = /^<(?:w:(?:br|cr)(?:\s[^<>]*)?\/|\/w:p\s*)>$/;
@@ -12,6 +12,11 @@ const CELL_WIDTH = /^<w:gridSpan\s[^<>]*w:val=["'](\d+)/;
 const CELL_END = /^<\/w:tc\s*>$/;
 const MAX_COLUMNS = 63;
 const HAS_WORDS = /[^\s|]/;
+
+const RUN = /^<w:r[\s>]/;
+const STRUCK = /^<w:d?strike\b/;
+const TEXT = /^<\/?w:t(?:\s[^/]*)?>$/;
+const NEEDLESS_MARKS = /~~([ \t]*)~~/g;
 
 const SYMBOL = /^<w:sym\s/;
 /** Word may write F0 before the number of a sign. */
@@ -37,13 +42,18 @@ const NAMED: Readonly<Record<string, string>> = { amp: "&", lt: "<", gt: ">", qu
 
 /**
  * The text of a Word document, from its `word/document.xml`: a line for each paragraph, and for each row of a table. A
- * cell ends with " | ", also an empty one, since a mark means nothing without its column.
+ * cell ends with " | ", also an empty one, since a mark means nothing without its column. What is struck out stands
+ * between "~~": in a contract, it is what was not ordered.
  */
 export function wordText(xml: string): string {
   /** Of the cells around this place: how many columns each one takes. */
   const widths: number[] = [];
   const textOfFormField = formFieldReader();
+  let isStruck = false;
   const textOfTag = (tag: string): string => {
+    if (RUN.test(tag)) isStruck = false;
+    if (STRUCK.test(tag)) isStruck ||= !IS_OFF.test(VALUE.exec(tag)?.[2] ?? "");
+    if (TEXT.test(tag)) return isStruck ? "~~" : "";
     if (LINE_END.test(tag)) return "\n";
     // A table within a cell is no end of the row around it.
     if (ROW_END.test(tag)) return widths.length > 0 ? "\n" : "\r";
@@ -55,7 +65,7 @@ export function wordText(xml: string): string {
     // Of all signs, this one alone can't be left in the text by now.
     return CELL_END.test(tag) ? "<".repeat(widths.pop() ?? 1) : textOfFormField(tag);
   };
-  const text = xml.replace(NOT_IN_PRINT, "").replace(TAG, textOfTag);
+  const text = xml.replace(NOT_IN_PRINT, "").replace(TAG, textOfTag).replace(NEEDLESS_MARKS, "$1");
   return text
     .split("<")
     .map((part, at) => withoutEnd(at > 0 ? part.replace(/^[ \t\n]+/, "") : part, " \t\n"))
