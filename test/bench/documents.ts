@@ -24,7 +24,9 @@ export function makePdf(pages: readonly string[], letterPoints = 10, fields: rea
         `<</Length ${stream.length}>>stream\n${stream}\nendstream`,
       ];
     }),
-    ...fields.map((field) => `<</Type/Annot/Subtype/Widget${field}>>`),
+    ...fields.map(
+      (field) => `<</Type/Annot${field.startsWith("/Subtype") ? "" : "/Subtype/Widget"}${field}>>`,
+    ),
   ];
   let file = "%PDF-1.4\n";
   const places = objects.map((object, index) => {

@@ -29,6 +29,8 @@ describe("pdfText", () => {
       // One that never had a look of its own, and two of which one was chosen.
       ...["/FT/Btn/T(e)/Rect[30 750 40 760]", radio(30, "A"), radio(60, "B")],
       `/FT/Ch/Ff 131072/T(b)/V(g)/Opt[[(g)(Gold)][(s)(Silver)]]${place(762)}`,
+      // Typed onto the page, which has no field there.
+      "/Subtype/FreeText/Contents(2027)/Rect[120 738 220 750]",
       ...[`/FT/Tx/T(c)/V(Ann Lee)${place(720)}`, `/FT/Tx/T(d)/F 2/V(nobody sees it)${place(774)}`],
     ];
     const pdf = makePdf(["Hosting\nMaintenance\nPrice\nPackage\nMail\nYear"], 10, fields);
@@ -39,7 +41,7 @@ describe("pdfText", () => {
       "Price 1.400 EUR",
       "Package Gold",
       "☐ Mail",
-      "☐ Year ☑",
+      "☐ Year ☑ 2027",
       "Ann Lee",
     ]);
   });
@@ -73,6 +75,11 @@ it("puts a mark beside a cell of several lines into its column", () => {
   expect(pageText(list)).toBe("Terms of payment:\na)\nb)");
   // Drawings are of any size.
   expect(page(1e12).length).toBeLessThan(1_000);
+});
+
+it("makes no one price of two that a form held when it was printed", () => {
+  const [months, price] = [{ ...piece("12", 50, 500), hasEOL: false }, piece("1.400", 50, 560)];
+  expect(pageText([months, price])).toBe("12\n1.400");
 });
 
 it("leaves the words of a justified line together, and marks that stand as evenly in their columns", () => {

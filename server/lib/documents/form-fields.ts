@@ -2,6 +2,9 @@ import type { PagePiece } from "./page-text.js";
 
 /** What a field of a PDF form says of itself, as far as it is known. */
 interface FormField {
+  subtype?: string;
+  /** What somebody has typed onto a page without fields. */
+  contentsObj?: { str: string };
   fieldType?: string;
   checkBox?: boolean;
   radioButton?: boolean;
@@ -30,25 +33,30 @@ export function withFormFields(pieces: readonly PagePiece[], fields: readonly Fo
     const [left = 0, bottom = 0, right = 0, top = 0] = field.rect ?? [];
     if (!str) continue;
     const width = Math.max(right - left, (str.length * LETTER_POINTS) / 2);
-    const placed = {
-      str,
-      width,
-      transform: [LETTER_POINTS, 0, 0, LETTER_POINTS, left, bottom],
-      hasEOL: false,
-    };
     const isBeside = (piece: PagePiece) =>
       isText(piece) && baseOf(piece) >= bottom - 2 && baseOf(piece) < top;
     const next = filled.findIndex((piece) => isBeside(piece) && (piece.transform[4] ?? 0) > left);
     const last = filled.findLastIndex(isBeside);
     const before = filled[last];
-    if (next >= 0) filled.splice(next, 0, { ...placed, str: `${str} ` });
+    const neighbour = filled[next] ?? before;
+    const base = neighbour ? baseOf(neighbour) : bottom;
+    const placed = {
+      str,
+      width,
+      transform: [LETTER_POINTS, 0, 0, LETTER_POINTS, left, base],
+      hasEOL: false,
+    };
+    // With a number before it, a price would be another one.
+    const blank = filled[next - 1]?.hasEOL === false ? " " : "";
+    if (next >= 0) filled.splice(next, 0, { ...placed, str: `${blank}${str} ` });
     else if (before) {
       const after = { ...placed, str: ` ${str}`, hasEOL: before.hasEOL };
       filled.splice(last, 1, { ...before, hasEOL: false }, after);
     } else {
       const below = filled.findIndex((piece) => isText(piece) && baseOf(piece) < bottom);
-      if (below >= 0) filled.splice(below, 0, { ...placed, hasEOL: true });
-      else filled.push({ ...placed, str: `\n${str}`, hasEOL: true });
+      const end = below < 0 && filled.pop();
+      if (end) filled.push({ ...end, hasEOL: true });
+      filled.splice(below < 0 ? filled.length : below, 0, { ...placed, hasEOL: true });
     }
   }
   return filled;
@@ -57,11 +65,12 @@ export function withFormFields(pieces: readonly PagePiece[], fields: readonly Fo
 const isText = ({ str }: PagePiece) => str.trim() !== "";
 const baseOf = ({ transform }: PagePiece) => transform[5] ?? 0;
 
-function textOf({ fieldType, checkBox, radioButton, fieldValue, ...field }: FormField): string {
+function textOf({ subtype, fieldType, checkBox, radioButton, fieldValue, ...field }: FormField): string {
   if (checkBox) return typeof fieldValue === "string" && fieldValue !== "Off" ? "☑" : "☐";
   if (radioButton) return field.buttonValue ? (fieldValue === field.buttonValue ? "☑" : "☐") : "";
-  if (fieldType !== "Tx" && fieldType !== "Ch") return "";
-  const values = [fieldValue].flat().filter((value) => typeof value === "string");
+  const hasWords = fieldType === "Tx" || fieldType === "Ch";
+  const held = subtype === "FreeText" ? field.contentsObj?.str : hasWords && fieldValue;
+  const values = [held].flat().filter((value) => typeof value === "string");
   const shown = values.map(
     (value) => field.options?.find(({ exportValue }) => exportValue === value)?.displayValue ?? value,
   );

@@ -41,6 +41,11 @@ export function pageText(pieces: readonly PagePiece[]): string {
     const { str, transform, width, hasEOL } = piece;
     if (str.trim()) {
       const [, , , , start = 0, bottom = 0] = transform;
+      // What a form held when it was printed may follow without any line's end: two prices would be one.
+      if (line.trim() && sizeOf(piece) > 0 && Math.abs(bottom - height) > sizeOf(piece)) {
+        text += `${line}\n`;
+        line = "";
+      }
       const isNextColumn = bottom - height > NEXT_COLUMN.rise && str.length > NEXT_COLUMN.letters;
       if (!line.trim()) {
         if (bottom >= height || start - left <= FIRST_CELL) left = start;
