@@ -412,14 +412,15 @@ describe("branches and remotes", () => {
     expect(await change()).toMatchObject({ ok: true });
   });
 
-  it("pushes a branch that follows another one to its own", async () => {
+  it.each(["origin", "acme"])("pushes a branch that follows another one of %s to its own", async (remote) => {
     const run = [
       "config push.default upstream",
-      "checkout -q -b next origin/main",
+      ...(remote === "origin" ? [] : [`remote rename origin ${remote}`]),
+      `checkout -q -b next ${remote}/main`,
       "commit -q --allow-empty -m N",
     ];
     await open({ origin: true, run });
-    const origin = await git(repo, "remote", "get-url", "origin");
+    const origin = await git(repo, "remote", "get-url", remote);
     const before = await git(origin, "rev-parse", "main");
     for (const message of ["One", "Two"]) {
       await git(repo, "commit", "-q", "--allow-empty", "-m", message);
@@ -427,7 +428,7 @@ describe("branches and remotes", () => {
       expect(await git(origin, "log", "-1", "--format=%s", "next")).toBe(message);
     }
     expect(await git(origin, "rev-parse", "main")).toBe(before);
-    expect(await focus.status({ sessionId })).toMatchObject({ upstream: "origin/next", ahead: 0 });
+    expect(await focus.status({ sessionId })).toMatchObject({ upstream: `${remote}/next`, ahead: 0 });
   });
 
   it("pulls forward, and says how to join what others have committed, but not one's own replaced commit", async () => {

@@ -69,11 +69,17 @@ export async function pullRemote(
   return { ok: code === 0, timedOut: false, output, diverged: false };
 }
 
-/** In place of git's fourteen lines, which name no command that would do. */
-async function tellDiverged(folder: string, remoteBranch?: string): Promise<MeetingOutcome> {
+/** Where a branch goes that was never there. People call their only remote what they like. */
+export async function usualRemote(folder: string): Promise<string> {
+  const [only = "origin", ...others] = await gitRemotes(folder);
+  return others.length === 0 ? only : "origin";
+}
+
+/** In place of git's fourteen lines, which name no command that would do. `place` is where the branch isn't followed yet. */
+async function tellDiverged(folder: string, place?: readonly string[]): Promise<MeetingOutcome> {
   const { stdout } = await askRepo(folder, ["symbolic-ref", "-q", "--short", "HEAD"], 5_000);
   // A branch that follows none has to be told which one is meant.
-  const from = remoteBranch === undefined ? "" : ` origin ${shellWord(remoteBranch)}`;
+  const from = place?.map((word) => ` ${shellWord(word)}`).join("") ?? "";
   const command = `git pull --no-rebase --no-edit${from}`;
   const output = `You and others have both committed to ${stdout.trim()}. Type \`${command}\` in the Shell to join them.`;
   return { ok: false, timedOut: false, output, diverged: true };
@@ -106,18 +112,23 @@ export async function isOtherBranch(folder: string, branch: string, upstream: st
 
 /** With `setUpstream` the branch of that name goes to one of the same name, and follows it from then on. */
 export async function pushBranch(folder: string, setUpstream?: string): Promise<MeetingOutcome> {
-  const outcome = await runRemoteGit(folder, await pushArguments(folder, setUpstream));
+  const place = setUpstream === undefined ? undefined : ([await usualRemote(folder), setUpstream] as const);
+  const outcome = await runRemoteGit(folder, await pushArguments(folder, place));
   const reason = /^ ! \[rejected\] .*\((fetch first|non-fast-forward)\)$/m.exec(outcome.output)?.[1];
-  const theirs = setUpstream === undefined ? "@{upstream}" : `refs/remotes/origin/${setUpstream}`;
+  const theirs = place ? `refs/remotes/${place.join("/")}` : "@{upstream}";
   // What is still to be fetched is somebody else's.
   const isOthers = reason === "fetch first" || (!!reason && !(await hasReplaced(folder, theirs)));
-  return isOthers ? tellDiverged(folder, setUpstream) : { ...outcome, diverged: false };
+  return isOthers ? tellDiverged(folder, place) : { ...outcome, diverged: false };
 }
 
-async function pushArguments(folder: string, setUpstream: string | undefined): Promise<string[]> {
+async function pushArguments(
+  folder: string,
+  place: readonly [remote: string, branch: string] | undefined,
+): Promise<string[]> {
   // Other settings would push branches that nobody spoke of, or to one of another name.
-  if (setUpstream === undefined) return ["-c", "push.default=simple", "push"];
-  await assertBranchName(folder, setUpstream);
-  const ref = `refs/heads/${setUpstream}`;
-  return ["push", "-u", "origin", `${ref}:${ref}`];
+  if (!place) return ["-c", "push.default=simple", "push"];
+  const [remote, branch] = place;
+  await assertBranchName(folder, branch);
+  const ref = `refs/heads/${branch}`;
+  return ["push", "-u", "--", remote, `${ref}:${ref}`];
 }

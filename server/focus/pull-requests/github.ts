@@ -3,6 +3,7 @@ import { ENDPOINTS } from "../../lib/endpoints.js";
 import { isFresh } from "../../lib/fresh.js";
 import { isGhSignedIn } from "../../lib/process/repo-tools.js";
 import { askGit, askRepo } from "../git/ask-git.js";
+import { usualRemote } from "../git/remotes.js";
 import { repoLocation } from "../git/repo-location.js";
 import { runGh } from "./run-gh.js";
 
@@ -63,7 +64,7 @@ export async function githubRemoteOf(folder: string): Promise<GitHubRemote> {
   const read = (args: readonly string[]) => ask(folder, args, 5_000);
   const address = `https://${ENDPOINTS.githubHost}`;
   const [url, helper] = await Promise.all([
-    read(["remote", "get-url", "origin"]),
+    usualRemote(folder).then((remote) => read(["remote", "get-url", remote])),
     read(["config", "--get-urlmatch", "credential.helper", address]),
   ]);
   const httpsHelper = helper.code === 0 && helper.stdout.trim() !== "";
