@@ -7,6 +7,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { findCardWork } from "../completion/find-work.js";
+import { handOnBase } from "../completion/hand-on-base.js";
 import { branchWithOpenWork } from "../completion/open-work.js";
 import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
@@ -82,8 +83,14 @@ async function putBack(ctx: AgentsContext, board: BoardStore, cardId: string): P
   await pauseAgent(ctx, board.slug, cardId, () => board.moveCard(cardId, BACKLOG_COLUMN));
 }
 
-/** Never fails: the card is where it was wanted. */
-async function unmergedWorkOf(ctx: AgentsContext, { slug, project, card }: DoneCard): Promise<UnmergedWork> {
+/**
+ * Where nothing is left of its work, cards that were begun from its branch follow it, as after a completion. Never fails: the
+ * card is where it was wanted.
+ */
+async function unmergedWorkOf(
+  ctx: AgentsContext,
+  { slug, project, board, card }: DoneCard,
+): Promise<UnmergedWork> {
   if (!project || !card) return {};
   try {
     const found = await findCardWork(await sessionPlace(ctx, slug, project, card.id), card);
@@ -92,7 +99,9 @@ async function unmergedWorkOf(ctx: AgentsContext, { slug, project, card }: DoneC
     const merged = landedFor(card.id);
     const mergedAt = merged?.via === "merge-request" ? merged.checkedAt : undefined;
     const unmergedBranch = await branchWithOpenWork(project, card, earlier ?? workspace, { mergedAt });
-    return unmergedBranch ? { unmergedBranch } : {};
+    if (unmergedBranch) return { unmergedBranch };
+    await handOnBase({ board }, card);
+    return {};
   } catch (error) {
     logFailure("board", `could not look for work of ${card.id} that was not merged`, error);
     return { isMergeUnknown: true };

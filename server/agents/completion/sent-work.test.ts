@@ -231,7 +231,7 @@ it.each([
   ["nothing since", 5_000, false],
   ["a later commit", -5_000, true],
 ])(
-  "tells of a card that is only moved to Done after its request was merged, with %s",
+  "tells of a card that is only moved to Done after its request was merged, or hands its base on: %s",
   async (_, ms, isTold) => {
     const head = await commit(card.workspace, { "a.txt": "mine\n" });
     await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
@@ -241,8 +241,12 @@ it.each([
     recordLanded(card.id, { landed: true, via: "merge-request", ref: ADDRESS });
     now.mockRestore();
     const { ctx, slug } = site;
+    const [board, next, branch] = [await ctx.getBoardManager(slug), await site.leave(), `plenara/${card.id}`];
+    await board.updateCard(next.id, { baseRef: branch });
     const { unmerged } = await changeColumn(ctx, { slug, cardId: card.id, toColumnId: "done" });
-    expect(unmerged).toEqual(isTold ? { unmergedBranch: `plenara/${card.id}` } : {});
+    expect(unmerged).toEqual(isTold ? { unmergedBranch: branch } : {});
+    // What that one lacks would come along.
+    expect(await board.getCard(next.id)).toMatchObject({ baseRef: isTold ? branch : "main" });
   },
 );
 
