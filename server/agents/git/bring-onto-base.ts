@@ -2,7 +2,6 @@ import { join } from "node:path";
 import { entryExists } from "../../lib/file-there.js";
 import { filesOfSync } from "../memory/clear-synced-files.js";
 import { placedFiles } from "../memory/placed-files.js";
-import { syncOf } from "../memory/synced-workspace.js";
 import { baseMergeMessage } from "./base-merge.js";
 import { giveFilesBack, HOOK_FILE, nameInGit, withoutFiles } from "./exclude.js";
 import { ignoredFilesOf } from "./ignored-files.js";
@@ -187,18 +186,7 @@ async function mergeIntoTask(
   // Of a Lab that the agent has changed git sees nothing, and would write the base's newer one over it.
   const changed = await changedUnder(worktree, base);
   if (changed.length === 0) return mergePastOwnFiles(worktree, merge);
-  const stop = await withoutFiles(worktree, changed, () => mergePastOwnFiles(worktree, merge));
-  if (!stop) await leaveToCloud(worktree, changed);
-  return stop;
-}
-
-/** Of what the team's memory has brought, the branch has a version of its own now. Ours would pass for somebody's edit. */
-async function leaveToCloud(worktree: string, files: readonly string[]): Promise<void> {
-  const sync = await syncOf(worktree);
-  const isKnown = await Promise.all(files.map((path) => sync.has(path)));
-  const known = files.filter((_, index) => isKnown[index]);
-  if (known.length === 0) return;
-  await gitRun(worktree, ["--literal-pathspecs", "checkout", "HEAD", "--", ...known]);
+  return withoutFiles(worktree, changed, () => mergePastOwnFiles(worktree, merge));
 }
 
 /** Git may refuse because of files that the program has laid over the repository's own. */

@@ -10,6 +10,7 @@ import { readJsonFile, writeJsonFile } from "../../store/json-file.js";
 import { isFolderTrusted } from "../../store/trust/folder-trust.js";
 import { findRepository, resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
 import { notePlaced, placedFiles } from "../memory/placed-files.js";
+import { syncOf } from "../memory/synced-workspace.js";
 import { realPathOf } from "./refs.js";
 import { gitRead, gitRun, withRepoLock } from "./run-git.js";
 import { gitRunPastLock } from "./run-past-lock.js";
@@ -99,7 +100,17 @@ async function bringBack(worktree: string, note: string): Promise<void> {
     });
   }
   if (held.length > 0) await gitRead(worktree, ["update-index", "--skip-worktree", "--", ...held]);
+  const others = files.filter((file) => !held.includes(file));
+  await leaveToCloud(worktree, await trackedAmong(worktree, others));
   await rm(note, { force: true });
+}
+
+/** Of what the team's memory has brought, the merge has brought a version as well. Ours would pass for somebody's edit. */
+async function leaveToCloud(worktree: string, files: readonly string[]): Promise<void> {
+  const sync = await syncOf(worktree);
+  const isKnown = await Promise.all(files.map((path) => sync.has(path)));
+  const known = files.filter((_, index) => isKnown[index]);
+  if (known.length > 0) await gitRun(worktree, ["--literal-pathspecs", "checkout", "--", ...known]);
 }
 
 /** Brings back what was set aside in a worktree when its merge was cut off. */
