@@ -82,6 +82,8 @@ export const projectMetaSchema = z.looseObject({
   name: z.string(),
   /** The working folder; empty for a project that is only browsed. */
   repoPath: z.string(),
+  /** The working folder in which a card had a worktree, so there was a repository. */
+  repositoryAt: text,
   cloudSynced: flag,
   /** The team cloud's address that the project is bound to. */
   cloudBrain: text,

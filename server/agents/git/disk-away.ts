@@ -12,6 +12,8 @@ export async function isDiskAway(folder: string): Promise<boolean> {
   if ((await listNames(folder)).length > 0) return false;
   const project = (await readProjects()).find(({ repoPath }) => repoPath === folder);
   if (!project) return false;
+  if (project.repositoryAt === folder) return true;
+  // Of worktrees from before that was noted.
   const records = Object.values(await new SessionManager(project.slug).list());
   return records.some(({ workspacePath }) => isInside(workspacePath ?? "", getDefaultWorktreeDir()));
 }

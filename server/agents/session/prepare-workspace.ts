@@ -5,6 +5,7 @@ import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logFailure, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
+import { changeMeta } from "../../store/projects/project-metas.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
 import { GitCommandError } from "../git/git-call.js";
@@ -56,8 +57,18 @@ export async function prepareWorkspace(
 ): Promise<string> {
   const workspace = await makeWorkspace(ctx, session, fetchBase);
   await endIfStopped(ctx, session);
+  await noteRepository(session, workspace);
   await tellMissingUploads(session);
   return workspace;
+}
+
+/** The records of finished sessions go after a week, and a disk can be away for longer. */
+async function noteRepository({ slug, project }: CardSession, workspace: string): Promise<void> {
+  const { repoPath, repositoryAt } = project;
+  if (workspace === repoPath || repositoryAt === repoPath) return;
+  await changeMeta(slug, (meta) => {
+    meta.repositoryAt = repoPath;
+  });
 }
 
 async function tellMissingUploads(session: CardSession): Promise<void> {

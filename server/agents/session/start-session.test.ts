@@ -138,6 +138,9 @@ describe("a card that may not start", () => {
     expect((await syncBrain("site", repo, cloud, [], "sync-now")).errors).toEqual([isAway("sync again")]);
     const focus = await (await ctx.getFocusStore()).createFrom("", { workingProjectDir: repo });
     await expect(requireWorkingFolder(focus)).rejects.toThrow(isAway("try again"));
+    // After a week nobody knows of those sessions any more.
+    await (await ctx.getSessionManager("site")).removeEach(() => true);
+    await expect(startSession(ctx, { slug: "site", cardId: next })).rejects.toThrow(isAway("start the task"));
     expect(readdirSync(repo)).toEqual([]);
   });
 
