@@ -273,24 +273,22 @@ set-hook -g client-attached 'split-window "sleep 60"'
     expect((await tmux("list-sessions", "-F", "#{session_name}")).stdout).toBe("main\npage\n");
   });
 
-  it("sessions that a plugin restores stay out of the agent's tmux", async () => {
+  it.each([
+    ["at the start", (plugin: string) => `run-shell ${plugin}`],
+    ["in the background", (plugin: string) => `run-shell -b "sleep 0.2; ${plugin}"`],
+  ])("sessions that a plugin restores %s stay out of the agent's tmux", async (_, load) => {
     const { terminals, start, place } = await openAgent();
-    const script = (name: string, lines: string) => {
-      const path = join(place.home, name);
-      writeFileSync(path, `#!/bin/sh\n${lines}\n`, { mode: 0o755 });
-      return path;
-    };
-    const restore = script("restore.sh", "tmux split-window -t main 'sleep 60'");
-    const option = "@resurrect-restore-script-path";
-    const later = script(
-      "later.sh",
-      `sleep 1; $(tmux show-option -gqv ${option}); tmux set-option -g @over 1`,
-    );
-    const plugin = script(
-      "plugin.sh",
-      `tmux set-option -gq ${option} ${restore}; ${later} >/dev/null 2>&1 &`,
-    );
-    writeFileSync(join(place.home, ".tmux.conf"), `run-shell ${plugin}\n`);
+    const plugin = join(place.home, "plugin.sh");
+    const script = `#!/bin/sh
+tmux set-option -gq @resurrect-restore-script-path "tmux split-window sleep 60"
+wanted=$(tmux show-option -gqv @continuum-restore)
+{
+  [ "$wanted" = on ] && sleep 1 && $(tmux show-option -gqv @resurrect-restore-script-path)
+  tmux set-option -g @over 1
+} >/dev/null 2>&1 &
+`;
+    writeFileSync(plugin, script, { mode: 0o755 });
+    writeFileSync(join(place.home, ".tmux.conf"), `set -g @continuum-restore on\n${load(plugin)}\n`);
     await start(terminals);
     await expect.poll(async () => (await tmux("show-option", "-gqv", "@over")).stdout).toBe("1\n");
     expect((await tmux("list-panes", "-t", "main")).stdout.trim().split("\n")).toHaveLength(1);

@@ -23,8 +23,15 @@ const SESSION_HOOKS = [
   "client-attached",
   "client-session-changed",
 ];
-/** By these, plugins of the user's find the scripts that save and restore sessions. They look a second after the start. */
-const SESSION_SCRIPTS = ["@resurrect-save-script-path", "@resurrect-restore-script-path"];
+/**
+ * Plugins that save and restore the user's sessions go by these. They begin before the agent does and look for the scripts a
+ * second later; where the settings load them in the background, they still have to read whether they are wanted.
+ */
+const SESSION_PLUGINS = [
+  ["-gqu", "@resurrect-save-script-path"],
+  ["-gqu", "@resurrect-restore-script-path"],
+  ["-gq", "@continuum-restore", "off"],
+];
 const REDRAW_LIMIT_MS = 2_000;
 const REVIVE_TRIES = 20;
 const REVIVE_PAUSE_MS = 25;
@@ -66,7 +73,7 @@ export function newSessionArgs(
     // A layout that the user's hooks give every session would take the keys: what is typed could reach a shell.
     ...SESSION_HOOKS.map((hook) => ["set-hook", "-gu", hook]),
     // The user's own sessions would come back beside the agent, and the agent's be saved in their place.
-    ...SESSION_SCRIPTS.map((option) => ["set-option", "-gqu", option]),
+    ...SESSION_PLUGINS.map((option) => ["set-option", ...option]),
     ["new-session", "-d", "-P", "-F", "#{pane_pid}", "-s", name, "-c", tmuxFolder(cwd), ...words],
     // Sessions that the settings open would outlive the agent.
     ["kill-session", "-a", "-t", name],
