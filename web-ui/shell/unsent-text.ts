@@ -1,3 +1,4 @@
+import { useKeptState } from "./kept-state.js";
 import { KeptTexts, useKeptText } from "./kept-texts.js";
 
 const texts = new KeptTexts("texts");
@@ -37,6 +38,15 @@ export function keepUnsentText(place: string, text: string): void {
 /** Once a text has arrived. What was typed meanwhile stays. */
 export function forgetSentText(place: string, sent: string): void {
   if (texts.get()[place] === sent) texts.change({ [place]: "" });
+}
+
+/** All that waits at the places whose names begin so. */
+export function useUnsentTexts(beginning: string): string {
+  return useKeptState(texts, (all) =>
+    Object.entries(all)
+      .flatMap(([place, text]) => (place.startsWith(beginning) && text?.trim()) || [])
+      .join("\n\n"),
+  );
 }
 
 /** Whether anything waits at the places whose names begin so. */
