@@ -10,7 +10,7 @@ const base64 = (text: string) => Buffer.from(text).toString("base64");
 const GUIDANCE = [
   "write: .chip-status.md - [x] Read it",
   "append: .chip-status.md - [~] Write it",
-  "write: output/result.html <h1>Plan</h1><ul><li>one</li><li>two</li></ul>",
+  'write: output/result.html <h1>Plan</h1><ul><li>one</li><li>two</li></ul><img src="data:,">',
   "reply: Here it is.",
 ].join("\n");
 
@@ -88,6 +88,10 @@ it("runs a chip in a folder of its own, shut in, and takes its result to Google 
     { kind: "drive", url: docUrl },
   ]);
   expect(agentLog(place.agentDir).filter(({ event }) => event === "print")).toHaveLength(1);
+  const { files } = await status(first);
+  const path = files.find(({ name }) => name === "result.html")?.path ?? "";
+  const saved = await api.coworker.saveRunFileToDocs.mutate({ itemId, path });
+  expect(saved).toEqual({ url: docUrl, lacksPictures: true });
 
   steerAgent(place.agentDir, {
     printAnswers: [{ answer: { docUrl: "https://docs.google.com.evil.test/1" } }],

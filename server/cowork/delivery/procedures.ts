@@ -35,8 +35,10 @@ const deliveries = new Map<string, Promise<DeliveryResult>>();
 const exportsUnderWay = new Map<string, Promise<void>>();
 const savedFiles = new Map<string, Promise<SavedFile>>();
 
-/** A Google Doc, or the Word file in its place. */
-type SavedFile = { url: string } | { docx: string; reason?: string };
+/** A Google Doc, or the Word file in its place. Either has the text alone. */
+type SavedFile = ({ url: string } | { docx: string; reason?: string }) & { lacksPictures?: boolean };
+
+const PICTURE = { ".html": /<(?:img|svg)[\s>]/i, ".md": /!\[/ };
 
 export async function deliverRunResult(
   ctx: CoworkContext,
@@ -148,10 +150,11 @@ export async function saveRunFileToDocs(
   if (!body.trim()) throw new RpcError("BAD_REQUEST", "That file has nothing to save.");
   const document = { title: title || headingOf(body) || basename(file, extname(file)), body };
   const content = createHash("sha256").update(text).digest("hex");
+  const lacksPictures = PICTURE[extension].test(text);
   return joined(savedFiles, `${itemId} ${file} ${content}`, async () => {
     const made = await exportToGoogleDoc(document, workspacePath);
     await noteWentOut(ctx, itemId, { made: recordOf(made) });
-    if (made.status === "exported") return { url: made.docUrl };
-    return { docx: made.localPath, ...(made.reason && { reason: made.reason }) };
+    if (made.status === "exported") return { url: made.docUrl, lacksPictures };
+    return { docx: made.localPath, ...(made.reason && { reason: made.reason }), lacksPictures };
   });
 }

@@ -27,6 +27,11 @@ export async function saveToGoogleDocs(itemId: string, path: string): Promise<vo
     const lead = openWhenMade("The file is in Google Docs.");
     try {
       const saved = await server.coworker.saveRunFileToDocs.mutate({ itemId, path }, longCall);
+      if (saved.lacksPictures) {
+        const file = path.split(/[\\/]/).at(-1);
+        const text = `The document has the text alone, without the pictures of ${file}.`;
+        showToast(text, "info", { sticky: true });
+      }
       if ("url" in saved) return lead(() => void openExternalLink(saved.url));
       const name = saved.docx.split(/[\\/]/).at(-1);
       const why = saved.reason ? ` (${saved.reason})` : "";
