@@ -47,7 +47,8 @@ export async function takeCard(
     if (isAssigned && String(userId) !== String(assignment.userId)) return { name: name || `User ${userId}` };
     return takenOverBy(now, names);
   };
-  const moves = hasWork && !isInProgress(columnId);
+  // One that was made in In Progress stands there without its clock.
+  const moves = hasWork && !(isInProgress(columnId) && card.inProgressSince);
   const move = () => moveWithSession(board, id, "in-progress");
   const giveBack = async () => {
     isGivenBack = true;

@@ -223,6 +223,13 @@ it.each<[string, (cardId: string) => Promise<unknown>, object]>([
   },
 );
 
+it("begins the clock of a card that was made in In Progress", async () => {
+  const cardId = await addCard({ columnId: "in-progress" });
+  await startSession(ctx, { slug: "site", cardId });
+  const card = await (await ctx.getBoardManager("site")).getCard(cardId);
+  expect(card).toMatchObject({ columnId: "in-progress", inProgressSince: expect.any(Number) });
+});
+
 it("an agent that is given more to do while its successor is prepared keeps its place", async () => {
   const cardId = await addCard();
   const sessions = await ctx.getSessionManager("site");

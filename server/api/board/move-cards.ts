@@ -2,6 +2,7 @@ import { cp, rm } from "node:fs/promises";
 import { appendCardNote } from "../../../common/card-note.js";
 import type { Card } from "../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import { cardWorkedMs } from "../../../common/time/card-time.js";
 import { whyNotMovable } from "../../agents/cards/card-hold.js";
 import { createCard } from "../../agents/cards/create-card.js";
 import { deleteCard } from "../../agents/cards/delete-card.js";
@@ -142,7 +143,8 @@ async function copyCard(
     slug: to.slug,
     origin: "move",
     wish: `${from.slug}/${card.id} to ${to.slug}`,
-    card: { ...fieldsFor(card, comments), columnId },
+    // Its clock stands there until an agent comes to it.
+    card: { ...fieldsFor(card, comments), columnId, totalTimeMs: cardWorkedMs(card, 0, Date.now()) },
     async complete({ id }) {
       await copyComments(ctx, comments.copied, { slug: to.slug, cardId: id });
       const assets = getCardAssetsDir(to.slug, id);

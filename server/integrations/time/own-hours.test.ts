@@ -107,13 +107,13 @@ describe("the hours of a card", () => {
     expect(await hours()).toEqual([[], [told("40 min")]]);
   });
 
-  it("go with it to another board", async () => {
+  it.each(["review", "in-progress"])("go with it from %s to another board", async (columnId) => {
     await openShops();
-    const { moved } = await app.board.moveCards({
-      sourceSlug: slug,
-      destSlug: "shelf",
-      cardIds: [await addCard(30)],
-    });
+    const id = await addCard(10);
+    await put(id, "in-progress");
+    await (await board()).updateCard(id, { inProgressSince: Date.now() - 18 * MINUTE });
+    await put(id, columnId);
+    const { moved } = await app.board.moveCards({ sourceSlug: slug, destSlug: "shelf", cardIds: [id] });
     await app.board.moveCard({ slug: "shelf", cardId: moved[0]?.newId ?? "", toColumnId: "done" });
     expect(await hours("shelf")).toEqual([[], [told("30 min")]]);
   });

@@ -20,7 +20,8 @@ export function putInColumn(card: Card, columnId: string, now: Date): void {
     card.totalTimeMs = (card.totalTimeMs ?? 0) + Math.max(0, now.getTime() - card.inProgressSince);
     card.inProgressSince = null;
   }
-  if (!wasInProgress && willBeInProgress) card.inProgressSince = now.getTime();
+  // A card that was made there has none until somebody begins with it.
+  if (willBeInProgress) card.inProgressSince ??= now.getTime();
   card.columnId = columnId;
   if (columnId !== TRASH_COLUMN) card.trashedAt = null;
   card.updatedAt = now.toISOString();
