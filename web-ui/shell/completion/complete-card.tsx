@@ -45,7 +45,7 @@ export async function completeCard(
     const input = asks ? await inputWithTime(slug, taskId, waitsForTime) : { slug, taskId };
     if (!input) return;
     try {
-      settleCompletion(await completionClient.approve(input), input, onResult);
+      await settleCompletion(await completionClient.approve(input), input, onResult);
     } catch (error) {
       showCompletionFailure(error, input);
       void refreshCards();
@@ -54,15 +54,17 @@ export async function completeCard(
 }
 
 /** What follows the answer of `session.approve` and of `session.finish`. */
-export function settleCompletion(
+export async function settleCompletion(
   result: ApproveResult,
   input: ApproveInput,
   onResult: CompleteCardOptions["onResult"] = () => false,
-): void {
+): Promise<void> {
   showMergeNotice(result, input);
   showPushNotice(result, input);
-  void refreshCards();
+  const refreshed = refreshCards();
   if (!onResult(result, input)) handleCompletionOutcome(result, input, completionClient, refreshCards);
+  // Until it shows as completed, a press would complete it once more. What was left open can be answered at once.
+  if (result.ok) await refreshed;
 }
 
 /** Null when the card is not to be completed. */

@@ -25,7 +25,7 @@ export async function finishCard(
       if (!(await mayStayUnpublished(slug, taskId, publish))) return;
       try {
         const result = await server.session.finish.mutate({ slug, taskId }, longCall);
-        settleCompletion(result, { slug, taskId }, onResult);
+        await settleCompletion(result, { slug, taskId }, onResult);
       } catch (error) {
         showToast(`Failed to finish: ${errorSentence(error)}`, "error", {
           sticky: true,
