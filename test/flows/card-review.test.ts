@@ -183,6 +183,10 @@ it("publishes a design, by keyboard, and without the shared repository when it m
   // Blank would leave the client's password as it is.
   await button(page, "Republish").click();
   expect(await dialog.getByLabel("Review password").inputValue()).toBe("secret");
+  // It is the one of this client.
+  await dialog.getByLabel("New client").fill("Bolt");
+  expect(await dialog.getByLabel("Review password").inputValue()).toBe("");
+  await dialog.getByLabel("New client").fill("Äcme");
   await page.goto(`${site.url}/?openCard=site/${servedCard.id}`);
   await button(page, "Republish").click();
   await expect.poll(() => title.inputValue()).toBe("Front page");

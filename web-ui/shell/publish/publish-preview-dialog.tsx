@@ -18,6 +18,7 @@ import { useNextVersion } from "./use-next-version.js";
 import { useOtherClientQuestion } from "./use-other-client-question.js";
 
 const SELECT_TITLE_MS = 50;
+const UNTYPED_ACCESS: TypedAccess = { reviewPassword: "", isPublic: false };
 
 export interface PublishPreviewDialogProps {
   cardId: string;
@@ -48,14 +49,19 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
   });
   const { title, clientSlug, author } = draft.value;
   const source = props.hasMainSource ? draft.value.source : "worktree";
-  const [access, setAccess] = useState(
-    typedAccess.get(props.cardId) ?? { reviewPassword: "", isPublic: false },
-  );
+  const [access, setAccess] = useState(typedAccess.get(props.cardId) ?? UNTYPED_ACCESS);
+  const [isAccessKept, setAccessKept] = useState(access !== UNTYPED_ACCESS);
   const { reviewPassword, isPublic } = access;
   const changeAccess = (change: Partial<TypedAccess>) => {
     const changed = { ...access, ...change };
     typedAccess.set(props.cardId, changed);
     setAccess(changed);
+    setAccessKept(false);
+  };
+  const chooseClient = (slug: string) => {
+    // A password from before was for the client that was chosen then, and nobody reads it in its field.
+    if (isAccessKept && slug !== clientSlug) changeAccess(UNTYPED_ACCESS);
+    draft.change({ clientSlug: slug });
   };
   // Chosen anew each time: by then, another version may be the one that is replaced.
   const [mode, setMode] = useState<PublishRequest["mode"]>("new");
@@ -159,7 +165,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
               <legend className="mb-1.5 text-label font-medium text-muted">
                 Client <Required />
               </legend>
-              <ClientSlugPicker value={clientSlug} onChange={(slug) => draft.change({ clientSlug: slug })} />
+              <ClientSlugPicker value={clientSlug} onChange={chooseClient} />
               <ClientNote missing={missing}>
                 {`Publishes to ${publishTargetUrl(designsPublicUrl, clientSlug.trim(), targetVersion)}`}
               </ClientNote>
