@@ -61,6 +61,7 @@ it.each([
     '<w:sym w:font="Wingdings 2" w:char="F052"/><w:sym w:font="Wingdings 2" w:char="F0A3"/>',
     "☑☐",
   ],
+  ["ticks within the text", "\uf0fe Care \uf0a8 Films \uf0e0", "☑ Care ☐ Films \uf0e0"],
   [
     "boxes of older forms",
     [

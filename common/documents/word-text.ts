@@ -1,5 +1,6 @@
 import { numberedCharacter } from "../html/references.js";
 import { withoutEnd } from "../without-end.js";
+import { readableBoxes, WINGDINGS_BOXES } from "./boxes.js";
 
 /** Text that was deleted while changes were tracked, and the codes of fields such as page numbers. */
 const NOT_IN_PRINT = /<w:(delText|instrText)\b[^<>]*>[^<]*/g;
@@ -22,8 +23,7 @@ const SYMBOL = /^<w:sym\s/;
 /** Word may write F0 before the number of a sign. */
 const SIGN = /\sw:char=["'](?:F0)?([0-9A-F]{2})["']/i;
 const SIGN_FONT = /\sw:font=["']Wingdings( 2)?["']/i;
-/** Ticked and empty boxes, as the fonts Wingdings and Wingdings 2 draw them. */
-const BOXES: Readonly<Record<string, string>> = { FE: "☑", FC: "☑", FD: "☒", FB: "☒", A8: "☐", "6F": "☐" };
+/** Those of the font Wingdings 2. */
 const BOXES_2: Readonly<Record<string, string>> = {
   "52": "☑",
   "50": "☑",
@@ -66,7 +66,7 @@ export function wordText(xml: string): string {
     return CELL_END.test(tag) ? "<".repeat(widths.pop() ?? 1) : textOfFormField(tag);
   };
   const text = xml.replace(NOT_IN_PRINT, "").replace(TAG, textOfTag).replace(NEEDLESS_MARKS, "$1");
-  return text
+  return readableBoxes(text)
     .split("<")
     .map((part, at) => withoutEnd(at > 0 ? part.replace(/^[ \t\n]+/, "") : part, " \t\n"))
     .join(" | ")
@@ -78,7 +78,7 @@ export function wordText(xml: string): string {
 
 function boxOf(tag: string): string {
   const font = SIGN_FONT.exec(tag);
-  const boxes = font?.[1] ? BOXES_2 : BOXES;
+  const boxes = font?.[1] ? BOXES_2 : WINGDINGS_BOXES;
   return (font && boxes[SIGN.exec(tag)?.[1]?.toUpperCase() ?? ""]) ?? "";
 }
 

@@ -82,6 +82,10 @@ it("makes no one price of two that a form held when it was printed", () => {
   expect(pageText([months, price])).toBe("12\n1.400");
 });
 
+it("reads the boxes of a contract that Word has printed", () => {
+  expect(pageText([piece("\uf0fe Hosting", 50), piece("\uf06f Films", 50, 680)])).toBe("☑ Hosting\n☐ Films");
+});
+
 it("leaves the words of a justified line together, and marks that stand as evenly in their columns", () => {
   const lineOf = (words: readonly string[], gap: number) => {
     let left = 50;

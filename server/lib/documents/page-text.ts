@@ -1,3 +1,5 @@
+import { readableBoxes } from "../../../common/documents/boxes.js";
+
 /** A stretch of text on a page of a PDF, as far as its place matters. */
 export interface PagePiece {
   str: string;
@@ -66,7 +68,7 @@ export function pageText(pieces: readonly PagePiece[]): string {
     text += `${line}\n`;
     line = "";
   }
-  return (text + line).trim();
+  return readableBoxes((text + line).trim());
 }
 
 /** What follows the first word of each line that was drawn out to the margin, where lines without gaps end as well. */
