@@ -12,6 +12,7 @@ import {
   getShowcaseAliasesPath,
   getShowcaseHiddenPath,
 } from "../../store/paths.js";
+import { folderMark } from "../updates/merge-since.js";
 import {
   emptyHistory,
   LONG_AGO,
@@ -117,5 +118,25 @@ export function withoutRemoved(history: ShowcaseHistory): ShowcaseHistory {
   const { publishes, removed = {} } = history;
   const isRemoved = ({ url, publishedAt }: ShowcasePublish) =>
     (removed[removalKey(url)] ?? "") >= publishedAt;
-  return { ...history, publishes: publishes.filter((publish) => !isRemoved(publish)) };
+  return { ...history, publishes: withoutPublishes(publishes, isRemoved) };
+}
+
+/** What an update of a site went on from still belongs to that site when the update is no longer listed. */
+export function withoutPublishes(
+  publishes: readonly ShowcasePublish[],
+  isGone: (publish: ShowcasePublish) => boolean,
+): ShowcasePublish[] {
+  const gone = publishes.filter(isGone);
+  return publishes.flatMap((publish) => {
+    if (gone.includes(publish)) return [];
+    const { cardId, projectSlug } = publish;
+    const update = gone.find(
+      (other) =>
+        cardId &&
+        other.goesOnFrom === folderMark(cardId) &&
+        other.siteId &&
+        other.projectSlug === projectSlug,
+    );
+    return update ? { ...publish, siteId: update.siteId } : publish;
+  });
 }

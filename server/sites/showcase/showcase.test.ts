@@ -7,7 +7,7 @@ import { getPublishHistoryPath, getShowcaseAliasesPath, getShowcaseHiddenPath } 
 import { openPublishing } from "../publish/publishing.fixture.js";
 import { clientSlugOfPreviewUrl, nextShowcaseVersion, showcaseClientOf } from "./clients.js";
 import { relativeTime, renderPreviewsGallery } from "./gallery.js";
-import { changeShowcaseHistory, readShowcaseHistory } from "./history.js";
+import { changeShowcaseHistory, readShowcaseHistory, removalKey } from "./history.js";
 import {
   emptyHistory,
   mergeShowcaseHistory,
@@ -326,10 +326,15 @@ it("offers each design of a client, the newest first", async () => {
         ...more,
       }),
     );
-  const designs = await listDnas(alone);
-  expect(designs.map(({ title, version }) => [title, version])).toEqual([
+  const offered = async () => (await listDnas(alone)).map(({ title, version }) => [title, version]);
+  const newest = [
     ["Website 4", 7],
     ["Landing page", 4],
     ["Older site", 2],
-  ]);
+  ];
+  expect(await offered()).toEqual(newest);
+  // Without the update between them, the first version would be a site of its own.
+  const removed = { [removalKey("https://x.test/acme/v5/")]: "2025-01-01" };
+  await changeShowcaseHistory((history) => ({ ...history, removed }));
+  expect(await offered()).toEqual(newest);
 });

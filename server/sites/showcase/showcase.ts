@@ -12,7 +12,13 @@ import { requirePublishBrain } from "../publish/publish-brain.js";
 import { folderMark } from "../updates/merge-since.js";
 import { partsOfOwnHost, showcaseAliasKey, showcaseClientOf, showcaseClients } from "./clients.js";
 import { renderPreviewsGallery } from "./gallery.js";
-import { changeShowcaseHistory, readShowcaseHistory, removalKey, withoutRemoved } from "./history.js";
+import {
+  changeShowcaseHistory,
+  readShowcaseHistory,
+  removalKey,
+  withoutPublishes,
+  withoutRemoved,
+} from "./history.js";
 import {
   aliasesOf,
   hiddenClientsOf,
@@ -180,7 +186,7 @@ export async function removeFromShowcase(
   const at = new Date().toISOString();
   let removed = 0;
   const { url } = await rebuildShowcase(ctx, (history) => {
-    const left = history.publishes.filter((publish) => !keys.has(removalKey(publish.url)));
+    const left = withoutPublishes(history.publishes, ({ url }) => keys.has(removalKey(url)));
     removed = history.publishes.length - left.length;
     const sums = Object.fromEntries([...keys].map((key) => [key, at]));
     return { ...history, publishes: left, removed: { ...history.removed, ...sums } };
