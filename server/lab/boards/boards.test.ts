@@ -119,6 +119,30 @@ describe("applyProposal", () => {
     ]);
   });
 
+  it("leads a connection past the rows between its nodes, and each way on a line of its own", () => {
+    const row = (count: number, y: number) =>
+      Array.from({ length: count }, (_, at) => nodeOf(`n${y}-${at}`, { x: at * 260, y }));
+    const nodes = [...row(6, 0), ...row(2, 256), ...row(6, 512)];
+    const pairs = [
+      ["n0-0", "n512-0"],
+      ["n512-0", "n0-0"],
+      ["n0-3", "n512-1"],
+      ["n0-5", "n512-5"],
+    ] as const;
+    const { edges } = apply(
+      { nodes, edges: [] },
+      { addEdges: pairs.map(([from, to]) => link(from, to)) },
+    ).board;
+    const middles = edges.map(({ source, target, bend }) => {
+      const [from, to] = [source, target].map(({ nodeId }) => nodes.find(({ id }) => id === nodeId)?.x ?? 0);
+      return ((from ?? 0) + (to ?? 0)) / 2 + 110 + (bend?.dx ?? 0);
+    });
+    // The row between ends at 480.
+    for (const x of middles) expect(x).toBeGreaterThan(480);
+    expect(new Set(middles).size).toBe(4);
+    expect(edges[3]?.bend?.dx).toBe(0);
+  });
+
   it("stops at a full board", () => {
     const nodes = Array.from({ length: 199 }, (_, at) => nodeOf(`n${at}`));
     const edges = Array.from({ length: 400 }, () => boardOf("", "n1-n2").edges).flat();
