@@ -14,7 +14,10 @@ const title = (page: Page) => page.getByRole("textbox", { name: "Title" });
 /** The page in a shown window, and somebody who presses the browser's own key for Back. */
 async function openWindow(site: Site, mode: string) {
   const { url } = await startServer(site.place);
-  const { page, screen } = await openShownBrowser(`${url}/api/health`);
+  const before = `${url}/api/health`;
+  const { page, screen } = await openShownBrowser(before);
+  // An address that is asked for before the first one is there takes its place, and Back would lead nowhere.
+  await page.waitForURL(before);
   await page.goto(url);
   await page.evaluate((shown) => {
     localStorage.setItem("voxbury:appMode", shown);
