@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from "vitest";
 import type { MergedWork } from "../../../common/merged-work.js";
 import { dismissToast, subscribeToasts, type Toast } from "../../kit/toast-store.js";
 import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js";
-import { handleCompletionOutcome, showMergeNotice } from "./handle-outcome.js";
+import { handleCompletionOutcome, showMergeNotice, showPushNotice } from "./handle-outcome.js";
 
 const input = { slug: "shop", taskId: "c1" };
 const newFile: ApproveResult = {
@@ -49,12 +49,13 @@ function open(answers: (ApproveResult | PushResult | Error)[]) {
       return result;
     },
   };
+  const shown = () => toasts.map(({ message }) => message);
   const last = () => toasts.at(-1);
   const press = (label: string) =>
     last()
       ?.actions?.find((action) => action.label === label)
       ?.run();
-  return { client, sent, last, press, end };
+  return { client, sent, shown, last, press, end };
 }
 
 describe("handleCompletionOutcome", () => {
@@ -136,6 +137,18 @@ it("says where the work went, unless there is more to tell", async () => {
     "Merged into main and dev.",
     "Nothing to merge: this card changed no file.",
     "Nothing to merge: all of this card's work is on main already.",
+  ]);
+  end();
+});
+
+it("says once that completing pushes, however many cards are completed in a row", () => {
+  const { shown, end } = open([]);
+  const push = { state: "pushed", branch: "main" } as const;
+  for (const taskId of ["c1", "c2"]) showPushNotice({ ok: true, push }, { ...input, taskId });
+  showPushNotice({ ok: true, push: { ...push, branch: "dev" } }, input);
+  expect(shown()).toEqual([
+    expect.stringContaining("Pushed 'main' to origin."),
+    expect.stringContaining("Pushed 'dev' to origin."),
   ]);
   end();
 });

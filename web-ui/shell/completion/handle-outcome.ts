@@ -98,7 +98,9 @@ export function showPushNotice(result: ApproveResult, { slug, taskId }: ApproveI
   const push = result.ok ? result.push : null;
   if (push?.state === "pushed" || push?.state === "upToDate") takeBackToast(pushName(slug, push.branch));
   const text = pushNoticeText(result);
-  if (text) showToast(text, "info", aboutCard(slug, taskId));
+  // It says the same after each card, and several would cover the buttons of the next ones.
+  const key = push && `pushed ${slug} ${push.branch}`;
+  if (text && key) showToast(text, "info", { key, ...aboutCard(slug, taskId) });
 }
 
 /** Says where a card's work went, when the completion left nothing else to be said, and which cards that starts. */
