@@ -139,6 +139,15 @@ describe("carrying open edits over a landing", () => {
     for (const text of seen) expect(text).toContain("\nmine\n");
   });
 
+  it("has noted what comes while git moves the other files, for whoever finds them half moved", async () => {
+    const { repo, backupRoot } = await makeEdited();
+    await addHook(repo, "post-merge", "cp .git/plenara-move .git/noted");
+    const land = fastForwardLand(repo, "main", "plenara/card", { carry: { backupRoot } });
+    expect(await land).toEqual({ landed: true });
+    const commit = await git(repo, "rev-parse", "plenara/card");
+    expect(await readFile(join(repo, ".git/noted"), "utf8")).toBe(`${commit} ${commit}`);
+  });
+
   it.each([
     ["the index was told", false],
     ["git moved the checkout", true],

@@ -17,7 +17,7 @@ import { isAncestor } from "./refs.js";
 import { GitCommandError } from "./run-git.js";
 import { gitRunPastLock } from "./run-past-lock.js";
 import { KEEP_OPEN_EDITS } from "./try-merge.js";
-import { undoHalfMove } from "./undo-half-move.js";
+import { undoHalfMove, whileMoving } from "./undo-half-move.js";
 
 export { prepareCarry } from "./merge-carried-file.js";
 
@@ -139,7 +139,7 @@ async function landBeneath(
 
 async function fastForward(checkout: string, ref: string): Promise<void> {
   const args = [...FAST_FORWARD, ref];
-  const result = await gitRunPastLock(checkout, args);
+  const result = await whileMoving(checkout, { commit: ref }, () => gitRunPastLock(checkout, args));
   if (result.code === 0) return;
   await undoHalfMove(checkout, ref, result);
   throw new GitCommandError(args, result);
