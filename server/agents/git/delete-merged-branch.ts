@@ -23,7 +23,9 @@ export async function deleteMergedBranch(git: RunGit, branch: string, ref: strin
 
   const full = `refs/heads/${branch}`;
   const isContained = (await git(["merge-base", "--is-ancestor", "--end-of-options", full, ref])).code === 0;
-  const diff = ["diff", "--quiet", "--no-ext-diff", "--no-textconv", "--end-of-options", ref, full];
+  // A submodule's new commit counts also where its user has git pass over submodules.
+  const whole = ["--no-ext-diff", "--no-textconv", "--ignore-submodules=none"];
+  const diff = ["diff", "--quiet", ...whole, "--end-of-options", ref, full];
   if (!isContained && (await git(diff)).code !== 0) {
     const reason = `branch '${branch}' is not fully merged and still differs from ${ref}; left in place`;
     return { deleted: false, forced: false, reason };
