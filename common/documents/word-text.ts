@@ -23,7 +23,7 @@ const SYMBOL = /^<w:sym\s/;
 /** Word may write F0 before the number of a sign. */
 const SIGN = /\sw:char=["'](?:F0)?([0-9A-F]{2})["']/i;
 const SIGN_FONT = /\sw:font=["']Wingdings( 2)?["']/i;
-/** Those of the font Wingdings 2. */
+/** Ticked and empty boxes of the font Wingdings 2. */
 const BOXES_2: Readonly<Record<string, string>> = {
   "52": "☑",
   "50": "☑",
