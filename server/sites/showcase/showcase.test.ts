@@ -333,6 +333,7 @@ it("offers each design of a client, the newest first", async () => {
     ["Older site", 2],
   ];
   expect(await offered()).toEqual(newest);
+  expect((await listDnas(alone))[0]?.formerCardIds).toEqual(["update-1", "site-1"]);
   // Without the update between them, the first version would be a site of its own.
   const removed = { [removalKey("https://x.test/acme/v5/")]: "2025-01-01" };
   await changeShowcaseHistory((history) => ({ ...history, removed }));

@@ -55,6 +55,8 @@ export interface PublishedDesign {
   version: number;
   publishedAt: string;
   cardId?: string;
+  /** Those of the versions that it takes the place of. */
+  formerCardIds: string[];
 }
 
 export interface ShowcaseRebuild {
@@ -296,7 +298,7 @@ export async function listDnas(ctx: Context): Promise<PublishedDesign[]> {
   const aliases = aliasesOf(history);
   const names = new Map<string, string>();
   const newest: PublishedDesign[] = [];
-  const replaced = new Set<string>();
+  const newestOf = new Map<string, PublishedDesign>();
   for (const publish of newestFirst(history.publishes)) {
     const client = showcaseAliasKey(showcaseClientOf(publish), aliases);
     const { url, version, publishedAt, cardId, cardTitle, siteId, goesOnFrom } = publish;
@@ -306,13 +308,10 @@ export async function listDnas(ctx: Context): Promise<PublishedDesign[]> {
       marks.flatMap((mark) => (mark ? `${client.key} ${mark}` : []));
     // Older entries don't say of which design they are.
     const own = cardId ? [`card ${cardId}`, ...ofClient(folderMark(cardId), siteId)] : [client.key];
-    const isReplaced = own.some((mark) => replaced.has(mark));
-    for (const mark of [...own, ...ofClient(goesOnFrom)]) replaced.add(mark);
-    if (isReplaced) continue;
     const name = names.get(client.key) ?? client.name;
-    names.set(client.key, name);
     const title = withoutMark(cardTitle ?? "");
-    newest.push({
+    const newer = own.flatMap((mark) => newestOf.get(mark) ?? [])[0];
+    const design: PublishedDesign = newer ?? {
       slug: client.key,
       name,
       url,
@@ -320,7 +319,15 @@ export async function listDnas(ctx: Context): Promise<PublishedDesign[]> {
       publishedAt,
       ...(title && { title }),
       ...(cardId && { cardId }),
-    });
+      formerCardIds: [],
+    };
+    for (const mark of [...own, ...ofClient(goesOnFrom)]) newestOf.set(mark, newestOf.get(mark) ?? design);
+    if (newer) {
+      if (cardId && !newer.formerCardIds.includes(cardId)) newer.formerCardIds.push(cardId);
+      continue;
+    }
+    names.set(client.key, name);
+    newest.push(design);
   }
   return newest.sort((a, b) => a.name.localeCompare(b.name));
 }

@@ -3,7 +3,8 @@ import type { RpcOutputs } from "../../../kit/rpc.js";
 type Newest = RpcOutputs["board"]["listDnas"][number];
 type RepoDesign = RpcOutputs["board"]["dnaDesigns"]["designs"][number];
 
-export type DesignToBuild = Pick<Newest, "slug" | "name" | "title" | "url" | "version" | "cardId">;
+export type DesignToBuild = Pick<Newest, "slug" | "name" | "title" | "url" | "version" | "cardId"> &
+  Partial<Pick<Newest, "formerCardIds">>;
 
 /**
  * What can be built on a site: its own design first. Of several designs of a client somebody has to choose, since a landing
@@ -21,8 +22,11 @@ export function designsToBuild(
     const [only = null, ...others] = newest.filter((other) => other.slug === slug);
     return { own: others.length === 0 ? only : null, designs: [...newest] };
   }
-  // This machine's copy of the repository may be older than the list.
-  const listed = design.sourceCardId && newest.find(({ cardId }) => cardId === design.sourceCardId);
+  // This machine's copy of the repository may be older than the list, and so may be what the site's own entry says.
+  const source = design.sourceCardId;
+  const listed =
+    source &&
+    newest.find(({ cardId, formerCardIds }) => cardId === source || formerCardIds?.includes(source));
   const own = listed || { slug, name: design.title, url: design.previewUrl, version: design.version ?? 1 };
   return { own, designs: [own, ...newest.filter(({ url }) => url !== own.url)] };
 }
