@@ -1,5 +1,7 @@
+import { getQueryKey } from "@trpc/react-query";
 import { describe, expect, it, vi } from "vitest";
 import type { MergedWork } from "../../../common/merged-work.js";
+import { queryClient, rpc } from "../../kit/rpc.js";
 import { dismissToast, subscribeToasts, type Toast } from "../../kit/toast-store.js";
 import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js";
 import { handleCompletionOutcome, showMergeNotice, showPushNotice } from "./handle-outcome.js";
@@ -150,5 +152,15 @@ it("says once that completing pushes, however many cards are completed in a row"
     expect.stringContaining("Pushed 'main' to origin."),
     expect.stringContaining("Pushed 'dev' to origin."),
   ]);
+  end();
+});
+
+it("names the card whose work was merged, though it leaves its list meanwhile", async () => {
+  const { last, end } = open([]);
+  const list = getQueryKey(rpc.board.getCards, { slug: "shop" }, "query");
+  queryClient.setQueryData(list, [{ id: "c1", title: "Round VAT" }]);
+  showMergeNotice({ ok: true, merged: [{ branch: "main" }] }, input);
+  queryClient.setQueryData(list, []);
+  await vi.waitFor(() => expect(last()).toMatchObject({ message: "Merged into main.", about: "Round VAT" }));
   end();
 });

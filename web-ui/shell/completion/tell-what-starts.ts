@@ -14,10 +14,12 @@ export async function tellWhatStarts(
   { slug, taskId }: { slug: string; taskId: string },
   news = "",
 ): Promise<void> {
+  // By the answer it may have left its list, and not be in that of the done ones yet.
+  const about = aboutCard(slug, taskId);
   const { started, refused } = await server.session.startedAfter.query({ taskId }).catch(() => NOTHING);
   const names = started.map(({ title }) => `"${title}"`).join(", ");
   const text = [news, names && `Started ${names}.`].filter(Boolean).join(" ");
-  if (text) showToast(text, "success", aboutCard(slug, taskId));
+  if (text) showToast(text, "success", about);
   if (started.length > 0) void refreshCards();
   for (const { cardId } of refused) await startCard({ slug, cardId });
 }
