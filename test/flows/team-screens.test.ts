@@ -176,10 +176,14 @@ it("erases, allows and archives entries by keyboard, and keeps the place and the
 it("approves submissions one after the other by keyboard, and makes a card of a suggestion", async () => {
   const { page, data } = await open();
   await button(page, /^Review/).press("Enter");
-  await page.getByRole("dialog").getByRole("button", { name: "Approve" }).first().focus();
+  const approve = page.getByRole("dialog").getByRole("button", { name: "Approve" });
+  await approve.first().focus();
   for (let left = data.pending.length; left > 2; left--) {
+    const shown = await approve.count();
     await page.keyboard.press("Enter");
     await expect.poll(() => data.pending.length).toBe(left - 1);
+    // Until then the button of the approved one has the keyboard, and takes no second press.
+    await expect.poll(() => approve.count()).toBe(shown - 1);
     await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Approve");
   }
   await page.keyboard.press("Escape");

@@ -11,10 +11,10 @@ export function rowFocusKeeper(button: HTMLElement): () => void {
     const isLost = document.activeElement === document.body || document.activeElement === button;
     if (!isLost) return;
     const next = neighbours.find((other) => other?.isConnected);
-    const sameButton = Array.from(next?.querySelectorAll("button") ?? []).find(
-      ({ textContent }) => textContent === name,
-    );
-    const target = button.isConnected ? button : (sameButton ?? list);
+    const sameIn = (place: Element | null | undefined) =>
+      Array.from(place?.querySelectorAll("button") ?? []).find(({ textContent }) => textContent === name);
+    // Both neighbours may have gone meanwhile.
+    const target = button.isConnected ? button : (sameIn(next) ?? sameIn(list) ?? list);
     if (target === list) list?.setAttribute("tabindex", "-1");
     target?.focus();
   };
