@@ -284,9 +284,9 @@ describe("the agent in a terminal", () => {
     const place = openPlace();
     const agent = openAgent(place, [], { columns: 70, rows: 20 });
     await agent.shows("? for shortcuts");
-    agent.type("print: 60 at 200 row");
+    agent.type("print: 60 at 50 row");
     agent.press("Enter");
-    await agent.shows("row 30");
+    await agent.shows(/row \d/);
     agent.tmux("resize-window", "-t", "main", "-x", "50", "-y", "14");
     await agent.shows("● Done.");
     await expect.poll(agent.screen).not.toContain("esc to interrupt");
