@@ -11,6 +11,12 @@ export async function gitRemotes(repo: string): Promise<string[]> {
   return ((await gitFind(repo, ["remote"])) ?? "").split("\n").filter(Boolean);
 }
 
+/** The remote that a repository came from, and where new branches go. People call their only one what they like. */
+export async function usualRemote(repo: string): Promise<string> {
+  const [only = "origin", ...others] = await gitRemotes(repo);
+  return others.length === 0 ? only : "origin";
+}
+
 /**
  * The name that a branch has, or would have, in this repository: "main" for "origin/main". Git shortens a branch that
  * shares its name with a tag to "heads/main", and older cards have such a base.

@@ -1,7 +1,7 @@
 import { shellWord } from "../../../common/shell-word.js";
 import { FAST_FORWARD } from "../../agents/git/carry.js";
 import { LONG_GIT_MS } from "../../agents/git/git-call.js";
-import { gitRemotes, localBranchName } from "../../agents/git/refs.js";
+import { gitRemotes, localBranchName, usualRemote } from "../../agents/git/refs.js";
 import { gitRead, runDetachedGit } from "../../agents/git/run-git.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { undoHalfMove } from "../../agents/git/undo-half-move.js";
@@ -67,12 +67,6 @@ export async function pullRemote(
   const hasParted = code !== 0 && /not possible to fast-forward|diverg/i.test(output);
   if (hasParted && !(await hasReplaced(folder, "@{upstream}"))) return tellDiverged(folder);
   return { ok: code === 0, timedOut: false, output, diverged: false };
-}
-
-/** Where a branch goes that was never there. People call their only remote what they like. */
-export async function usualRemote(folder: string): Promise<string> {
-  const [only = "origin", ...others] = await gitRemotes(folder);
-  return others.length === 0 ? only : "origin";
 }
 
 /** In place of git's fourteen lines, which name no command that would do. `place` is where the branch isn't followed yet. */

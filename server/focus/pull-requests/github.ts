@@ -1,9 +1,9 @@
 import { homedir } from "node:os";
+import { usualRemote } from "../../agents/git/refs.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
 import { isFresh } from "../../lib/fresh.js";
 import { isGhSignedIn } from "../../lib/process/repo-tools.js";
 import { askGit, askRepo } from "../git/ask-git.js";
-import { usualRemote } from "../git/remotes.js";
 import { repoLocation } from "../git/repo-location.js";
 import { runGh } from "./run-gh.js";
 
