@@ -51,7 +51,7 @@ export async function agentCreateCards(
   const refused = cards.length - granted;
   let wishes: string[] = [];
   try {
-    wishes = await takeWishes(slug, session, wanted);
+    wishes = await takeWishes(slug, session, wanted, await board.getCards());
     for (const [index, card] of wanted.entries()) {
       if (index > 0 && performance.now() - began > LONGEST_CALL_MS) {
         throw new Error("This takes too long for one call.");

@@ -1,5 +1,6 @@
-import { randomUUID } from "node:crypto";
+import type { Card } from "../../../common/records/board.js";
 import { digestOf } from "../../lib/digest.js";
+import { wishDrawer } from "../../store/board/draw-card-id.js";
 import { updateJsonFile } from "../../store/json-file.js";
 import { getAgentWishesPath } from "../../store/paths.js";
 
@@ -19,15 +20,21 @@ const inUse = new Set<string>();
  * team cloud, or the server itself, can be lost in between, and the session asks once more. The same text is a new card
  * as soon as the first one was made.
  */
-export async function takeWishes(slug: string, session: string, cards: readonly Asked[]): Promise<string[]> {
+export async function takeWishes(
+  slug: string,
+  session: string,
+  cards: readonly Asked[],
+  there: readonly Pick<Card, "id">[],
+): Promise<string[]> {
   let taken: string[] = [];
   await updateJsonFile<Wishes>(getAgentWishesPath(), (known) => {
     // This may run once more.
     for (const wish of taken) inUse.delete(wish);
     const wishes = { ...known };
+    const draw = wishDrawer(there, Object.values(wishes));
     taken = cards.map(({ title, prompt }) => {
       const text = JSON.stringify([slug, session, title, prompt]);
-      const wish = takeFree(wishes, digestOf(text));
+      const wish = takeFree(wishes, digestOf(text), draw);
       inUse.add(wish);
       return wish;
     });
@@ -36,10 +43,10 @@ export async function takeWishes(slug: string, session: string, cards: readonly 
   return taken;
 }
 
-function takeFree(wishes: Wishes, name: string): string {
+function takeFree(wishes: Wishes, name: string, draw: () => string): string {
   for (let count = 1; ; count++) {
     const key = `${name} ${count}`;
-    const wish = wishes[key] ?? randomUUID();
+    const wish = wishes[key] ?? draw();
     wishes[key] = wish;
     if (!inUse.has(wish)) return wish;
   }

@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { readdir, readFile } from "node:fs/promises";
 import type { Card } from "../../../common/records/board.js";
 import { CARD_ID_LENGTH, generateUniqueCardId } from "../../../common/records/card-id.js";
@@ -29,6 +29,19 @@ function idsOfWish(wish: string): string[] {
   return Array.from({ length: WISHED_IDS }, (_, count) =>
     createHash("sha256").update(`${count} ${wish}`).digest("hex").slice(0, CARD_ID_LENGTH),
   );
+}
+
+/** Draws wishes whose ids nobody has yet: many cards of one prompt would else take one another for made. */
+export function wishDrawer(cards: readonly Pick<Card, "id">[], wishes: readonly string[]): () => string {
+  const taken = new Set([...cards.map(({ id }) => id), ...wishes.flatMap(idsOfWish)]);
+  const draw = (): string => {
+    const wish = randomUUID();
+    const ids = idsOfWish(wish);
+    if (ids.some((id) => taken.has(id))) return draw();
+    for (const id of ids) taken.add(id);
+    return wish;
+  };
+  return draw;
 }
 
 /** The card that an earlier try has made for the same wish. */
