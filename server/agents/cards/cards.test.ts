@@ -164,6 +164,8 @@ describe("a card that waits", () => {
     expect(logged.mock.calls.map(([, , id]) => id)).toEqual([first.id]);
     const columnOf = async () => (await board.getCard(second.id))?.columnId;
     await expect.poll(columnOf, { timeout: 30_000 }).toBe("in-progress");
+    // The column comes first, and an agent that starts only then would outlive the test.
+    await expect.poll(() => ctx.terminalManager.isAlive(second.id), { timeout: 30_000 }).toBe(true);
     await ctx.terminalManager.killSession(second.id);
   });
 });
