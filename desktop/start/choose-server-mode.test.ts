@@ -53,11 +53,12 @@ describe("chooseServerMode", () => {
     await expect(chooseServerMode(PORT, probes(found))).rejects.toMatchObject(error);
   });
 
-  it("waits for the server of before to go", async () => {
+  it.each(["closing", null] as const)("waits for the server of before to go (%s)", async (lastAnswer) => {
     let looks = 0;
     const found = probes({
       findOwner: async () => (++looks < 4 ? OWNER : null),
-      probeOwner: async () => "closing",
+      // It may go just before it is asked.
+      probeOwner: async () => (looks < 3 ? "closing" : lastAnswer),
       isFree: async () => looks >= 4,
     });
     expect(await chooseServerMode(PORT, found)).toEqual({ mode: "boot", port: PORT });

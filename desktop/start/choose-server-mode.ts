@@ -49,7 +49,11 @@ async function look(port: number, probes: ServerProbes): Promise<ServerChoice | 
   if (owner) {
     const health = await probes.probeOwner(owner.port);
     if (health === "closing") return health;
-    if (!health) throw new ServerOwnershipError(owner);
+    if (!health) {
+      // One that was on its way out may have gone between the two looks.
+      if ((await probes.findOwner())?.pid !== owner.pid) return "closing";
+      throw new ServerOwnershipError(owner);
+    }
     return { mode: "join", port: owner.port };
   }
   if (await probes.isFree(port)) return { mode: "boot", port };
