@@ -74,7 +74,9 @@ it.each([
   await page.getByRole("button", { name: "Open Research" }).hover();
   await page.getByRole("button", { name: "End & delete session" }).click();
   const question = page.getByRole("dialog", { name: "This session tracks a card" });
-  await question.getByText(/^1h 0m \d\ds$/).waitFor();
+  // Less than 5 s would be no work, and not be logged.
+  const worked = tracker === "takes them" ? /^1h 0m (?:0[6-9]|[1-5]\d)s$/ : /^1h 0m \d\ds$/;
+  await question.getByText(worked).waitFor();
   if (tracker === "is not set up") {
     await question.getByText("The unlogged time is deleted either way").waitFor();
     await question.getByRole("button", { name: "Complete, then delete" }).click();
