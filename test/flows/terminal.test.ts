@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { agentLog, releaseAgent, startServer } from "../bench/index.js";
+import { agentLog, apiOf, releaseAgent, startServer } from "../bench/index.js";
 import { hideTmux, openSite } from "./session-server.js";
 import { numbersIn, numbersUpTo, startAgent, typedTo } from "./terminal-agent.js";
 import { LOST_SERVER, openBoard, openProject, panelTerminal } from "./terminal-page.js";
@@ -12,7 +12,7 @@ describe("a card's terminal", () => {
     const site = await openSite();
     if (!hasTmux) hideTmux(site.place);
     const orders = "print: 300 at 60 number\nask: Which one? | Red | Blue\nuntil: never";
-    const { server } = await startAgent(site, orders);
+    const { id: taskId, server } = await startAgent(site, orders);
     const page = await openBoard(server.url, { expectErrors: LOST_SERVER });
     const terminal = panelTerminal(page);
     await terminal.open(/Fix the login/);
@@ -38,7 +38,9 @@ describe("a card's terminal", () => {
     if (!hasTmux) return;
 
     await server.stop();
-    await startServer(site.place, { port: server.port });
+    const { session } = apiOf(await startServer(site.place, { port: server.port }));
+    // Keys are kept for 3 s. A busy machine may take longer to find the agent again.
+    await expect.poll(async () => (await session.terminalBuffer.query({ taskId })).alive).toBe(true);
     await page.keyboard.type("!");
     await terminal.shows("❯ hello!");
     expect(typedTo(site)).toBe("2hello\x1b!");
