@@ -67,7 +67,9 @@ it("fits the screen at first, and later comes back as it was left", async () => 
     const page = await desktop.page(TITLE);
     await page.getByText("Add your first project").waitFor();
     const bounds = () =>
-      page.evaluate(() => {
+      page.evaluate(async () => {
+        // Only then the application has heard of a new size, which counts when the window closes.
+        await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
         const isWhole = screenY > 0 && screenY + outerHeight <= window.screen.height;
         return [screenX, screenY, outerWidth, outerHeight, isWhole];
       });
