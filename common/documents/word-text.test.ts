@@ -37,6 +37,11 @@ it.each([
     "Pay 200",
   ],
   [
+    "prices as they are beside a picture, and ranges with a hyphen that breaks no line",
+    "Pay <wp:posOffset>635</wp:posOffset><wp:align>top</wp:align><wp14:pctWidth>0</wp14:pctWidth>200 in 3<w:noBreakHyphen/>5 days",
+    "Pay 200 in 3-5 days",
+  ],
+  [
     "tables, each mark in its column",
     `<w:tbl>${row(...["Leistung", "beauftragt", "optional"].map((text) => cell(text)))}${row(cell("Blog", "mit Suche"), cell(""), cell("", "x", ""))}${row(cell(""), cell(""))}</w:tbl><w:p>End</w:p>`,
     "Leistung | beauftragt | optional |\nBlog\nmit Suche |  | x |\nEnd",

@@ -2,12 +2,13 @@ import { numberedCharacter } from "../html/references.js";
 import { withoutEnd } from "../without-end.js";
 import { readableBoxes, WINGDINGS_BOXES } from "./boxes.js";
 
-/** Text that was deleted while changes were tracked, and the codes of fields such as page numbers. */
-const NOT_IN_PRINT = /<w:(delText|instrText)\b[^<>]*>[^<]*/g;
+/** Text that was deleted while changes were tracked, the codes of fields such as page numbers, and the places of pictures. */
+const NOT_IN_PRINT = /<(?:w:(?:delText|delInstrText|instrText)|wp\w*:\w+)\b[^<>]*>[^<]*/g;
 const TAG = /<[^<>]*>/g;
 const LINE_END = /^<(?:w:(?:br|cr)(?:\s[^<>]*)?\/|\/w:p\s*)>$/;
 const ROW_END = /^<\/w:tr\s*>$/;
 const TAB = /^<w:tab\s*\/>$/;
+const HYPHEN = /^<w:noBreakHyphen\b/;
 const CELL = /^<w:tc[\s>]/;
 const CELL_WIDTH = /^<w:gridSpan\s[^<>]*w:val=["'](\d+)/;
 const CELL_END = /^<\/w:tc\s*>$/;
@@ -58,6 +59,7 @@ export function wordText(xml: string): string {
     // A table within a cell is no end of the row around it.
     if (ROW_END.test(tag)) return widths.length > 0 ? "\n" : "\r";
     if (TAB.test(tag)) return "\t";
+    if (HYPHEN.test(tag)) return "-";
     if (SYMBOL.test(tag)) return boxOf(tag);
     if (CELL.test(tag)) widths.push(1);
     const width = CELL_WIDTH.exec(tag)?.[1];
