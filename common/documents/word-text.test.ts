@@ -42,6 +42,17 @@ it.each([
     "Pay 200 in 3-5 days",
   ],
   [
+    "what its readers see, once and as it is now",
+    [
+      "<mc:Choice><w:drawing>Blog</w:drawing></mc:Choice><mc:Fallback><w:pict w:x='1'>Blog</w:pict></mc:Fallback>",
+      "<w:moveFrom w:id='1'> Shop</w:moveFrom>, <mc:Fallback><w:t>✅</w:t></mc:Fallback>",
+      "<w:r><w:rPr><w:rPrChange w:id='2'><w:rPr><w:strike/></w:rPr></w:rPrChange></w:rPr><w:t>Shop</w:t></w:r>",
+      "<w:r><w:rPr><w:vanish/></w:rPr><w:t> for nothing</w:t></w:r>",
+      "<w:p><w:pPr><w:rPr><w:vanish/></w:rPr></w:pPr><w:r><w:t>, Care</w:t></w:r></w:p>",
+    ].join(""),
+    "Blog, ✅Shop, Care",
+  ],
+  [
     "tables, each mark in its column",
     `<w:tbl>${row(...["Leistung", "beauftragt", "optional"].map((text) => cell(text)))}${row(cell("Blog", "mit Suche"), cell(""), cell("", "x", ""))}${row(cell(""), cell(""))}</w:tbl><w:p>End</w:p>`,
     "Leistung | beauftragt | optional |\nBlog\nmit Suche |  | x |\nEnd",
@@ -65,6 +76,11 @@ it.each([
     "ticks of the second font",
     '<w:sym w:font="Wingdings 2" w:char="F052"/><w:sym w:font="Wingdings 2" w:char="F0A3"/>',
     "☑☐",
+  ],
+  [
+    "ticks of any other font",
+    '<w:sym w:char="2612" w:font="MS Gothic"/><w:sym w:char="2610" w:font="MS Gothic"/>',
+    "☒☐",
   ],
   ["ticks within the text", "\uf0fe Care \uf0a8 Films \uf0e0", "☑ Care ☐ Films \uf0e0"],
   [

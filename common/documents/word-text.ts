@@ -4,6 +4,16 @@ import { readableBoxes, WINGDINGS_BOXES } from "./boxes.js";
 
 /** Text that was deleted while changes were tracked, the codes of fields such as page numbers, and the places of pictures. */
 const NOT_IN_PRINT = /<(?:w:(?:delText|delInstrText|instrText)|wp\w*:\w+)\b[^<>]*>[^<]*/g;
+/** What nobody sees there, from how it begins to where it ends. */
+const UNSEEN: readonly (readonly [string, RegExp])[] = [
+  // Text boxes stand there twice, for older versions of Word as well.
+  ["<mc:Fallback><w:pict", /<\/mc:Fallback>/],
+  // Where a text stood before it was moved, and how it looked before.
+  ["<w:moveFrom ", /<\/w:moveFrom>/],
+  ["<w:rPrChange ", /<\/w:rPrChange>/],
+  // Hidden text, or the hidden end of a paragraph.
+  ["<w:vanish/>", /<\/w:(?:r|pPr|sdtPr)>/],
+];
 const TAG = /<[^<>]*>/g;
 const LINE_END = /^<(?:w:(?:br|cr)(?:\s[^<>]*)?\/|\/w:p\s*)>$/;
 const ROW_END = /^<\/w:tr\s*>$/;
@@ -24,6 +34,8 @@ const SYMBOL = /^<w:sym\s/;
 /** Word may write F0 before the number of a sign. */
 const SIGN = /\sw:char=["'](?:F0)?([0-9A-F]{2})["']/i;
 const SIGN_FONT = /\sw:font=["']Wingdings( 2)?["']/i;
+/** One that is the same in each font. */
+const PLAIN_SIGN = /\sw:char=["']((?!F0|00)[0-9A-F]{4})["']/i;
 /** Ticked and empty boxes of the font Wingdings 2. */
 const BOXES_2: Readonly<Record<string, string>> = {
   "52": "☑",
@@ -67,7 +79,10 @@ export function wordText(xml: string): string {
     // Of all signs, this one alone can't be left in the text by now.
     return CELL_END.test(tag) ? "<".repeat(widths.pop() ?? 1) : textOfFormField(tag);
   };
-  const text = xml.replace(NOT_IN_PRINT, "").replace(TAG, textOfTag).replace(NEEDLESS_MARKS, "$1");
+  const text = withoutUnseen(xml)
+    .replace(NOT_IN_PRINT, "")
+    .replace(TAG, textOfTag)
+    .replace(NEEDLESS_MARKS, "$1");
   return readableBoxes(text)
     .split("<")
     .map((part, at) => withoutEnd(at > 0 ? part.replace(/^[ \t\n]+/, "") : part, " \t\n"))
@@ -78,7 +93,18 @@ export function wordText(xml: string): string {
     .join("\n");
 }
 
+function withoutUnseen(xml: string): string {
+  let seen = xml;
+  for (const [begin, end] of UNSEEN) {
+    const [first = "", ...others] = seen.split(begin);
+    seen = first + others.map((part) => (end.test(part) ? part.slice(part.search(end)) : "")).join("");
+  }
+  return seen;
+}
+
 function boxOf(tag: string): string {
+  const plain = PLAIN_SIGN.exec(tag)?.[1];
+  if (plain) return numberedCharacter(plain) ?? "";
   const font = SIGN_FONT.exec(tag);
   const boxes = font?.[1] ? BOXES_2 : WINGDINGS_BOXES;
   return (font && boxes[SIGN.exec(tag)?.[1]?.toUpperCase() ?? ""]) ?? "";
