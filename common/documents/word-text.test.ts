@@ -32,6 +32,13 @@ it.each([
     "Care ~~for 100~~ 80",
   ],
   [
+    "what stands above the line, as no part of a price",
+    ["", '<w:strike/><w:vertAlign w:val="superscript"/>', '<w:vertAlign w:val="baseline"/>']
+      .map((look) => `<w:r><w:rPr>${look}</w:rPr><w:t>49</w:t></w:r>`)
+      .join(""),
+    "49~~⁴⁹~~49",
+  ],
+  [
     "nothing that was deleted",
     "Pay <w:delText xml:space='preserve'>100</w:delText>200<w:instrText>PAGEREF _T</w:instrText>",
     "Pay 200",

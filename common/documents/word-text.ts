@@ -1,6 +1,7 @@
 import { numberedCharacter } from "../html/references.js";
 import { withoutEnd } from "../without-end.js";
 import { readableBoxes, WINGDINGS_BOXES } from "./boxes.js";
+import { raisedDigits } from "./raised-digits.js";
 
 /** Text that was deleted while changes were tracked, the codes of fields such as page numbers, and the places of pictures. */
 const NOT_IN_PRINT = /<(?:w:(?:delText|delInstrText|instrText)|wp\w*:\w+)\b[^<>]*>[^<]*/g;
@@ -28,6 +29,8 @@ const HAS_WORDS = /[^\s|]/;
 const RUN = /^<w:r[\s>]/;
 const STRUCK = /^<w:d?strike\b/;
 const TEXT = /^<\/?w:t(?:\s[^/]*)?>$/;
+const RAISED = /^<w:vertAlign\s[^<>]*superscript/;
+const RAISED_TEXT = /<\^([^<]*)<\^/g;
 const NEEDLESS_MARKS = /~~([ \t]*)~~/g;
 
 const SYMBOL = /^<w:sym\s/;
@@ -63,10 +66,12 @@ export function wordText(xml: string): string {
   const widths: number[] = [];
   const textOfFormField = formFieldReader();
   let isStruck = false;
+  let isRaised = false;
   const textOfTag = (tag: string): string => {
-    if (RUN.test(tag)) isStruck = false;
+    if (RUN.test(tag)) isStruck = isRaised = false;
+    if (RAISED.test(tag)) isRaised = true;
     if (STRUCK.test(tag)) isStruck ||= !IS_OFF.test(VALUE.exec(tag)?.[2] ?? "");
-    if (TEXT.test(tag)) return isStruck ? "~~" : "";
+    if (TEXT.test(tag)) return (isRaised ? "<^" : "") + (isStruck ? "~~" : "");
     if (LINE_END.test(tag)) return "\n";
     // A table within a cell is no end of the row around it.
     if (ROW_END.test(tag)) return widths.length > 0 ? "\n" : "\r";
@@ -82,6 +87,7 @@ export function wordText(xml: string): string {
   const text = withoutUnseen(xml)
     .replace(NOT_IN_PRINT, "")
     .replace(TAG, textOfTag)
+    .replace(RAISED_TEXT, (_, raised: string) => raisedDigits(raised))
     .replace(NEEDLESS_MARKS, "$1");
   return readableBoxes(text)
     .split("<")

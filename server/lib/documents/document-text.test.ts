@@ -82,6 +82,18 @@ it("makes no one price of two that a form held when it was printed", () => {
   expect(pageText([months, price])).toBe("12\n1.400");
 });
 
+it("makes neither cents nor the number of a footnote a part of a price", () => {
+  const small = (str: string, left: number, bottom: number) => ({
+    ...{ str, hasEOL: false, width: 4, transform: [6, 0, 0, 6, left, bottom] },
+  });
+  const price = { ...piece("Care $49", 50), hasEOL: false };
+  expect(pageText([price, small("99", 90, 704), { ...piece(" a month", 94), hasEOL: false }])).toBe(
+    "Care $49⁹⁹ a month",
+  );
+  expect(pageText([small("1", 50, 104), piece("12 months", 54, 100)])).toBe("¹12 months");
+  expect(pageText([price, small("99", 94, 700)]), "on the line").toBe("Care $4999");
+});
+
 it("reads the boxes of a contract that Word has printed", () => {
   expect(pageText([piece("\uf0fe Hosting", 50), piece("\uf06f Films", 50, 680)])).toBe("☑ Hosting\n☐ Films");
 });

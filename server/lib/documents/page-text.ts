@@ -1,4 +1,5 @@
 import { readableBoxes } from "../../../common/documents/boxes.js";
+import { raisedDigits } from "../../../common/documents/raised-digits.js";
 
 /** A stretch of text on a page of a PDF, as far as its place matters. */
 export interface PagePiece {
@@ -39,7 +40,7 @@ export function pageText(pieces: readonly PagePiece[]): string {
   let height = 0;
   let left = Number.POSITIVE_INFINITY;
   const justified = justifiedWords(pieces);
-  for (const piece of pieces) {
+  for (const [at, piece] of pieces.entries()) {
     const { str, transform, width, hasEOL } = piece;
     if (str.trim()) {
       const [, , , , start = 0, bottom = 0] = transform;
@@ -63,7 +64,7 @@ export function pageText(pieces: readonly PagePiece[]): string {
       end = start + width;
       height = bottom;
     }
-    line += str;
+    line += isRaised(piece, pieces[at - 1]) || isRaised(piece, pieces[at + 1]) ? raisedDigits(str) : str;
     if (!hasEOL) continue;
     text += `${line}\n`;
     line = "";
@@ -101,6 +102,15 @@ const gapsIn = (words: readonly PagePiece[]) =>
   words
     .map((word, at) => leftOf(word) - rightOf(words[at - 1] ?? word))
     .filter((gap, at) => at > 0 && Math.abs(gap) > 1);
+
+/** Whether it is the number of a footnote, or the cents of a price, beside that other piece. */
+function isRaised(piece: PagePiece, other: PagePiece | undefined): boolean {
+  const size = sizeOf(other);
+  if (!other || !isMark(piece) || sizeOf(piece) > 0.85 * size) return false;
+  const rise = ((piece.transform[5] ?? 0) - (other.transform[5] ?? 0)) / size;
+  const gap = Math.max(leftOf(piece) - rightOf(other), leftOf(other) - rightOf(piece)) / size;
+  return rise > 0.15 && rise < 1 && gap < 0.3;
+}
 
 const sizeOf = (piece: PagePiece | undefined) => piece?.transform[0] ?? 0;
 const isMark = ({ str }: PagePiece) => str.trim().length <= MARK_LETTERS;
