@@ -2,7 +2,9 @@ import { describe, expect, it } from "vitest";
 import { makeDocx, makePdf } from "../../../test/bench/index.js";
 import { stopBoundRuns } from "../process/until-server-stops.js";
 import { docxText, pdfText } from "./document-text.js";
+import { withFormFields } from "./form-fields.js";
 import { pageText } from "./page-text.js";
+import { uprightPage } from "./upright-page.js";
 
 describe("pdfText", () => {
   it("marks each page that has a text with its number", async () => {
@@ -92,6 +94,29 @@ it("makes neither cents nor the number of a footnote a part of a price", () => {
   );
   expect(pageText([small("1", 50, 104), piece("12 months", 54, 100)])).toBe("¹12 months");
   expect(pageText([price, small("99", 94, 700)]), "on the line").toBe("Care $4999");
+});
+
+it.each([
+  ["as it is", [10, 0, 0, 10], (x: number, y: number) => [x, y]],
+  ["upwards", [0, 10, -10, 0], (x: number, y: number) => [600 - y, x]],
+  ["upside down", [-10, 0, 0, -10], (x: number, y: number) => [600 - x, 600 - y]],
+  ["downwards", [0, -10, 10, 0], (x: number, y: number) => [y, 600 - x]],
+] as const)("finds the column of each mark on a page that is written %s", (_, look, place) => {
+  const written = (str: string, left: number, bottom: number) => ({
+    ...{ ...piece(str, 0), hasEOL: left > 100 },
+    transform: [...look, ...place(left, bottom)],
+  });
+  const pieces = [
+    ...[written("Service", 60, 300), written("ordered", 200, 300)],
+    ...[written("Blog", 60, 280), written("x", 200, 280)],
+  ];
+  const [[left = 0, bottom = 0], [right = 0, top = 0]] = [place(45, 278), place(55, 288)];
+  const rect = [Math.min(left, right), Math.min(bottom, top), Math.max(left, right), Math.max(bottom, top)];
+  const fields = [{ checkBox: true, fieldValue: "Yes", rect }];
+  const upright = uprightPage({ pieces, fields, width: 600, height: 600 });
+  const [head = "", row = ""] = pageText(withFormFields(upright.pieces, upright.fields)).split("\n");
+  expect(row).toMatch(/^☑ Blog +x$/);
+  expect(row.indexOf("x")).toBe(head.indexOf("ordered"));
 });
 
 it("reads the boxes of a contract that Word has printed", () => {

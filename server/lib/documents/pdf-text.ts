@@ -2,6 +2,7 @@ import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import * as pdfWorker from "pdfjs-dist/legacy/build/pdf.worker.mjs";
 import { withFormFields } from "./form-fields.js";
 import { lengthOfWords, pageText } from "./page-text.js";
+import { uprightPage } from "./upright-page.js";
 
 /** More is too long for every use there is. */
 const ENOUGH_CHARACTERS = 150_000;
@@ -24,8 +25,9 @@ export async function pdfTextHere(data: Uint8Array): Promise<string> {
     const { items } = await page.getTextContent();
     // A broken field takes no page with it.
     const fields = await page.getAnnotations().catch(() => []);
-    const pieces = items.filter((item) => "str" in item);
-    const text = pageText(withFormFields(pieces, fields));
+    const [, , width = 0, height = 0] = page.view;
+    const upright = uprightPage({ pieces: items.filter((item) => "str" in item), fields, width, height });
+    const text = pageText(withFormFields(upright.pieces, upright.fields));
     page.cleanup();
     if (!text) continue;
     const block = `[page ${number}]\n${text}`;
