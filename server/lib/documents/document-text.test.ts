@@ -79,6 +79,13 @@ it("puts a mark beside a cell of several lines into its column", () => {
   expect(page(1e12).length).toBeLessThan(1_000);
 });
 
+it("puts what a field holds into its line, also where the field stands somewhat higher", () => {
+  const [price, unit] = [{ ...piece("Price:", 50), hasEOL: false }, piece("EUR", 200)];
+  const field = { fieldType: "Tx", fieldValue: "1.400", rect: [90, 703, 190, 718] };
+  const text = pageText(withFormFields([price, unit, piece("Term", 50, 682)], [field]));
+  expect(text.replace(/ +/g, " ")).toBe("Price: 1.400 EUR\nTerm");
+});
+
 it("makes no one price of two that a form held when it was printed", () => {
   const [months, price] = [{ ...piece("12", 50, 500), hasEOL: false }, piece("1.400", 50, 560)];
   expect(pageText([months, price])).toBe("12\n1.400");

@@ -34,7 +34,7 @@ export function withFormFields(pieces: readonly PagePiece[], fields: readonly Fo
     if (!str) continue;
     const width = Math.max(right - left, (str.length * LETTER_POINTS) / 2);
     const isBeside = (piece: PagePiece) =>
-      isText(piece) && baseOf(piece) >= bottom - 2 && baseOf(piece) < top;
+      isText(piece) && topOf(piece) > bottom + 1 && baseOf(piece) < top - 1;
     const next = filled.findIndex((piece) => isBeside(piece) && (piece.transform[4] ?? 0) > left);
     const last = filled.findLastIndex(isBeside);
     const before = filled[last];
@@ -63,6 +63,8 @@ export function withFormFields(pieces: readonly PagePiece[], fields: readonly Fo
 }
 
 const isText = ({ str }: PagePiece) => str.trim() !== "";
+/** Of its capitals. */
+const topOf = (piece: PagePiece) => baseOf(piece) + 0.7 * (piece.transform[0] ?? 0);
 const baseOf = ({ transform }: PagePiece) => transform[5] ?? 0;
 
 function textOf({ subtype, fieldType, checkBox, radioButton, fieldValue, ...field }: FormField): string {
