@@ -34,6 +34,14 @@ export function clientLabel({ client_slug, name }: ClientOption): string {
   return name || client_slug;
 }
 
+/** Two names may make one address, and everybody who has it sees all that is published there. */
+export function sharedAddressNote(name: string, options: readonly ClientOption[]): string | null {
+  const slug = clientSlugOf(name.trim());
+  const known = options.find(({ client_slug }) => client_slug === slug)?.name;
+  if (!known || known.trim().toLowerCase() === name.trim().toLowerCase()) return null;
+  return `${known} has the address "${slug}" already, and would see this. Another client needs another name.`;
+}
+
 /** What becomes of the name of a new client. */
 export function clientAddressNote(name: string): string {
   const slug = clientSlugOf(name.trim());

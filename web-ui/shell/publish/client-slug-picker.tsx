@@ -4,7 +4,7 @@ import { Failure } from "../../kit/failure.js";
 import { Input } from "../../kit/input.js";
 import { Skeleton } from "../../kit/loading.js";
 import { Select } from "../../kit/select.js";
-import { type ClientOption, clientAddressNote, clientLabel } from "./client-options.js";
+import { type ClientOption, clientAddressNote, clientLabel, sharedAddressNote } from "./client-options.js";
 import { keepClientName, typedClientName } from "./typed-clients.js";
 import { useClientOptions } from "./use-client-options.js";
 
@@ -38,6 +38,7 @@ function Picker({ options, value, onChange }: ClientSlugPickerProps & { options:
   const name = isTyped ? typed : value;
   /** Also when what was typed is taken back, and a known client is in its place. */
   const isNewShown = isNew && (isTyped || !options.some((one) => one.client_slug === value));
+  const shared = sharedAddressNote(name, options);
   return (
     <div className="flex flex-col gap-2">
       <Select
@@ -73,7 +74,9 @@ function Picker({ options, value, onChange }: ClientSlugPickerProps & { options:
               onChange(slug);
             }}
           />
-          <p className="text-label text-faint wrap-anywhere">{clientAddressNote(name)}</p>
+          <p className={`text-label wrap-anywhere ${shared ? "text-warn" : "text-faint"}`}>
+            {shared ?? clientAddressNote(name)}
+          </p>
         </>
       )}
     </div>

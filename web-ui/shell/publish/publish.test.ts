@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { clientOptions } from "./client-options.js";
+import { clientOptions, sharedAddressNote } from "./client-options.js";
 import { missingParts, publishTargetUrl } from "./publish-request.js";
 import { canOverrideRepoBlock, isRepoBlockedError } from "./use-repo-blocked-gate.js";
 
@@ -46,6 +46,15 @@ it("names clients by their brand, else by the showcase", () => {
     { client_slug: "bare", name: null },
     { client_slug: "muller-bau-gmbh", name: "Müller Bau GmbH" },
   ]);
+});
+
+it("says whose address a new client's name would make", () => {
+  const known = [
+    { client_slug: "bar", name: "Bär" },
+    { client_slug: "acme", name: null },
+  ];
+  expect(sharedAddressNote("Bar", known)).toMatch(/^Bär has the address "bar" already/);
+  for (const name of ["bär ", "Acme", "Bar Ulm", ""]) expect(sharedAddressNote(name, known)).toBeNull();
 });
 
 describe("a refusal by the shared repository", () => {
