@@ -39,6 +39,17 @@ it("brings in what others pushed, and writes over nothing that a person has", as
   expect(await git(repo, "worktree", "list")).not.toContain("plenara-base-");
 });
 
+it.each([
+  ["a bare repository", ["config", "--unset-all", "remote.origin.fetch"]],
+  ["a clone of another branch alone", ["remote", "set-branches", "origin", "dev"]],
+])("brings in what others pushed also in a worktree of %s", async (_, command) => {
+  await git(repo, ...command);
+  await git(repo, "update-ref", "-d", "refs/remotes/origin/main");
+  await theyPush({ "b.txt": "b" });
+  await commit(repo, { "c.txt": "c" });
+  expect(await pushAgain(repo, "main")).toEqual({ state: "pushed", branch: "main" });
+});
+
 it("names the files in which both sides changed the same lines", async () => {
   await theyPush({ "a.txt": "theirs\n" });
   await commit(repo, { "a.txt": "mine\n" });

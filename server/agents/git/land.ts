@@ -276,7 +276,10 @@ async function fetchFrom(repo: string, remote: string, branch: string, timeoutMs
   if (!isBranchName(branch)) return null;
   // A submodule that git can't fetch along would make it fail, although the branch has come.
   const options = ["--quiet", "--no-recurse-submodules", "--end-of-options"];
-  const args = ["fetch", ...options, remote, `refs/heads/${branch}`];
+  const ref = `refs/heads/${branch}`;
+  // Bare clones and those of one branch name no place for its copy. Where the remote is an address, there is none.
+  const hasPlace = isBranchName(`${remote}/${branch}`);
+  const args = ["fetch", ...options, remote, hasPlace ? `+${ref}:refs/remotes/${remote}/${branch}` : ref];
   return runDetachedGit(repo, args, { timeoutMs });
 }
 
