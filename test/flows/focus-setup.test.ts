@@ -113,7 +113,7 @@ it("keeps what two windows change in one session", async () => {
   const openSession = async () => {
     const page = await openFocusPage(url);
     // Each window keeps its own, from the moment in which it shows its screen.
-    await button(page, "New session").waitFor();
+    await button(page, "New session").first().waitFor();
     await page.evaluate((id) => sessionStorage.setItem("focus:lastSessionId", id), sessionId);
     await page.reload();
     await setup(page).waitFor();
