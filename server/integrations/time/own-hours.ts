@@ -62,13 +62,16 @@ export function idleSince(
   return Date.now() - stoppedAt > LONGEST_PAUSE_MS ? { since: stoppedAt, byHandMs: LONGEST_PAUSE_MS } : null;
 }
 
-/** Since when a card whose agent was ended has none; null for any other. */
+/** Since when a card whose agent was ended, or was through, has none; null for any other. */
 function agentStoppedAt(
   { inProgressSince }: TimedCard,
   session: Readonly<SessionRecord> | null,
 ): number | null {
-  if (session?.state !== "paused" && session?.state !== "failed") return null;
-  const { updatedAt, stateSince = updatedAt } = session;
+  if (!session) return null;
+  const { state, updatedAt, stateSince = updatedAt } = session;
+  const isStopped = state === "paused" || state === "failed";
+  const isTakenUpAgain = (state === "review" || state === "completed") && inProgressSince;
+  if (!isStopped && !isTakenUpAgain) return null;
   // Somebody may have put it away since, and gone on by hand today.
   return Math.max(Date.parse(stateSince), inProgressSince ?? 0);
 }

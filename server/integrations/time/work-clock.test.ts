@@ -169,6 +169,17 @@ it.each<[string, (card: Paused) => Promise<void>, number]>([
     },
     75,
   ],
+  [
+    "a night after finished work was taken up again by hand",
+    async ({ cardId, look }) => {
+      await app.board.moveCard({ slug, cardId, toColumnId: "review" });
+      await (await ctx.getSessionManager(slug)).setState(cardId, "review");
+      jump(60);
+      await app.board.moveCard({ slug, cardId, toColumnId: "in-progress" });
+      await pass(NIGHT, look);
+    },
+    15,
+  ],
 ])("leave out a pause of %s", async (_, happens, expected) => {
   const { minutes, ...card } = await startCard();
   const { cardId, look } = card;
