@@ -133,7 +133,8 @@ describe("an agent that lives on", () => {
     ["a person detaches the server", ["detach-client", "-s", "page"]],
     ["a person ends the server's view", ["kill-session", "-t", "page"]],
   ])("is attached again when %s", async (_, command) => {
-    const { terminals, start, dir } = await openAgent();
+    const { terminals, start, dir, place } = await openAgent();
+    writeFileSync(join(place.home, ".tmux.conf"), "set -g detach-on-destroy off\n");
     const { pid } = await start(terminals);
     const resets: string[] = [];
     const live: number[] = [];

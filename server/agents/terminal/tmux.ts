@@ -102,6 +102,8 @@ const PAGE_COMMANDS: readonly string[][] = [
     ["lock-after-time", "0"],
     // A person's own view of the agent can lock them all.
     ["lock-command", ":"],
+    // Else the server would go on in a person's view, with their keys, when somebody ends this one.
+    ["detach-on-destroy", "on"],
     ["key-table", "none"],
   ].map((option) => ["set-option", "-t", PAGE, ...option]),
 ];
