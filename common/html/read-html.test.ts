@@ -22,6 +22,10 @@ it.each([
     "<table><tr><td width=9>&nbsp;</td><td><table><tr><td><p>One</p><p>Two</p></td></tr></table>Three</td></tr></table>",
     "One\nTwo\nThree",
   ],
+  [
+    "Blog, <s>Shop</s>, <span style='text-decoration:line-through'>90 <span>EUR</span></span> 80 <span>EUR</span>",
+    "Blog, ~~Shop~~, ~~90 EUR~~ 80 EUR",
+  ],
 ])("reads %s", (html, text) => {
   expect(readHtml(html).text).toBe(text);
 });

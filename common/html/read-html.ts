@@ -62,8 +62,10 @@ export function* readHtmlInSteps(
   let figures: string | null = null;
   const hidden = withoutHidden ? new HiddenParts() : null;
 
-  /** Where the words begin that a line goes through, such as a former price. In Markdown it ends with their line. */
+  /** Where the words begin that a line goes through, such as a former price. It ends with their line. */
   let struckFrom: number | null = null;
+  /** Whether a line goes through each open `span`: so write programs in which many copy their texts. */
+  const spans: boolean[] = [];
   const closeStrike = () => {
     if (struckFrom !== null && out.length > struckFrom) out.append("~~");
     out.opening = out.opening.replace("~~", "");
@@ -114,7 +116,10 @@ export function* readHtmlInSteps(
       if (markdown) out.opening += "[";
       continue;
     }
-    if (markdown && STRUCK.has(name)) {
+    if (name === "span" && !isClosing) spans.push(/line-through/i.test(attributes));
+    const isStruck = name === "span" ? spans.at(-1) === true : STRUCK.has(name);
+    if (name === "span" && isClosing) spans.pop();
+    if (isStruck) {
       if (isClosing) closeStrike();
       else beginStrike();
       continue;

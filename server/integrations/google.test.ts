@@ -208,6 +208,12 @@ it.each<[string, MailPart, string, string | null]>([
     '<ol><li><b>New</b> <a href="https://a.example/2">phone</a></ol><blockquote>Old phone',
   ],
   [
+    "what was struck out",
+    of("alternative", plain("Blog and shop, please."), html("Blog <s>and shop</s>, please.")),
+    "Blog ~~and shop~~, please.",
+    "Blog <s>and shop</s>, please.",
+  ],
+  [
     "a list's own words",
     of("mixed", html("<p>Hi</p>"), plain("<List>")),
     "Hi\n\n<List>",

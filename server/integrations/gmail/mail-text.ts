@@ -26,7 +26,8 @@ export async function messageBodyText(payload: MailPart | undefined): Promise<st
     const shown = bodyParts(payload, HTML);
     if (shown.every((part) => parts.includes(part))) return text;
     const seen = await textOf(shown);
-    return saysNoMore(text, seen) ? text : seen;
+    // Of a line through words, the text beside it knows nothing.
+    return saysNoMore(text, seen) && !seen.includes("~~") ? text : seen;
   } catch {
     return "";
   }
