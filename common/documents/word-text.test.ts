@@ -56,8 +56,10 @@ it.each([
       "<w:r><w:rPr><w:rPrChange w:id='2'><w:rPr><w:strike/></w:rPr></w:rPrChange></w:rPr><w:t>Shop</w:t></w:r>",
       "<w:r><w:rPr><w:vanish/></w:rPr><w:t> for nothing</w:t></w:r>",
       "<w:p><w:pPr><w:rPr><w:vanish/></w:rPr></w:pPr><w:r><w:t>, Care</w:t></w:r></w:p>",
+      "<w:p><w:rPr><w:moveFrom w:id='3'/><w:del w:id='4'/></w:rPr></w:p>",
+      "<w:del w:id='5'><w:sym w:font='Wingdings' w:char='F0FE'/></w:del><w:sym w:font='Wingdings' w:char='F0A8'/>Films",
     ].join(""),
-    "Blog, ✅Shop, Care",
+    "Blog, ✅Shop, Care\n☐Films",
   ],
   [
     "tables, each mark in its column",

@@ -6,14 +6,15 @@ import { raisedDigits } from "./raised-digits.js";
 /** Text that was deleted while changes were tracked, the codes of fields such as page numbers, and the places of pictures. */
 const NOT_IN_PRINT = /<(?:w:(?:delText|delInstrText|instrText)|wp\w*:\w+)\b[^<>]*>[^<]*/g;
 /** What nobody sees there, from how it begins to where it ends. */
-const UNSEEN: readonly (readonly [string, RegExp])[] = [
+const UNSEEN: readonly (readonly [RegExp, RegExp])[] = [
   // Text boxes stand there twice, for older versions of Word as well.
-  ["<mc:Fallback><w:pict", /<\/mc:Fallback>/],
-  // Where a text stood before it was moved, and how it looked before.
-  ["<w:moveFrom ", /<\/w:moveFrom>/],
-  ["<w:rPrChange ", /<\/w:rPrChange>/],
+  [/<mc:Fallback><w:pict\b[^<>]*>/, /<\/mc:Fallback>/],
+  // What was deleted or moved away. Without an end, such a mark is about a paragraph's own end alone.
+  [/<w:(?:del|moveFrom)\s[^<>]*[^<>/]>/, /<\/w:(?:del|moveFrom)>/],
+  // How a text looked before.
+  [/<w:rPrChange\s[^<>]*[^<>/]>/, /<\/w:rPrChange>/],
   // Hidden text, or the hidden end of a paragraph.
-  ["<w:vanish/>", /<\/w:(?:r|pPr|sdtPr)>/],
+  [/<w:vanish\/>/, /<\/w:(?:r|pPr|sdtPr)>/],
 ];
 const TAG = /<[^<>]*>/g;
 const LINE_END = /^<(?:w:(?:br|cr)(?:\s[^<>]*)?\/|\/w:p\s*)>$/;
@@ -103,7 +104,7 @@ function withoutUnseen(xml: string): string {
   let seen = xml;
   for (const [begin, end] of UNSEEN) {
     const [first = "", ...others] = seen.split(begin);
-    seen = first + others.map((part) => (end.test(part) ? part.slice(part.search(end)) : "")).join("");
+    seen = first + others.map((part) => part.slice(Math.max(part.search(end), 0))).join("");
   }
   return seen;
 }
