@@ -118,6 +118,14 @@ it.each([
   expect(wordText(xml)).toBe(text);
 });
 
+it("reads footnotes where they belong", () => {
+  const note = (id: number, text: string) => `<w:footnote w:id="${id}">${paragraph(text)}</w:footnote>`;
+  const reference = (id: number) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`;
+  const notes = `<w:footnotes>${note(0, "-")}${note(2, "R&amp;D &lt; 5 days")}${note(3, "Once")}</w:footnotes>`;
+  const body = `<w:p>Care 90${reference(2)} a month</w:p><w:p>Setup${reference(3)}${reference(3)}</w:p>`;
+  expect(wordText(body, notes)).toBe("Care 90 [footnote: R&D < 5 days] a month\nSetup [footnote: Once]");
+});
+
 it("isn't held up by a text of brackets", () => {
   const began = cpuTime();
   wordText("<".repeat(200_000));

@@ -1,3 +1,4 @@
+import { escapeHtml } from "../escape-html.js";
 import { numberedCharacter } from "../html/references.js";
 import { withoutEnd } from "../without-end.js";
 import { readableBoxes, WINGDINGS_BOXES } from "./boxes.js";
@@ -34,6 +35,9 @@ const RAISED = /^<w:vertAlign\s[^<>]*superscript/;
 const RAISED_TEXT = /<\^([^<]*)<\^/g;
 const NEEDLESS_MARKS = /~~([ \t]*)~~/g;
 
+const FOOTNOTE = /^<w:footnoteReference\s[^<>]*w:id=["'](\d+)/;
+const FOOTNOTE_ID = /^[^<>]*w:id=["'](\d+)/;
+
 const SYMBOL = /^<w:sym\s/;
 /** Word may write F0 before the number of a sign. */
 const SIGN = /\sw:char=["'](?:F0)?([0-9A-F]{2})["']/i;
@@ -60,9 +64,12 @@ const NAMED: Readonly<Record<string, string>> = { amp: "&", lt: "<", gt: ">", qu
 /**
  * The text of a Word document, from its `word/document.xml`: a line for each paragraph, and for each row of a table. A
  * cell ends with " | ", also an empty one, since a mark means nothing without its column. What is struck out stands
- * between "~~": in a contract, it is what was not ordered.
+ * between "~~": in a contract, it is what was not ordered. A footnote stands where its number would, since it may hold the
+ * condition of a price.
  */
-export function wordText(xml: string): string {
+export function wordText(xml: string, footnotes = ""): string {
+  const notes = new Map<string | undefined, string>();
+  for (const note of footnotes.split("<w:footnote ")) notes.set(FOOTNOTE_ID.exec(note)?.[1], note);
   /** Of the cells around this place: how many columns each one takes. */
   const widths: number[] = [];
   const textOfFormField = formFieldReader();
@@ -79,6 +86,11 @@ export function wordText(xml: string): string {
     if (TAB.test(tag)) return "\t";
     if (HYPHEN.test(tag)) return "-";
     if (SYMBOL.test(tag)) return boxOf(tag);
+    const [, noteId = ""] = FOOTNOTE.exec(tag) ?? [];
+    const note = notes.get(noteId);
+    // Once, or a file could name a long one a million times.
+    if (notes.delete(noteId) && note)
+      return ` [footnote: ${escapeHtml(wordText(`<w:footnote ${note}`).replaceAll("\n", " "))}]`;
     if (CELL.test(tag)) widths.push(1);
     const width = CELL_WIDTH.exec(tag)?.[1];
     if (width !== undefined) widths.splice(-1, 1, Math.min(Number(width), MAX_COLUMNS));

@@ -1,5 +1,5 @@
 import { isMainThread, parentPort, workerData } from "node:worker_threads";
-import { docxTextHere } from "./docx-text.js";
+import { wordFileText } from "../../../common/documents/word-file.js";
 
 /** This file, for the one who starts the thread. */
 export const readerThread = new URL(import.meta.url);
@@ -12,5 +12,5 @@ if (!isMainThread) {
 async function workOn(kind: string, bytes: Uint8Array): Promise<string> {
   if (kind === "pdf") return (await import("./pdf-text.js")).pdfTextHere(bytes);
   if (kind === "word") return (await import("./pack-word.js")).packWordHere(bytes);
-  return docxTextHere(bytes);
+  return wordFileText(bytes);
 }
