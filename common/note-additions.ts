@@ -22,3 +22,10 @@ export function withAddedNotes(edited: string, begunFrom: string, stored: string
   if (!addition || edited.includes(addition)) return edited;
   return edited.trim() ? `${edited.trimEnd()}\n\n${addition}` : addition;
 }
+
+/** Whether all lines that somebody has added to a text stand in the stored one, where others may have written between. */
+export function hasNewLines(edited: string, begunFrom: string, stored: string): boolean {
+  const [before, now] = [begunFrom, stored].map((text) => new Set(text.split(/\r?\n/)));
+  const added = edited.split(/\r?\n/).filter((line) => line.trim() && !before?.has(line));
+  return added.length > 0 && added.every((line) => now?.has(line));
+}

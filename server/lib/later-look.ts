@@ -10,6 +10,8 @@ const MOST_REPAIRS = 3;
 
 /** A change that was made, and what it takes to make it once more. */
 export interface MadeChange<State> {
+  /** Whether the text that it wrote as a whole still stands there, maybe among what others wrote. */
+  standing?: { text: string; isIn(state: State): boolean };
   read(): Promise<State>;
   /** The same change of what others have made of it since; the state as it is where it still holds. */
   redo(state: State): Promise<State>;
@@ -78,7 +80,14 @@ async function repair<State>(changes: readonly MadeChange<State>[]): Promise<boo
   if (!last) return false;
   const before = await last.read();
   let state = before;
-  for (const { redo } of changes) {
+  // Each wrote a whole text, with the earlier changes in it. Made again where that stands, they would be there twice.
+  const missing = changes.filter(
+    ({ standing }, at) =>
+      !changes
+        .slice(at)
+        .some((later) => later.standing?.text === standing?.text && later.standing?.isIn(before)),
+  );
+  for (const { redo } of missing) {
     const earlier = state;
     // Somebody has changed the very same words since.
     state = await redo(earlier).catch(() => earlier);

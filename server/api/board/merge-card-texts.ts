@@ -1,5 +1,5 @@
 import { splitNotes } from "../../../common/design-link.js";
-import { additionTo, withAddedNotes } from "../../../common/note-additions.js";
+import { additionTo, hasNewLines, withAddedNotes } from "../../../common/note-additions.js";
 import type { Card } from "../../../common/records/board.js";
 import { changedElsewhere } from "../../lib/edits/merge-edits.js";
 import { mergeTyped } from "../../lib/edits/merge-texts.js";
@@ -61,13 +61,6 @@ interface Versions {
 }
 
 const isContinued = (text: string, stored: string) => additionTo(text, stored) !== null;
-
-/** Others may have written between its lines. */
-function hasNewLines(sent: string, began: string, stored: string): boolean {
-  const [before, now] = [began, stored].map((text) => new Set(text.split(/\r?\n/)));
-  const added = sent.split(/\r?\n/).filter((line) => line.trim() && !before?.has(line));
-  return added.length > 0 && added.every((line) => now?.has(line));
-}
 
 /** Null when both sides have changed it. */
 function unlessBoth({ typed, began, stored }: Versions): string | null {

@@ -1,5 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { beforeAll, describe, expect, it, vi } from "vitest";
+import { withAddedNotes } from "../../../common/note-additions.js";
 import type { Replacement } from "../../../test/bench/cloud-http.js";
 import { openTeamCloud, type TeamCloud } from "../../../test/bench/team-cloud.js";
 import { getConfigPath } from "../paths.js";
@@ -49,6 +50,23 @@ describe("CloudBoardClient", () => {
     await expect
       .poll(() => project.cards[0], { timeout: 5_000 })
       .toMatchObject({ prompt: "theirs mine more", notes: "Done" });
+  });
+
+  it("adds nothing twice that another machine has already put beside its own words", async () => {
+    const { store, project } = openBoard();
+    const { id } = await store.createCard(cardInput("One"));
+    const type = (text: string, began: string) =>
+      store.changeTexts(id, async ({ notes = "" }) => ({ notes: withAddedNotes(text, began, notes) }));
+    const update = store.updateCard.bind(store);
+    vi.spyOn(store, "updateCard").mockImplementationOnce(async (...change) => {
+      await update(...change);
+      return update(id, { notes: "Theirs\n\nMi" });
+    });
+    expect((await type("Mi", "")).notes).toBe("Theirs\n\nMi");
+    await type("Mine", "Mi");
+    Object.assign(project.cards[0] ?? {}, { notes: "Theirs\n\nMine" });
+    // Looks at what was written before.
+    expect((await store.changeNotes(id, (notes) => notes)).notes).toBe("Theirs\n\nMine");
   });
 
   it.each<[string, Replacement, number]>([

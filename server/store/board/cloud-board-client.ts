@@ -1,4 +1,4 @@
-import { additionTo } from "../../../common/note-additions.js";
+import { additionTo, hasNewLines } from "../../../common/note-additions.js";
 import type { Card, Column, Dependency } from "../../../common/records/board.js";
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { LookedAfter, type MadeChange } from "../../lib/later-look.js";
@@ -171,28 +171,30 @@ export class CloudBoardClient implements BoardStore {
       const after = change(before);
       const result = await this.updateCard(cardId, { notes: after });
       const added = additionTo(before, after) ?? after.trim();
-      const redo = async (card: Card) => {
-        const { notes = "" } = card;
-        return notes.includes(added) ? card : { ...card, notes: change(notes) };
-      };
-      return { result, made: this.madeChange(cardId, redo) };
+      const isIn = ({ notes = "" }: Card) => notes.includes(added);
+      const redo = async (card: Card) => (isIn(card) ? card : { ...card, notes: change(card.notes ?? "") });
+      return { result, made: { ...this.madeChange(cardId, redo), standing: { text: "notes", isIn } } };
     });
   }
 
   /** Another machine may write between the look and the change, so that its text stands there afterwards: once more. */
   changeTexts(cardId: string, change: (card: Card) => Promise<CardTexts>): Promise<Card> {
     return this.textChanges.change(cardId, async () => {
-      let result = await this.cardOf(cardId);
-      for (let looks = 0; looks < MAX_LOOKS; looks++) {
-        const texts = await change(result);
-        result = await this.updateCard(cardId, texts);
-        if (hasTexts(result, texts)) break;
+      let before = await this.cardOf(cardId);
+      let written = await change(before);
+      let result = await this.updateCard(cardId, written);
+      const isIn = (card: Card) => hasTexts(card, written, before);
+      for (let looks = 1; looks < MAX_LOOKS && !isIn(result); looks++) {
+        before = result;
+        written = await change(before);
+        result = await this.updateCard(cardId, written);
       }
       const redo = async (card: Card) => {
         const texts = await change(card);
         return hasTexts(card, texts) ? card : { ...card, ...texts };
       };
-      return { result, made: this.madeChange(cardId, redo) };
+      const standing = { text: Object.keys(written).join(), isIn };
+      return { result, made: { ...this.madeChange(cardId, redo), standing } };
     });
   }
 
@@ -326,10 +328,14 @@ const TELL_REFUSAL: TellRefusal = (status, body) => formatApiError(body, status,
 const MAX_LOOKS = 3;
 
 /** Blanks don't count: the cloud may keep fewer of them. */
-function hasTexts(card: Card, { title, prompt, notes }: CardTexts): boolean {
-  const isThere = (text: string | undefined, now = "") =>
-    text === undefined || text.replace(/\s+/g, " ").trim() === now.replace(/\s+/g, " ").trim();
-  return isThere(title, card.title) && isThere(prompt, card.prompt) && isThere(notes, card.notes);
+function hasTexts(card: Card, texts: CardTexts, before?: Card): boolean {
+  const plain = (text: string) => text.replace(/\s+/g, " ").trim();
+  return (["title", "prompt", "notes"] as const).every((name) => {
+    const { [name]: text } = texts;
+    const { [name]: now = "" } = card;
+    if (text === undefined || plain(text) === plain(now)) return true;
+    return before !== undefined && hasNewLines(text, before[name] ?? "", now);
+  });
 }
 
 /** Waits for all of them, so that nothing goes on behind a failure; then tells the first. */
