@@ -26,7 +26,7 @@ import { isDesignWork, wholeCardWork, withWorktree } from "./card-work.js";
 import { closeCard } from "./close-card.js";
 import { findCardWork, workIsElsewhere } from "./find-work.js";
 import { returnToReview } from "./hand-back.js";
-import { cardsBeneath, handOnBase } from "./hand-on-base.js";
+import { cardsBeneath, handOnBase, handOnIfMergedSince } from "./hand-on-base.js";
 import type { Landing, Merge } from "./landing.js";
 import { mergeRepositories } from "./merge-repositories.js";
 import { mergeRepository } from "./merge-repository.js";
@@ -118,7 +118,10 @@ async function landAndClose(
   const beneath = card ? cardsBeneath(card).filter((id) => !waitedFor.includes(id)) : [];
   // Completed at the same moment as those, its work would land on a branch that is just going.
   if (beneath.length > 0)
-    return inTurnsOf(beneath, () => landAndClose(ctx, place, options, [...waitedFor, ...beneath]));
+    return inTurnsOf(beneath, async () => {
+      for (const id of beneath) await handOnIfMergedSince(place, id);
+      return landAndClose(ctx, place, options, [...waitedFor, ...beneath]);
+    });
   const found = await findCardWork(place, card);
   if (found.kind === "elsewhere") throw workIsElsewhere(found.owner);
   const { workspace, earlier } = found.kind === "here" ? found : {};

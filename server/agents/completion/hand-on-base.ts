@@ -3,8 +3,13 @@ import type { Card } from "../../../common/records/board.js";
 import { DONE_COLUMN } from "../../../common/records/columns.js";
 import { branchForWorktree, taskIdFromLabel } from "../../../common/worktree-label.js";
 import { logFailure } from "../../lib/log.js";
+import { syncBaseWithRemote } from "../git/land.js";
+import { findUnlandedWork } from "../git/landed-work.js";
 import { DESIGN_BASE_BRANCH } from "../git/refs.js";
+import { askWhatBecameOf, findSentWork } from "../git/sent-work.js";
 import type { SessionPlace } from "../session/card-session.js";
+import { type CardRepository, cardWorkOf } from "./card-work.js";
+import { findCardWork } from "./find-work.js";
 
 /** The cards whose branches another one has as its bases. */
 export function cardsBeneath({ id, baseRef, repoBaseRefs = {} }: Readonly<Card>): string[] {
@@ -43,4 +48,31 @@ export async function handOnBase(
   } catch (error) {
     logFailure("approve", `cards that were begun from ${card.id} keep its branch as their base`, error);
   }
+}
+
+const LOOK_MS = 20_000;
+
+/** The same for one that was closed before its request was merged. To be called in its turn. Never fails. */
+export async function handOnIfMergedSince(place: SessionPlace, cardId: string): Promise<void> {
+  const { board, project } = place;
+  try {
+    const card = await board.getCard(cardId);
+    if (card?.columnId !== DONE_COLUMN) return;
+    const found = await findCardWork({ ...place, cardId }, card);
+    const work = found.kind === "here" && (await cardWorkOf(project, card, found.workspace));
+    if (!work) return;
+    const areMerged = await Promise.all(work.repositories.map((one) => isMerged(one, work.branch)));
+    if (!areMerged.includes(false)) await handOnBase(place, card);
+  } catch (error) {
+    logFailure("approve", `nobody knows whether ${cardId} was merged since`, error);
+  }
+}
+
+async function isMerged({ repoPath, baseRef }: CardRepository, branch: string): Promise<boolean> {
+  const sent = await findSentWork(repoPath, branch, baseRef);
+  const fate = sent && (await askWhatBecameOf(sent, LOOK_MS));
+  if (!sent || !fate?.landed) return (await findUnlandedWork(repoPath, branch, baseRef)) === null;
+  // A squashed request has other commits than the cards that build on it.
+  await syncBaseWithRemote(repoPath, sent.base.name, sent.base.remote, { skipFetch: true });
+  return true;
 }

@@ -219,6 +219,27 @@ it("asks while the pull request is open, unless a push brings the work to the te
   expect(await complete()).toMatchObject({ merged: [{ branch: "main" }], push: { state: "pushed" } });
 });
 
+it.each(["MERGED", "OPEN"] as const)(
+  "brings a card to the base only once the request is merged of the card beneath, which was closed before: %s",
+  async (state) => {
+    const { ctx, slug, folder } = site;
+    const branch = `plenara/${card.id}`;
+    const head = await commit(card.workspace, { "a.txt": "mine\n" });
+    await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
+    const next = await site.leave();
+    await (await ctx.getBoardManager(slug)).updateCard(next.id, { baseRef: branch });
+    await git(next.workspace, "merge", "--quiet", branch);
+    await commit(next.workspace, { "next.txt": "next\n" });
+    answer("OPEN", head);
+    expect(await complete({ dirtyBase: "skip" })).toMatchObject({ ok: true, unlanded: { branch } });
+    if (state === "MERGED") await squash(branch);
+    answer(state, head);
+    const base = state === "MERGED" ? "main" : branch;
+    expect(await approveCard(ctx, slug, next.id)).toEqual({ ok: true, merged: [{ branch: base }] });
+    expect(await git(folder, "rev-list", "main..origin/main")).toBe("");
+  },
+);
+
 it("goes on as ever where the host doesn't answer", async () => {
   await commit(card.workspace, { "a.txt": "mine\n" });
   await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
