@@ -129,6 +129,20 @@ describe("fastForwardLand", () => {
     expect(await readFile(join(repo, "CLAUDE.md"), "utf8")).toBe(expected);
   });
 
+  it("leaves nothing of the card in a checkout whose branch git may not move", async () => {
+    const { repo, worktree } = await makeCard({ files: { "a.txt": "1\n", "b.txt": "1\n" } });
+    await commit(worktree, { "a.txt": "2\n", "new.txt": "2\n" });
+    await write(repo, { "b.txt": "mine\n" });
+    // As where "sudo" has left the log to another user.
+    await rm(join(repo, ".git/logs/refs/heads/main"));
+    await write(repo, { ".git/logs/refs/heads/main/x": "" });
+    expect(await fastForwardLand(repo, "main", "plenara/card")).toMatchObject({
+      reason: "checkoutBusy",
+      error: expect.stringContaining("cannot update the ref 'refs/heads/main'"),
+    });
+    expect(await git(repo, "status", "--porcelain")).toBe(" M b.txt");
+  });
+
   it("leaves the user's files alone whatever git is set to", async () => {
     const { repo, worktree } = await makeCard({
       files: { "a.txt": "1\n" },

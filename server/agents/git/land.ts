@@ -149,10 +149,10 @@ async function mergeForward(
     await takeMoveBack(checkout, commit);
     return { landed: false, ...held };
   }
+  const failed = (why: string) =>
+    ({ landed: false, reason: "checkoutBusy", error: `Git could not update ${checkout}: ${why}.` }) as const;
   const trouble = await undoHalfMove(checkout, commit, refused);
-  if (trouble) {
-    return { landed: false, reason: "checkoutBusy", error: `Git could not update ${checkout}: ${trouble}.` };
-  }
+  if (trouble) return failed(trouble);
 
   const files = refused.stderr
     .split("\n")
@@ -167,6 +167,12 @@ async function mergeForward(
   // Open edits are named; anything else that stops git here was begun by somebody and not ended.
   const begun = files.length === 0 ? await whatStops(base, checkout) : null;
   if (begun) return { landed: false, reason: "checkoutNotReady", error: begun };
+  const said = files.length === 0 && /^fatal: (.+)/m.exec(refused.stderr)?.[1];
+  if (said) {
+    // Such as a branch that git may not write: somebody has worked there with "sudo".
+    await takeMoveBack(checkout, commit);
+    return failed(said);
+  }
   const blocked: BlockedLanding = {
     landed: false,
     reason: "checkoutBlocked",
