@@ -58,9 +58,9 @@ describe("the git runners", () => {
     const own = await makeRepo();
     const signer = join(own, "..", "signer");
     const signature = "-----BEGIN PGP SIGNATURE-----";
-    await writeFile(signer, `#!/bin/sh\necho ${signature}\nprintf '\\n[GNUPG:] SIG_CREATED ' >&2\n`, {
-      mode: 0o755,
-    });
+    // Git fails where it has not read all of the commit.
+    const sign = `cat > /dev/null; echo ${signature}; printf '\\n[GNUPG:] SIG_CREATED ' >&2`;
+    await writeFile(signer, `#!/bin/sh\n${sign}\n`, { mode: 0o755 });
     await git(own, "config", "gpg.program", signer);
     await git(own, "config", "log.showSignature", "true");
     await git(own, "commit", "--quiet", "--allow-empty", "--gpg-sign", "--message=Signed");
