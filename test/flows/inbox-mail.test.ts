@@ -148,9 +148,13 @@ it("answers a thread from the board once, whatever Gmail makes of its label", as
   await button(page, "Task ▾").click();
   await page.getByRole("menuitem", { name: "From Email" }).click();
   const dialog = page.getByRole("dialog", { name: "From Email" });
+  const labelled = () => google.requests.filter(({ path }) => path.endsWith("/modify")).length;
   const respond = async () => {
+    const before = labelled();
     await dialog.getByRole("button", { name: "Respond to Email" }).first().click();
     await dialog.getByRole("listitem").first().waitFor({ state: "detached" });
+    // Nobody waits for the label but this test.
+    await expect.poll(labelled).toBeGreaterThan(before);
   };
   await respond();
   const [made] = await site.board.getCards();
