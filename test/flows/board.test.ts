@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
 import { TURN_NOTICE } from "../../common/turn-notice.js";
 import { expectPageError, openPage } from "../bench/index.js";
@@ -23,7 +23,8 @@ const movesOf = (site: { calls: { procedure: string; input: unknown }[] }) =>
   site.calls.filter(({ procedure }) => /^board\.(move|reorder|trash|add)/.test(procedure));
 
 it("the terminals' panel says of a resting agent what its card says", async () => {
-  const text = "Claude's limit is reached until 15:00.";
+  const text =
+    "Claude's limit is reached until 15:00. Add credits to go on before, or wait: it goes on by itself.";
   const latestActivity = { toolName: TURN_NOTICE, text, timestamp: "" };
   const resting = { state: "review", alive: true, claudeSessionId: "one", latestActivity };
   const { url } = await serveBoard(board(listedCard("a", "review")), {
@@ -35,6 +36,19 @@ it("the terminals' panel says of a resting agent what its card says", async () =
   await panel.getByText("Card a").click();
   await panel.getByText(text).waitFor();
   await cardOf(page, "Card a").getByText(text).waitFor();
+  const boxOf = async (target: Locator) => {
+    const { x = 0, y = 0, width = 0, height = 0 } = (await target.boundingBox()) ?? {};
+    return { x, y, right: x + width, bottom: y + height };
+  };
+  for (const width of [1500, 1300, 700]) {
+    await page.setViewportSize({ width, height: 900 });
+    const [words, strip] = [panel.getByText(text), panel.getByRole("group", { name: "Notes and clips" })];
+    const isCovered = async () => {
+      const [under, over] = [await boxOf(words), await boxOf(strip)];
+      return under.right > over.x && under.x < over.right && under.y < over.bottom;
+    };
+    await expect.poll(isCovered).toBe(false);
+  }
 });
 
 describe("a card is moved", () => {

@@ -41,9 +41,9 @@ export function StatusBanner({ taskId, state, note, onResume, onComplete }: Stat
   const isBusy = isResuming || isCompleting;
   return (
     <div className="@container shrink-0 border-b border-hairline text-label text-muted">
-      {/* The strip of notes and clips hangs over its middle, which the text doesn't reach in a wide panel. */}
+      {/* The strip of notes and clips hangs over its middle, which the text never reaches in a wide panel. */}
       <div className="flex flex-wrap items-center gap-2 px-3 pt-6.5 pb-1.5 @5xl:pt-1.5">
-        <span className="min-w-0 flex-1">{note ?? banner.text}</span>
+        <span className="mr-auto max-w-104 min-w-0 flex-1">{note ?? banner.text}</span>
         {banner.canComplete && (
           <Button type="button" variant="done" size="sm" disabled={isBusy} onClick={onComplete}>
             {isCompleting ? "Completing…" : "Complete"}
