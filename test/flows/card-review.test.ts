@@ -183,7 +183,11 @@ it("publishes a design, by keyboard, and without the shared repository when it m
   // Blank would leave the client's password as it is.
   await button(page, "Republish").click();
   expect(await dialog.getByLabel("Review password").inputValue()).toBe("secret");
-  // It is the one of this client.
+  // It is the one of this client, also when it was typed anew and refused with the rest.
+  await dialog.getByLabel("Review password").fill("sesame");
+  await title.press("Enter");
+  await expect.poll(() => published().length).toBe(3);
+  await button(page, "Publish v7").waitFor();
   await dialog.getByLabel("New client").fill("Bolt");
   expect(await dialog.getByLabel("Review password").inputValue()).toBe("");
   await dialog.getByLabel("New client").fill("Äcme");

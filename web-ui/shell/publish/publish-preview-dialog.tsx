@@ -83,6 +83,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
   const isOtherClient = useOtherClientQuestion(props.publishedClientSlug);
   const confirm = async () => {
     if (!mayPublish || (showClientFields && !(await isOtherClient(clientSlug.trim())))) return;
+    setAccessKept(true);
     props.onConfirm({
       mode,
       source,
