@@ -6,6 +6,9 @@ export const WINGDINGS_BOXES: Readonly<Record<string, string>> = {
   FB: "☒",
   A8: "☐",
   "6F": "☐",
+  "78": "☒",
+  "71": "❑",
+  "72": "❒",
 };
 
 /** A document may have them in its text, as characters that mean nothing without the font: Word's PDFs do. */

@@ -91,6 +91,11 @@ it.each([
     '<w:sym w:char="2612" w:font="MS Gothic"/><w:sym w:char="2610" w:font="MS Gothic"/>',
     "☒☐",
   ],
+  [
+    "boxes with an X, and empty ones with a shadow",
+    "\uf078 Care \uf071 Films \uf072 Ads",
+    "☒ Care ❑ Films ❒ Ads",
+  ],
   ["ticks within the text", "\uf0fe Care \uf0a8 Films \uf0e0", "☑ Care ☐ Films \uf0e0"],
   [
     "boxes of older forms",
