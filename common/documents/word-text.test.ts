@@ -87,6 +87,11 @@ it.each([
     "☑☐",
   ],
   [
+    "signs that say how a number is meant",
+    '<w:sym w:font="Symbol" w:char="F0A3"/> 5 days, <w:sym w:font="Symbol" w:char="F0B1"/>10 %',
+    "≤ 5 days, ±10 %",
+  ],
+  [
     "ticks of any other font",
     '<w:sym w:char="2612" w:font="MS Gothic"/><w:sym w:char="2610" w:font="MS Gothic"/>',
     "☒☐",

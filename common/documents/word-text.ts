@@ -41,17 +41,14 @@ const FOOTNOTE_ID = /^[^<>]*w:id=["'](\d+)/;
 const SYMBOL = /^<w:sym\s/;
 /** Word may write F0 before the number of a sign. */
 const SIGN = /\sw:char=["'](?:F0)?([0-9A-F]{2})["']/i;
-const SIGN_FONT = /\sw:font=["']Wingdings( 2)?["']/i;
+const SIGN_FONT = /\sw:font=["'](Wingdings(?: 2)?|Symbol)["']/i;
 /** One that is the same in each font. */
 const PLAIN_SIGN = /\sw:char=["']((?!F0|00)[0-9A-F]{4})["']/i;
-/** Ticked and empty boxes of the font Wingdings 2. */
-const BOXES_2: Readonly<Record<string, string>> = {
-  "52": "☑",
-  "50": "☑",
-  "54": "☒",
-  "53": "☒",
-  "4F": "☒",
-  A3: "☐",
+/** By the fonts in small letters: ticked and empty boxes, and what says how a number is meant. */
+const SIGNS: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  wingdings: WINGDINGS_BOXES,
+  "wingdings 2": { "52": "☑", "50": "☑", "54": "☒", "53": "☒", "4F": "☒", A3: "☐" },
+  symbol: { A3: "≤", B3: "≥", B1: "±", B4: "×", B9: "≠", BB: "≈", "2D": "−", B0: "°" },
 };
 
 const FORM_FIELD = /^<(\/?)w:(checkBox|ddList|default|checked|result|listEntry)\b/;
@@ -85,7 +82,7 @@ export function wordText(xml: string, footnotes = ""): string {
     if (ROW_END.test(tag)) return widths.length > 0 ? "\n" : "\r";
     if (TAB.test(tag)) return "\t";
     if (HYPHEN.test(tag)) return "-";
-    if (SYMBOL.test(tag)) return boxOf(tag);
+    if (SYMBOL.test(tag)) return signOf(tag);
     const [, noteId = ""] = FOOTNOTE.exec(tag) ?? [];
     const note = notes.get(noteId);
     // Once, or a file could name a long one a million times.
@@ -121,12 +118,11 @@ function withoutUnseen(xml: string): string {
   return seen;
 }
 
-function boxOf(tag: string): string {
+function signOf(tag: string): string {
   const plain = PLAIN_SIGN.exec(tag)?.[1];
   if (plain) return numberedCharacter(plain) ?? "";
-  const font = SIGN_FONT.exec(tag);
-  const boxes = font?.[1] ? BOXES_2 : WINGDINGS_BOXES;
-  return (font && boxes[SIGN.exec(tag)?.[1]?.toUpperCase() ?? ""]) ?? "";
+  const font = SIGN_FONT.exec(tag)?.[1]?.toLowerCase() ?? "";
+  return SIGNS[font]?.[SIGN.exec(tag)?.[1]?.toUpperCase() ?? ""] ?? "";
 }
 
 /**
