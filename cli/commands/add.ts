@@ -1,15 +1,11 @@
-import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
+import { isFolder } from "../../server/lib/file-there.js";
 import { openContext } from "../open-context.js";
 import { fail, oneLine, print } from "../output.js";
 
 export async function addProject(dir: string, options: { name?: string }): Promise<void> {
   const folder = resolve(dir);
-  const isFolder = await stat(folder).then(
-    (found) => found.isDirectory(),
-    () => false,
-  );
-  if (!isFolder) return fail(`There is no folder ${folder}.`);
+  if (!(await isFolder(folder))) return fail(`There is no folder ${folder}.`);
   const { registry } = await openContext();
   const project = await registry.add(folder, options.name);
   await registry.updateMeta(project.id, { cloudSynced: false });

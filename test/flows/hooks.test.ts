@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { deliverPrompt } from "../../server/agents/session/prompt-delivery.js";
@@ -56,15 +56,12 @@ const silent = { code: 0, stdout: "", stderr: "" };
 
 describe("hooks ingest", () => {
   it("lets a card follow its agent's turn, without a word to the agent", async () => {
-    const installed = await runProgram(place, [
-      "hooks",
-      "install",
-      workspace,
-      "--source",
-      "site",
-      "--task-id",
-      card,
-    ]);
+    const install = (folder: string) =>
+      runProgram(place, ["hooks", "install", folder, "--source", "site", "--task-id", card]);
+    const typo = join(place.home, "wrokspace");
+    expect(await install(typo)).toMatchObject({ code: 1, stderr: `There is no folder ${typo}.\n` });
+    expect(existsSync(typo)).toBe(false);
+    const installed = await install(workspace);
     expect(installed.stdout).toBe(`Hooks installed in ${workspace}/.claude/settings.local.json\n`);
     const terminals = new TerminalManager();
     onTestFinished(() => terminals.killAll());
