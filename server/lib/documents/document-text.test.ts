@@ -86,6 +86,31 @@ it("puts what a field holds into its line, also where the field stands somewhat 
   expect(text.replace(/ +/g, " ")).toBe("Price: 1.400 EUR\nTerm");
 });
 
+it("keeps what fields hold in the columns of a page", () => {
+  const field = (fieldValue: string, left: number, bottom: number) => ({
+    ...{ fieldType: "Tx", fieldValue, rect: [left, bottom - 3, left + 60, bottom + 12] },
+  });
+  const pieces = [
+    piece("Setup:", 50),
+    piece("Total:", 50, 680),
+    piece("Care:", 300),
+    piece("Shop:", 300, 680),
+  ];
+  const fields = [
+    field("1.400", 90, 700),
+    field("2.000", 90, 680),
+    field("90", 340, 700),
+    field("", 340, 680),
+  ];
+  const lines = pageText(withFormFields(pieces, fields)).split("\n");
+  expect(lines.map((line) => line.replace(/ +/g, " ").trim())).toEqual([
+    "Setup: 1.400",
+    "Total: 2.000",
+    "Care: 90",
+    "Shop:",
+  ]);
+});
+
 it("makes no one price of two that a form held when it was printed", () => {
   const [months, price] = [{ ...piece("12", 50, 500), hasEOL: false }, piece("1.400", 50, 560)];
   expect(pageText([months, price])).toBe("12\n1.400");

@@ -35,10 +35,11 @@ export function withFormFields(pieces: readonly PagePiece[], fields: readonly Fo
     const width = Math.max(right - left, (str.length * LETTER_POINTS) / 2);
     const isBeside = (piece: PagePiece) =>
       isText(piece) && topOf(piece) > bottom + 1 && baseOf(piece) < top - 1;
-    const next = filled.findIndex((piece) => isBeside(piece) && (piece.transform[4] ?? 0) > left);
-    const last = filled.findLastIndex(isBeside);
-    const before = filled[last];
-    const neighbour = filled[next] ?? before;
+    // The nearest: another column of the page may go on at the same height.
+    const distanceOf = (piece: PagePiece) =>
+      leftOf(piece) > left ? leftOf(piece) - right : left - leftOf(piece) - piece.width;
+    const [neighbour] = filled.filter(isBeside).sort((a, b) => distanceOf(a) - distanceOf(b));
+    const at = neighbour ? filled.indexOf(neighbour) : -1;
     const base = neighbour ? baseOf(neighbour) : bottom;
     const placed = {
       str,
@@ -46,12 +47,14 @@ export function withFormFields(pieces: readonly PagePiece[], fields: readonly Fo
       transform: [LETTER_POINTS, 0, 0, LETTER_POINTS, left, base],
       hasEOL: false,
     };
-    // With a number before it, a price would be another one.
-    const blank = filled[next - 1]?.hasEOL === false ? " " : "";
-    if (next >= 0) filled.splice(next, 0, { ...placed, str: `${blank}${str} ` });
-    else if (before) {
-      const after = { ...placed, str: ` ${str}`, hasEOL: before.hasEOL };
-      filled.splice(last, 1, { ...before, hasEOL: false }, after);
+    // With a number beside it, a price would be another one.
+    if (neighbour && leftOf(neighbour) > left) {
+      const blank = filled[at - 1]?.hasEOL === false ? " " : "";
+      filled.splice(at, 0, { ...placed, str: `${blank}${str} ` });
+    } else if (neighbour) {
+      const { hasEOL } = neighbour;
+      const after = { ...placed, str: ` ${str}${hasEOL ? "" : " "}`, hasEOL };
+      filled.splice(at, 1, { ...neighbour, hasEOL: false }, after);
     } else {
       const below = filled.findIndex((piece) => isText(piece) && baseOf(piece) < bottom);
       const end = below < 0 && filled.pop();
@@ -65,6 +68,7 @@ export function withFormFields(pieces: readonly PagePiece[], fields: readonly Fo
 const isText = ({ str }: PagePiece) => str.trim() !== "";
 /** Of its capitals. */
 const topOf = (piece: PagePiece) => baseOf(piece) + 0.7 * (piece.transform[0] ?? 0);
+const leftOf = ({ transform }: PagePiece) => transform[4] ?? 0;
 const baseOf = ({ transform }: PagePiece) => transform[5] ?? 0;
 
 function textOf({ subtype, fieldType, checkBox, radioButton, fieldValue, ...field }: FormField): string {
