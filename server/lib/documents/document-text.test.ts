@@ -116,6 +116,15 @@ it("makes no one price of two that a form held when it was printed", () => {
   expect(pageText([months, price])).toBe("12\n1.400");
 });
 
+it("reads a price with a shadow once", () => {
+  const [shadow, unit] = [{ ...piece("90", 50.8, 699.2), hasEOL: false }, piece(" EUR", 62)];
+  expect(pageText([shadow, { ...piece("90", 50), hasEOL: false }, unit])).toBe("90 EUR");
+  // Two letters side by side, and two rows.
+  const narrow = { ...piece("l", 50), width: 2.2, hasEOL: false };
+  expect(pageText([narrow, { ...narrow, transform: [10, 0, 0, 10, 52.2, 700] }])).toBe("ll");
+  expect(pageText([piece("90", 50), piece("90", 50, 688)])).toBe("90\n90");
+});
+
 it("makes neither cents nor the number of a footnote a part of a price", () => {
   const small = (str: string, left: number, bottom: number) => ({
     ...{ str, hasEOL: false, width: 4, transform: [6, 0, 0, 6, left, bottom] },

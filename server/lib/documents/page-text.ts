@@ -32,7 +32,8 @@ const MAX_COLUMNS = 500;
  * The text of a page. What stands apart from the words before it is put where it stands on the page, since a mark in a
  * table means nothing without its column.
  */
-export function pageText(pieces: readonly PagePiece[]): string {
+export function pageText(drawn: readonly PagePiece[]): string {
+  const pieces = withoutShadows(drawn);
   const letterWidth = narrowestLetter(pieces);
   let text = "";
   let line = "";
@@ -72,6 +73,22 @@ export function pageText(pieces: readonly PagePiece[]): string {
   return readableBoxes((text + line).trim());
 }
 
+/** A text with a shadow is drawn twice, almost in one place: 90 would be 9090. */
+function withoutShadows(pieces: readonly PagePiece[]): PagePiece[] {
+  const last = new Map<string, PagePiece>();
+  return pieces.map((piece) => {
+    const same = last.get(piece.str);
+    last.set(piece.str, piece);
+    return same && isOver(piece, same) ? { ...piece, str: "" } : piece;
+  });
+}
+
+function isOver(piece: PagePiece, other: PagePiece): boolean {
+  const near = 0.2 * sizeOf(piece);
+  const across = Math.abs(leftOf(piece) - leftOf(other));
+  return across < Math.min(near, piece.width / 2) && Math.abs(baseOf(piece) - baseOf(other)) < near;
+}
+
 /** What follows the first word of each line that was drawn out to the margin, where lines without gaps end as well. */
 function justifiedWords(pieces: readonly PagePiece[]): Set<PagePiece> {
   const lines: PagePiece[][] = [[]];
@@ -107,7 +124,7 @@ const gapsIn = (words: readonly PagePiece[]) =>
 function isRaised(piece: PagePiece, other: PagePiece | undefined): boolean {
   const size = sizeOf(other);
   if (!other || !isMark(piece) || sizeOf(piece) > 0.85 * size) return false;
-  const rise = ((piece.transform[5] ?? 0) - (other.transform[5] ?? 0)) / size;
+  const rise = (baseOf(piece) - baseOf(other)) / size;
   const gap = Math.max(leftOf(piece) - rightOf(other), leftOf(other) - rightOf(piece)) / size;
   return rise > 0.15 && rise < 1 && gap < 0.3;
 }
@@ -116,6 +133,7 @@ const sizeOf = (piece: PagePiece | undefined) => piece?.transform[0] ?? 0;
 const isMark = ({ str }: PagePiece) => str.trim().length <= MARK_LETTERS;
 const rightOf = (piece: PagePiece) => leftOf(piece) + piece.width;
 const leftOf = ({ transform }: PagePiece) => transform[4] ?? 0;
+const baseOf = ({ transform }: PagePiece) => transform[5] ?? 0;
 
 /** With wider letters, a long first cell would push what follows it out of its column. */
 function narrowestLetter(pieces: readonly PagePiece[]): number {
