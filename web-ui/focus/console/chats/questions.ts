@@ -36,7 +36,7 @@ export async function ask(chat: Chat, text: string): Promise<void> {
     } catch (error) {
       showToast(errorSentence(error), "error");
       // Something else may be typed there by now.
-      if (unsentText(place) === "") keepUnsentText(place, text);
+      keepUnsentText(place, [text, unsentText(place)].filter(Boolean).join("\n\n"));
     }
   });
 }

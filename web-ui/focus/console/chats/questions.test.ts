@@ -1,0 +1,27 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { queryClient } from "../../../kit/rpc.js";
+import { answerCalls } from "../../../shell/page-server.fixture.js";
+import { keepUnsentText, unsentText } from "../../../shell/unsent-text.js";
+import { ask, placeOf } from "./questions.js";
+
+afterEach(() => {
+  queryClient.clear();
+  vi.unstubAllGlobals();
+});
+
+it.each([
+  ["alone", "", "Why?"],
+  ["before what is typed by then", "And how?", "Why?\n\nAnd how?"],
+])("gives back a question that got no answer, %s", async (_, typed, expected) => {
+  const chat = { sessionId: "s1", childId: "c1" };
+  const place = placeOf(chat);
+  answerCalls({
+    "focus.childQuery": () => {
+      keepUnsentText(place, typed);
+      throw new Error("Gone");
+    },
+  });
+  keepUnsentText(place, "Why?");
+  await ask(chat, "Why?");
+  expect(unsentText(place)).toBe(expected);
+});
