@@ -280,8 +280,9 @@ export async function isGoneFrom(repo: string, remote: string, branch: string): 
 
 async function fetchFrom(repo: string, remote: string, branch: string, timeoutMs: number) {
   if (!isBranchName(branch)) return null;
-  // A submodule that git can't fetch along would make it fail, although the branch has come.
-  const options = ["--quiet", "--no-recurse-submodules", "--end-of-options"];
+  // A submodule that git can't fetch along would make it fail, although the branch has come. And a mirror is set to write
+  // over the branches here, where cards may have landed.
+  const options = ["--quiet", "--no-recurse-submodules", "--refmap=", "--end-of-options"];
   const ref = `refs/heads/${branch}`;
   // Bare clones and those of one branch name no place for its copy. Where the remote is an address, there is none.
   const hasPlace = isBranchName(`${remote}/${branch}`);

@@ -31,6 +31,15 @@ describe("fetchBaseRef", () => {
     expect(await subject(repo, "origin/main")).toBe(newest);
     expect(await subject(repo, "work")).toBe("Start");
   });
+
+  it("leaves a base alone that has moved on its own, also in a mirror of its remote", async () => {
+    const repo = await makeOutdatedRepo();
+    await git(repo, "config", "remote.origin.fetch", "+refs/*:refs/*");
+    await git(repo, "commit", "--quiet", "--allow-empty", "-m", "mine");
+    await git(repo, "switch", "--quiet", "-c", "other");
+    expect(await fetchBaseRef(repo, "main")).toBe(true);
+    expect(await subject(repo, "main")).toBe("mine");
+  });
 });
 
 describe("syncLocalBase", () => {
