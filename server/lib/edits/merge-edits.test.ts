@@ -48,6 +48,13 @@ describe("saving what somebody typed while others changed the record", () => {
       { text: `${notes}- theirs\n- mine\n` },
     ],
     [
+      "adds a line once that is saved again after somebody has written before it",
+      { began: { text: notes }, sent: { text: `${notes}- mine` } },
+      { text: `${notes}- theirs\n- mine\n` },
+      {},
+      { text: `${notes}- theirs\n- mine\n` },
+    ],
+    [
       "knows that empty, null and missing are one",
       { began: { group: "" }, sent: { group: "mine" } },
       { group: null },

@@ -70,6 +70,7 @@ function withAdditions(text: string, size: number): string | null {
   const [ours, middle, theirs, end] = ["<", "|", "=", ">"].map((sign) => sign.repeat(size));
   const kept: string[] = [];
   let local: string[] = [];
+  let begin = 0;
   let part: string | undefined = end;
   for (const line of text.split(/(?<=\n)/)) {
     const marker = [ours, middle, theirs, end].find((each) => each && line.startsWith(each));
@@ -77,8 +78,11 @@ function withAdditions(text: string, size: number): string | null {
     else if (part === middle) return null;
     else if (part === ours) local.push(line);
     else kept.push(line);
+    if (marker === ours) begin = kept.length;
     if (marker === end) {
-      kept.push(...local);
+      // What is saved once more, as after an answer that got lost, is there already.
+      const isThere = `\n${kept.slice(begin).join("")}`.includes(`\n${local.join("")}`);
+      if (!isThere) kept.push(...local);
       local = [];
     }
   }
