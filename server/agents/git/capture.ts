@@ -93,7 +93,8 @@ export async function captureUncommittedWork(
 export async function keepModulesOfBase(worktree: string, bases: readonly string[]): Promise<CaptureResult> {
   const modules = [...(await modulesTakenBack(worktree, bases))];
   if (modules.length === 0) return { ok: true };
-  const input = modules.map(([path, id]) => `160000 ${id}\t${path}\0`).join("");
+  // Without a mode, git takes one out of the index that the base has no more.
+  const input = modules.map(([path, id]) => `${/^0+$/.test(id) ? 0 : 160000} ${id}\t${path}\0`).join("");
   try {
     await gitRun(worktree, ["update-index", "-z", "--index-info"], { check: true, input });
     await commit(worktree, `chore: keep ${modules.map(([path]) => path).join(", ")} as on the base branch`);
