@@ -1,11 +1,6 @@
 import { createServer } from "node:net";
 import { isObject, parseJson } from "../../common/json.js";
-import {
-  askHealth,
-  type HealthAnswer,
-  isOthersServer,
-  namesPlenara,
-} from "../../server/boot/probe-server.js";
+import { askHealth, isClosing, isOthersServer, namesPlenara } from "../../server/boot/probe-server.js";
 import { isPortFree } from "../../server/lib/is-port-free.js";
 
 export const HEALTH_PROBE_MS = 1_500;
@@ -37,11 +32,6 @@ export async function probeOwnerHealth(
   const body = parseJson(answer.body);
   if (answer.status < 200 || answer.status > 299 || !isObject(body) || body.app !== "plenara") return null;
   return { version: typeof body.version === "string" ? body.version : null };
-}
-
-function isClosing({ status, body }: HealthAnswer): boolean {
-  const answer = parseJson(body);
-  return status === 503 && isObject(answer) && answer.closing === true;
 }
 
 /** How many ports above the configured one are tried. */

@@ -14,11 +14,18 @@ import { startEmbeddedStudio, stopEmbeddedStudio } from "../sites/studio/embedde
 import { createServerContext } from "./create-server-context.js";
 import { backfillCloudProjects } from "./jobs/cloud-projects.js";
 import { listeningJobs } from "./listening-jobs.js";
-import { acquireServerOwnership, assertNotOwned, releaseServerOwnership } from "./ownership.js";
+import {
+  acquireServerOwnership,
+  assertNotOwned,
+  letClosingServerGo,
+  releaseServerOwnership,
+} from "./ownership.js";
 import { prepareRuntime } from "./runtime.js";
-import { type ShutDownTimings, shutDown } from "./shut-down.js";
+import { CHECKPOINT_CAP_MS, KILL_GRACE_MS, type ShutDownTimings, shutDown } from "./shut-down.js";
 import { startUpJobs } from "./start-up-jobs.js";
 import { resolveWebUiDir } from "./web-ui-dir.js";
+
+const OLD_SERVER_LIMIT_MS = CHECKPOINT_CAP_MS + KILL_GRACE_MS + 5_000;
 
 export interface BootOptions {
   /** As `prepareRuntime` gave it. When absent, the runtime is prepared here. */
@@ -46,6 +53,7 @@ export async function bootServer(options: BootOptions = {}): Promise<BootedServe
   const port = assertPort(options.port ?? config.port ?? defaultConfig().port);
   const version = getPkgVersion();
 
+  await letClosingServerGo(OLD_SERVER_LIMIT_MS);
   // A start that is going to be refused changes nothing.
   await assertNotOwned();
   if (await isPortFree(port)) await backfillCloudProjects(config);

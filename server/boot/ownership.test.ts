@@ -9,7 +9,9 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { freePort, openPlace, type Place } from "../../test/bench/index.js";
 import {
   acquireServerOwnership,
+  assertNotOwned,
   findLiveOwner,
+  letClosingServerGo,
   type OwnerRecord,
   readOwnerRecord,
   releaseServerOwnership,
@@ -132,6 +134,19 @@ it.each([
   place.onClose(() => server.close());
   await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
   expect(await findLiveOwner()).toBeNull();
+});
+
+it("waits for a server that is on its way out", async () => {
+  write(recordOf());
+  let asked = 0;
+  const server = createHttpServer((_request, response) => {
+    response.writeHead(503).end('{"closing":true}');
+    if (++asked === 5) server.close();
+  });
+  await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
+  await expect(assertNotOwned()).rejects.toThrow("already owns");
+  await letClosingServerGo(30_000);
+  await assertNotOwned();
 });
 
 it("releaseServerOwnership takes away the own record only", async () => {

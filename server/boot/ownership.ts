@@ -9,7 +9,7 @@ import { isPortFree } from "../lib/is-port-free.js";
 import { wait } from "../lib/wait.js";
 import { ensureDir, readJsonFile } from "../store/json-file.js";
 import { getDataDir } from "../store/paths.js";
-import { askHealth, isOthersServer, namesPlenara } from "./probe-server.js";
+import { askHealth, isClosing, isOthersServer, namesPlenara } from "./probe-server.js";
 import { answerIfAsked, isAnswered, LOOK_MS } from "./sign-of-life.js";
 
 /** Which server works on the data directory. */
@@ -44,6 +44,7 @@ export class ServerOwnershipError extends Error {
 
 const MAX_PORT = 65_535;
 const HOLDER_LIMIT_MS = 1_000;
+const LOOK_AGAIN_MS = 200;
 
 /** This process's own record, while it is the server. */
 let own: OwnerRecord | null = null;
@@ -72,6 +73,16 @@ export async function acquireServerOwnership(port: number, version: string): Pro
 export async function assertNotOwned(): Promise<void> {
   const owner = await findLiveOwner();
   if (owner && owner.pid !== process.pid) throw new ServerOwnershipError(owner);
+}
+
+/** Who stops the server and starts it again at once finds the one of before, which is soon gone. */
+export async function letClosingServerGo(limitMs: number): Promise<void> {
+  for (let waitedMs = 0; waitedMs < limitMs; waitedMs += LOOK_AGAIN_MS) {
+    const owner = await findLiveOwner();
+    const answer = owner && (await askHealth(owner.port, HOLDER_LIMIT_MS));
+    if (!answer || !isClosing(answer)) return;
+    await wait(LOOK_AGAIN_MS);
+  }
 }
 
 /** Null also for a damaged record: it says nothing about a server. */

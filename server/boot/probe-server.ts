@@ -33,6 +33,12 @@ export async function isOthersServer({ status, body }: HealthAnswer): Promise<bo
   return isObject(answer) && typeof answer.owner === "string" && answer.owner !== (await dataOwner());
 }
 
+/** Whether a server of ours says that it is on its way out. */
+export function isClosing({ status, body }: HealthAnswer): boolean {
+  const answer = parseJson(body);
+  return status === 503 && isObject(answer) && answer.closing === true;
+}
+
 /** Also older servers have their name in each answer, unless they fail or close. */
 export const namesPlenara = ({ body }: HealthAnswer) => /plenara|orvello/i.test(body);
 
