@@ -24,6 +24,10 @@ describe("loginShellPath", () => {
     ["after a greeting", "echo Welcome back; echo; printf '\\033]0;title\\007\\033[?2004h';"],
     ["before a goodbye", "trap 'printf Bye/bye; exit 1' EXIT;"],
     ["where the start file opens tmux", '[ -z "$TMUX" ] && exit 1;'],
+    [
+      "where the start file goes over to another shell",
+      `[ -n "$OTHER" ] || { export OTHER=1; exec bash -c 'exec -a "$0" bash' "$0"; };`,
+    ],
     ["while a program of the profile lives on", "sleep 1 &"],
   ])("finds the path %s", async (_, profile) => {
     useShell(`${profile} PATH=/a:/b; eval "$2"`);

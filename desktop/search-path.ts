@@ -22,7 +22,10 @@ export async function loginShellPath(limitMs = PROBE_LIMIT_MS): Promise<string> 
   if (process.platform === "win32") throw new Error("login shell PATH probe is not applicable on Windows");
   const shell = loginShell();
   const env = { ...OPENS_NOTHING, ...process.env };
-  const result = await runProcess(shell, ["-ilc", `echo "${MARK}$PATH"`], { env, timeoutMs: limitMs });
+  const question = `echo "${MARK}$PATH"`;
+  // For another shell that the start file goes over to, without the question.
+  const input = `"$0" -ilc '${question}'\n`;
+  const result = await runProcess(shell, ["-ilc", question], { env, input, timeoutMs: limitMs });
   // Profiles greet, set the window's title and the like, and some say goodbye.
   const path = plainText(result.stdout).split(MARK)[1]?.split("\n")[0]?.trim();
   if (path) return path;
