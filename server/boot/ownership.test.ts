@@ -110,7 +110,7 @@ describe("a server on another computer", () => {
     // Nothing listens, so that the server can't be found by its port.
     await expect(findLiveOwner()).rejects.toMatchObject({
       pid: null,
-      message: "Plenara already runs on here with the same data. Stop it there first.",
+      message: "Plenara already runs on here with the same data. End its agents there and stop it first.",
     });
     await releaseServerOwnership();
   });

@@ -110,7 +110,7 @@ export async function findLiveOwner(): Promise<OwnerRecord | null> {
   // Meanwhile another start may have taken over.
   if (!(await isStill(record))) return findLiveOwner();
   if (!isLive) return null;
-  const message = `Plenara already runs on ${host} with the same data. Stop it there first.`;
+  const message = `Plenara already runs on ${host} with the same data. End its agents there and stop it first.`;
   throw new ServerOwnershipError({ pid: null, port, message });
 }
 
