@@ -287,7 +287,10 @@ async function fetchFrom(repo: string, remote: string, branch: string, timeoutMs
   // Bare clones and those of one branch name no place for its copy. Where the remote is an address, there is none.
   const hasPlace = isBranchName(`${remote}/${branch}`);
   const args = ["fetch", ...options, remote, hasPlace ? `+${ref}:refs/remotes/${remote}/${branch}` : ref];
-  return runDetachedGit(repo, args, { timeoutMs });
+  const fetch = () => runDetachedGit(repo, args, { timeoutMs });
+  const fetched = await fetch();
+  // Of two that bring the same commit at the same moment, git fails the second one.
+  return !fetched.ok && fetched.stderr.includes("cannot lock ref") ? fetch() : fetched;
 }
 
 function describeBlockedUpdate(

@@ -32,6 +32,12 @@ describe("fetchBaseRef", () => {
     expect(await subject(repo, "work")).toBe("Start");
   });
 
+  it("fetches a base for several cards at the same moment", async () => {
+    const repo = await makeOutdatedRepo();
+    const fetched = await Promise.all([1, 2, 3].map(() => fetchBaseRef(repo, "main")));
+    expect(fetched).toEqual([true, true, true]);
+  });
+
   it("leaves a base alone that has moved on its own, also in a mirror of its remote", async () => {
     const repo = await makeOutdatedRepo();
     await git(repo, "config", "remote.origin.fetch", "+refs/*:refs/*");
