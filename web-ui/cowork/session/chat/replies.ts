@@ -94,7 +94,11 @@ export async function followReplies(card: CardOf, reader: TranscriptReader): Pro
   const ids = idsOf(before);
   const left = waiting().filter(({ id }) => ids.includes(id));
   if (session.alive) {
-    const taken = left.filter(({ hasWorked }) => hasWorked);
+    // One that was done before anybody saw it work has still said something.
+    const { turns } = reader.transcript.get();
+    const hasAnswered = (last: string | null) =>
+      turns.slice(turns.findIndex(({ id }) => id === last) + 1).some(({ role }) => role === "assistant");
+    const taken = left.filter(({ hasWorked, after }) => hasWorked || hasAnswered(after));
     if (taken.length > 0) change(cardId, idsOf(taken), { isTakenIn: true });
   } else if (left.length > 0) {
     change(cardId, idsOf(left), null);
