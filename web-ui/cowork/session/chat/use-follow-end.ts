@@ -19,7 +19,10 @@ export function useFollowEnd(pane: RefObject<HTMLElement | null>): void {
       element.style.overflowAnchor = follows ? "none" : "auto";
     };
     const follow = () => {
-      if (isAtEnd) element.scrollTop = element.scrollHeight;
+      if (!isAtEnd) return;
+      element.scrollTop = element.scrollHeight;
+      // Where content has got shorter, this is further up, and no move of the user's.
+      last = element.scrollTop;
     };
     const look = () => {
       const { scrollTop, scrollHeight, clientHeight } = element;
