@@ -57,6 +57,7 @@ interface ConfiguredPaneProps {
 }
 
 function ConfiguredPane({ Body, paneProps }: ConfiguredPaneProps) {
-  const config = rpc.config.get.useQuery();
+  // Many are sent here by something that has only just failed, such as a token that isn't accepted any more.
+  const config = rpc.config.get.useQuery(undefined, { refetchOnMount: "always" });
   return <ReadState query={config}>{(data) => <Body {...paneProps} config={data} />}</ReadState>;
 }
