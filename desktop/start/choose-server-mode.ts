@@ -1,14 +1,11 @@
 import { findLiveOwner, type OwnerRecord, ServerOwnershipError } from "../../server/boot/ownership.js";
-import { CHECKPOINT_CAP_MS, KILL_GRACE_MS } from "../../server/boot/shut-down.js";
+import { CHECKPOINT_CAP_MS, KILL_GRACE_MS, OLD_SERVER_LIMIT_MS } from "../../server/boot/shut-down.js";
 import { isPortFree } from "../../server/lib/is-port-free.js";
 import { wait } from "../../server/lib/wait.js";
 import { findFreePort, probeOwnerHealth, probeServerHealth } from "./probes.js";
 
 /** How long the shell waits for the shut-down of its server. */
 export const EMBEDDED_SHUTDOWN_CAP_MS = CHECKPOINT_CAP_MS + KILL_GRACE_MS + 3_000;
-
-/** Somebody who quits and starts again finds the server of before, which is still on its way out. */
-export const OLD_SERVER_LIMIT_MS = EMBEDDED_SHUTDOWN_CAP_MS + 2_000;
 const LOOK_AGAIN_MS = 200;
 
 export interface ServerChoice {

@@ -3,6 +3,7 @@ import { defaultConfig } from "../../common/records/default-config.js";
 import { bootServer } from "../../server/boot/boot-server.js";
 import { ServerOwnershipError } from "../../server/boot/ownership.js";
 import { prepareProgram } from "../../server/boot/prepare-program.js";
+import { OLD_SERVER_LIMIT_MS } from "../../server/boot/shut-down.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { isPackagedBuild } from "../../server/lib/program.js";
 import { wait } from "../../server/lib/wait.js";
@@ -17,7 +18,7 @@ import { runSignInStep } from "../sign-in/sign-in-step.js";
 import { signOutFlow } from "../sign-in/sign-out.js";
 import { startUpdates } from "../update/start-updates.js";
 import { windowSeen } from "../update/window-seen.js";
-import { chooseServerMode, OLD_SERVER_LIMIT_MS } from "./choose-server-mode.js";
+import { chooseServerMode } from "./choose-server-mode.js";
 import { probeOwnerHealth } from "./probes.js";
 
 const MAIN_WINDOW = { width: 1440, height: 900 };

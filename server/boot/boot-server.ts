@@ -21,11 +21,9 @@ import {
   releaseServerOwnership,
 } from "./ownership.js";
 import { prepareRuntime } from "./runtime.js";
-import { CHECKPOINT_CAP_MS, KILL_GRACE_MS, type ShutDownTimings, shutDown } from "./shut-down.js";
+import { OLD_SERVER_LIMIT_MS, type ShutDownTimings, shutDown } from "./shut-down.js";
 import { startUpJobs } from "./start-up-jobs.js";
 import { resolveWebUiDir } from "./web-ui-dir.js";
-
-const OLD_SERVER_LIMIT_MS = CHECKPOINT_CAP_MS + KILL_GRACE_MS + 5_000;
 
 export interface BootOptions {
   /** As `prepareRuntime` gave it. When absent, the runtime is prepared here. */

@@ -15,6 +15,8 @@ export const CHECKPOINT_CAP_MS = 3_000;
 const FOLLOW_UP_LIMIT_MS = 2_500;
 /** How long programs get to end after they have lost their terminal. */
 export const KILL_GRACE_MS = 4_000;
+/** Somebody who quits and starts again finds the server of before, which is still on its way out. */
+export const OLD_SERVER_LIMIT_MS = CHECKPOINT_CAP_MS + KILL_GRACE_MS + 5_000;
 
 export interface ShutDownTimings {
   checkpointCapMs?: number;
