@@ -139,7 +139,7 @@ async function mergeForward(
 ): Promise<LandResult | null> {
   // By the commit, since a tag may have the branch's name; the reflog names the branch all the same.
   const env = { ...process.env, GIT_REFLOG_ACTION: landingOf(ref) };
-  const refused = await whileMoving(checkout, { commit }, () =>
+  const refused = await whileMoving(checkout, commit, () =>
     gitRunPastLock(checkout, [...FAST_FORWARD, commit], { env }),
   );
   if (refused.code === 0) return { landed: true };
