@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { attachArgs, lastingTmux, runTmux, tmuxSocket } from "../../server/agents/terminal/tmux.js";
+import { attachArgs, bringOwnKeys, lastingTmux, tmuxSocket } from "../../server/agents/terminal/tmux.js";
 
 /** The person's terminal, as far as its size goes. */
 export interface SizedTerminal {
@@ -70,9 +70,7 @@ export async function attachToAgent(cardId: string, port: number): Promise<numbe
   }
 }
 
-/** The key that commands for tmux begin with, as a person reads it: "Ctrl-b", unless they have chosen another. */
+/** Brings a person's own keys to the agent, and gives the one that commands for tmux begin with: "Ctrl-b" for most. */
 export async function tmuxPrefix(cardId: string): Promise<string> {
-  const { code, stdout } = await runTmux(tmuxSocket(cardId), ["show-options", "-gv", "prefix"]);
-  const key = code === 0 ? stdout.trim() : "";
-  return (key || "C-b").replace(/^C-/, "Ctrl-");
+  return (await bringOwnKeys(tmuxSocket(cardId))).replace(/^C-/, "Ctrl-");
 }

@@ -17,15 +17,15 @@ export async function startInTmux(
   const socket = tmuxSocket(terminalId);
   const endPath = agentEndPath(terminalId);
   const [shell, words] = agentShellWords(endPath, start.command, start.args);
-  const create = async (isFresh: boolean) => {
+  const create = async () => {
     await prepareAgentEnd(endPath);
-    return createTmuxSession(socket, cwd, shell, words, start.env, { isFresh });
+    return createTmuxSession(socket, cwd, shell, words, start.env);
   };
-  const agentPid = await create(false).catch(async (error: unknown) => {
+  const agentPid = await create().catch(async (error: unknown) => {
     // An earlier agent lives on there that this process never knew.
     if (!errorMessage(error).includes("duplicate session")) throw error;
     await endTmuxTerminal(socket);
-    return create(true);
+    return create();
   });
   await applySetup(socket, setup);
   return { socket, agentPid };
