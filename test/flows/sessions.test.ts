@@ -221,7 +221,7 @@ describe("an agent that ended", () => {
     expect(existsSync(join(site.place.worktreeDir, id))).toBe(false);
 
     await api.session.start.mutate({ slug: "site", cardId: id });
-    await eventually(() => site.record(id)).toMatchObject({ state: "review", exitCode: 0 });
+    await eventually(() => site.record(id)).toMatchObject({ state: "paused", exitCode: 0 });
     const worktree = join(site.place.worktreeDir, id);
     await rm(worktree, { recursive: true });
     const { claudeSessionId } = (await site.record(id)) ?? {};

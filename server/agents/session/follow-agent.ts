@@ -1,9 +1,8 @@
-import { isInProgress, REVIEW_COLUMN } from "../../../common/records/columns.js";
 import { logFailure } from "../../lib/log.js";
-import { takenOverBy } from "../cards/card-owner.js";
 import { moveWithSession } from "../cards/move-with-session.js";
 import type { AgentsContext } from "../context.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
+import { cardAtRest } from "./card-at-rest.js";
 import { afterCardTurn } from "./card-queue.js";
 import type { SessionPlace } from "./card-session.js";
 import { startHeartbeat, syncBrainAtEnd } from "./project-cloud.js";
@@ -56,11 +55,13 @@ async function noteEnd(
   if (ctx.isClosing) return;
   // Whoever ended the agent on purpose has said so already, and a successor may be at work.
   const isOver = !ctx.terminalManager.isAlive(cardId);
-  if (!isOver || (await sessions.get(cardId))?.state !== "running") return;
-  await sessions.setState(cardId, exitCode === 0 ? "review" : "failed", { exitCode });
-  const card = exitCode === 0 ? await board.getCard(cardId) : null;
-  if (!card?.autoReview || !isInProgress(card.columnId)) return;
-  if (takenOverBy(card, (await sessions.get(cardId))?.takenAs)) return;
-  await moveWithSession(board, cardId, REVIEW_COLUMN);
-  if (origin === "start") void reportColumnChange(ctx, slug, card, REVIEW_COLUMN);
+  const session = await sessions.get(cardId);
+  if (!isOver || session?.state !== "running") return;
+  if (exitCode !== 0) return sessions.setState(cardId, "failed", { exitCode });
+  const card = await board.getCard(cardId);
+  const { state, columnId } = card ? cardAtRest(card, session) : { state: "review" as const };
+  await sessions.setState(cardId, state, { exitCode });
+  if (!card || !columnId) return;
+  await moveWithSession(board, cardId, columnId);
+  if (origin === "start") void reportColumnChange(ctx, slug, card, columnId);
 }

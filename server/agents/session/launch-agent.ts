@@ -1,16 +1,15 @@
-import type { Card } from "../../../common/records/board.js";
-import { DONE_COLUMN, isInProgress } from "../../../common/records/columns.js";
-import type { CardOwner, SessionState } from "../../../common/records/session.js";
+import { isInProgress } from "../../../common/records/columns.js";
+import type { CardOwner } from "../../../common/records/session.js";
 import { tokenFingerprint } from "../../store/cloud/token-outcome.js";
 import { getBrainToken } from "../../store/tokens/minted-tokens.js";
 import type { AgentsContext } from "../context.js";
 import { noteTypedTexts } from "../memory/typed-lines.js";
 import { tmuxSocket } from "../terminal/tmux.js";
 import type { AgentCommand } from "./agent-command.js";
+import { cardAtRest } from "./card-at-rest.js";
 import type { CardSession } from "./card-session.js";
 import { type AgentOrigin, followAgent } from "./follow-agent.js";
 import { markOfPrompt } from "./given-prompt.js";
-import { restingState } from "./hook-events.js";
 import { deliverPrompts } from "./owed-prompt.js";
 import { watchAgentSessionId } from "./prompt-delivery.js";
 import { endIfStopped } from "./stopped-start.js";
@@ -45,7 +44,8 @@ export async function launchAgent(
   // All of it before the agent lives: after a crash in between, the next server finds the agent and its prompts.
   const before = await sessions.get(cardId);
   if (isNew || !before) await sessions.create(cardId, workspace, card.totalTimeMs ?? 0);
-  const state = prompts.length > 0 ? "running" : stateAtRest(card);
+  // One that is told nothing waits for its user.
+  const state = prompts.length > 0 ? "running" : cardAtRest(card, null).state;
   await sessions.setLaunched(cardId, {
     claudeSessionId: newSessionId,
     tmuxSocket: tmuxSocket(cardId),
@@ -73,9 +73,4 @@ export async function launchAgent(
   // Its ticket may have gone back while nobody worked on the card.
   if (isInProgress(card.columnId)) ctx.ticketSync.cardMoved(slug, board, cardId, card.columnId);
   void deliverPrompts(ctx, session);
-}
-
-/** An agent that is told nothing waits for its user. */
-function stateAtRest(card: Readonly<Card>): SessionState {
-  return card.columnId === DONE_COLUMN ? "review" : restingState(card);
 }

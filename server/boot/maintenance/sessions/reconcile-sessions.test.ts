@@ -132,6 +132,14 @@ it("lets sessions follow agents that have ended, but not those that it may go on
   expect((await site.record(cutOff))?.state).toBe("running");
 });
 
+it("leaves a card in progress that nobody wants to review, also when its agent has ended by itself", async () => {
+  const cardId = await site.addCard({ columnId: "backlog", prompt: "exit: 0", autoReview: false });
+  await startSession(site.ctx, { slug, cardId });
+  await expect.poll(async () => (await site.record(cardId))?.state, { timeout: 20_000 }).toBe("paused");
+  await site.tick();
+  expect((await site.card(cardId))?.columnId).toBe("in-progress");
+});
+
 it("leaves a finished card in Review though it looks while the hook has moved only the card", async () => {
   const id = await site.addCard({ autoReview: true });
   await site.addSession(id, "running");
