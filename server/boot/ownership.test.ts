@@ -1,8 +1,8 @@
 import { spawn } from "node:child_process";
-import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { createServer as createHttpServer } from "node:http";
 import { createServer } from "node:net";
-import { hostname } from "node:os";
+import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -17,11 +17,6 @@ import {
   releaseServerOwnership,
 } from "./ownership.js";
 import { isAnswered } from "./sign-of-life.js";
-
-vi.mock("node:os", async (original) => ({
-  ...(await original<typeof import("node:os")>()),
-  hostname: vi.fn(() => "here"),
-}));
 
 let place: Place;
 let port: number;
@@ -86,7 +81,6 @@ describe("acquireServerOwnership", () => {
     ["of a process that is gone", () => ({ pid: 2 ** 22 + 1 }), true],
     ["of a server that no longer listens", () => ({}), false],
     ["of this very process", () => ({ pid: process.pid }), true],
-    ["of this computer in another network", () => ({ pid: 2 ** 22 + 1, host: "Here.example.com" }), true],
     ["without a process", () => ({ pid: 0 }), true],
     ["with half a process", () => ({ pid: 1.5 }), true],
     ["with a port that is none", () => ({ port: 70_000 }), true],
@@ -99,6 +93,15 @@ describe("acquireServerOwnership", () => {
   });
 });
 
+it("takes over at once what ran on this very computer, whatever that is called by now", {
+  timeout: 5_000,
+}, async () => {
+  const { record, release } = await acquireServerOwnership(port, "1.0.0");
+  await release();
+  write({ ...record, pid: 2 ** 22 + 1, host: "Here.example.com" });
+  expect(await findLiveOwner()).toBeNull();
+});
+
 describe("a server on another computer", () => {
   it("is asked, and refuses the start by its answer", async () => {
     const { release } = await acquireServerOwnership(port, "1.0.0");
@@ -106,11 +109,11 @@ describe("a server on another computer", () => {
     const { mtimeMs } = statSync(ownerFile());
     await sleep(100);
     expect(statSync(ownerFile()).mtimeMs).toBe(mtimeMs);
-    vi.mocked(hostname).mockReturnValueOnce("there");
+    vi.stubEnv("TMPDIR", place.home);
     // Nothing listens, so that the server can't be found by its port.
     await expect(findLiveOwner()).rejects.toMatchObject({
       pid: null,
-      message: "Plenara already runs on here with the same data. End its agents there and stop it first.",
+      message: `Plenara already runs on ${hostname()} with the same data. End its agents there and stop it first.`,
     });
     await releaseServerOwnership();
   });
@@ -154,8 +157,11 @@ it("releaseServerOwnership takes away the own record only", async () => {
   write(other);
   await releaseServerOwnership();
   expect(JSON.parse(readFileSync(ownerFile(), "utf8"))).toEqual(other);
+  const notes = () => readdirSync(tmpdir()).filter((name) => /^plenara-[0-9a-f]{64}$/.test(name));
   const { release } = await acquireServerOwnership(port, "1.0.0");
   await release();
+  expect(notes()).toHaveLength(1);
   await releaseServerOwnership();
   expect(existsSync(ownerFile())).toBe(false);
+  expect(notes()).toEqual([]);
 });

@@ -1,5 +1,5 @@
-import { rm } from "node:fs/promises";
-import { hostname } from "node:os";
+import { readFile, rm, writeFile } from "node:fs/promises";
+import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { isObject } from "../../common/json.js";
 import { replaceFile } from "../lib/atomic-write.js";
@@ -7,6 +7,7 @@ import { errorCode } from "../lib/file-error.js";
 import { STATE_FILE_LOCK, takeFileLock, withFileLock } from "../lib/file-lock.js";
 import { isPortFree } from "../lib/is-port-free.js";
 import { wait } from "../lib/wait.js";
+import { dataOwner } from "../store/data-owner.js";
 import { ensureDir, readJsonFile } from "../store/json-file.js";
 import { getDataDir } from "../store/paths.js";
 import { askHealth, isClosing, isOthersServer, namesPlenara } from "./probe-server.js";
@@ -18,7 +19,7 @@ export interface OwnerRecord {
   port: number;
   version: string;
   startedAt: string;
-  /** The computer or container. Records of earlier versions don't say. */
+  /** The computer or container, for people: names can be alike, and change. Records of earlier versions don't say. */
   host?: string;
 }
 
@@ -51,6 +52,10 @@ let own: OwnerRecord | null = null;
 
 const ownerPath = () => join(getDataDir(), "owner.json");
 
+/** Of this computer or container alone, also where others have the same data. It outlives a power cut. */
+const herePath = async () =>
+  join(tmpdir() === "/tmp" ? "/var/tmp" : tmpdir(), `plenara-${await dataOwner()}`);
+
 /** Takes the data directory for this process, which has to listen on the port before it releases the lock. */
 export async function acquireServerOwnership(port: number, version: string): Promise<Ownership> {
   await ensureDir(getDataDir());
@@ -60,6 +65,7 @@ export async function acquireServerOwnership(port: number, version: string): Pro
     await assertNotOwned();
     const record = { pid: process.pid, port, version, startedAt: new Date().toISOString(), host: hostname() };
     await replaceFile(ownerPath(), `${JSON.stringify(record, null, 2)}\n`);
+    await noteHere(record);
     own = record;
     void answerOthers(record);
     return { record, release };
@@ -102,10 +108,9 @@ export async function readOwnerRecord(): Promise<OwnerRecord | null> {
 export async function findLiveOwner(): Promise<OwnerRecord | null> {
   const record = await readOwnerRecord();
   if (!record) return null;
-  // First of all, since a laptop can have another name in each network.
   if (await isLiveHere(record)) return record;
-  const { host = hostname(), port } = record;
-  if (shortName(host) === shortName(hostname())) return null;
+  const { host, port } = record;
+  if (!host || (await wasHere(record))) return null;
   const isLive = await isAnswered(ownerPath(), host);
   // Meanwhile another start may have taken over.
   if (!(await isStill(record))) return findLiveOwner();
@@ -114,8 +119,16 @@ export async function findLiveOwner(): Promise<OwnerRecord | null> {
   throw new ServerOwnershipError({ pid: null, port, message });
 }
 
-/** A laptop may be "ma.local" at home and "ma.example.com" at work. */
-const shortName = (host: string) => host.replace(/\..*/, "").toLowerCase();
+/** Where that fails, the next start after a crash asks for a few seconds. Every account may write there, so no link is followed. */
+async function noteHere({ startedAt }: OwnerRecord): Promise<void> {
+  const path = await herePath();
+  await rm(path, { force: true }).catch(() => undefined);
+  await writeFile(path, startedAt, { flag: "wx", mode: 0o600 }).catch(() => undefined);
+}
+
+async function wasHere({ startedAt }: OwnerRecord): Promise<boolean> {
+  return (await readFile(await herePath(), "utf8").catch(() => null)) === startedAt;
+}
 
 async function isLiveHere({ pid, port }: OwnerRecord): Promise<boolean> {
   return isRunning(pid) && !(await isPortFree(port)) && !(await isTakenOver(port));
@@ -149,7 +162,9 @@ export async function releaseServerOwnership(): Promise<void> {
   if (!record) return;
   try {
     await withFileLock(ownerPath(), STATE_FILE_LOCK, async () => {
-      if (await isStill(record)) await rm(ownerPath(), { force: true });
+      if (!(await isStill(record))) return;
+      await rm(ownerPath(), { force: true });
+      await rm(await herePath(), { force: true });
     });
   } catch {
     // The next server sees that this process is gone.
