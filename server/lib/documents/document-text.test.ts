@@ -48,6 +48,13 @@ describe("pdfText", () => {
     ]);
   });
 
+  it("reads what is struck out as such: a PDF draws a line over it", async () => {
+    const pdf = makePdf([`Care 90 EUR 80 EUR\n${"-".repeat(20)}`]).toString("latin1");
+    const line = (sign: string) => "72 803 38 1 re f".padEnd(sign.length);
+    const struck = Buffer.from(pdf.replace(/\(-+\) Tj/, line), "latin1");
+    expect(await pdfText(struck)).toBe("[page 1]\nCare ~~90 EUR~~ 80 EUR");
+  });
+
   it("refuses what is no PDF, and ends with its caller and with the server", async () => {
     await expect(pdfText(Buffer.from("no"))).rejects.toThrow("The PDF could not be read.");
     const calls = [pdfText(makePdf(["x"]), AbortSignal.timeout(20)), pdfText(makePdf(["x"]))];

@@ -1,5 +1,6 @@
 import { readableBoxes } from "../../../common/documents/boxes.js";
 import { raisedDigits } from "../../../common/documents/raised-digits.js";
+import { type Rule, struckWords } from "./struck-words.js";
 
 /** A stretch of text on a page of a PDF, as far as its place matters. */
 export interface PagePiece {
@@ -32,7 +33,7 @@ const MAX_COLUMNS = 500;
  * The text of a page. What stands apart from the words before it is put where it stands on the page, since a mark in a
  * table means nothing without its column.
  */
-export function pageText(drawn: readonly PagePiece[]): string {
+export function pageText(drawn: readonly PagePiece[], rules: readonly Rule[] = []): string {
   const pieces = withoutShadows(drawn);
   const letterWidth = narrowestLetter(pieces);
   let text = "";
@@ -65,7 +66,8 @@ export function pageText(drawn: readonly PagePiece[]): string {
       end = start + width;
       height = bottom;
     }
-    line += isRaised(piece, pieces[at - 1]) || isRaised(piece, pieces[at + 1]) ? raisedDigits(str) : str;
+    const said = struckWords(piece, rules);
+    line += isRaised(piece, pieces[at - 1]) || isRaised(piece, pieces[at + 1]) ? raisedDigits(said) : said;
     if (!hasEOL) continue;
     text += `${line}\n`;
     line = "";

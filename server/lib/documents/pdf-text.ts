@@ -2,6 +2,7 @@ import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import * as pdfWorker from "pdfjs-dist/legacy/build/pdf.worker.mjs";
 import { withFormFields } from "./form-fields.js";
 import { lengthOfWords, pageText } from "./page-text.js";
+import { rulesOn } from "./struck-words.js";
 import { uprightPage } from "./upright-page.js";
 
 /** More is too long for every use there is. */
@@ -16,6 +17,8 @@ export async function pdfTextHere(data: Uint8Array): Promise<string> {
     isEvalSupported: false,
     disableFontFace: true,
     useSystemFonts: false,
+    // Nobody looks at the pictures, and to unpack them takes time.
+    maxImageSize: 0,
     verbosity: 0,
   }).promise;
   const blocks: string[] = [];
@@ -26,8 +29,11 @@ export async function pdfTextHere(data: Uint8Array): Promise<string> {
     // A broken field takes no page with it.
     const fields = await page.getAnnotations().catch(() => []);
     const [, , width = 0, height = 0] = page.view;
-    const upright = uprightPage({ pieces: items.filter((item) => "str" in item), fields, width, height });
-    const text = pageText(withFormFields(upright.pieces, upright.fields));
+    const drawn = { pieces: items.filter((item) => "str" in item), fields, width, height };
+    const upright = uprightPage(drawn);
+    // On a page that is written sideways, these lines would be others.
+    const rules = upright === drawn ? await rulesOn(page).catch(() => []) : [];
+    const text = pageText(withFormFields(upright.pieces, upright.fields), rules);
     page.cleanup();
     if (!text) continue;
     const block = `[page ${number}]\n${text}`;

@@ -1,0 +1,52 @@
+import { OPS, type PDFPageProxy, Util } from "pdfjs-dist/legacy/build/pdf.mjs";
+import type { PagePiece } from "./page-text.js";
+
+/** A thin line on a page, from left to right. */
+export interface Rule {
+  left: number;
+  right: number;
+  height: number;
+}
+
+/** In points. */
+const THICKEST = 2;
+/** No table has more; of a map, no text is struck out. */
+const MAX_RULES = 10_000;
+/** How high such a line stands above that of its text, in sizes of its type. An underline lies below it. */
+const THROUGH = [0.15, 0.5] as const;
+
+/** All lines that go from left to right. A PDF has no struck-out text: it draws a line over it. */
+export async function rulesOn(page: PDFPageProxy): Promise<Rule[]> {
+  const { fnArray, argsArray } = await page.getOperatorList();
+  const rules: Rule[] = [];
+  const outer: number[][] = [];
+  let matrix = [1, 0, 0, 1, 0, 0];
+  for (const [at, operator] of fnArray.entries()) {
+    const values = argsArray[at];
+    if (operator === OPS.save || operator === OPS.paintFormXObjectBegin) outer.push(matrix);
+    if (operator === OPS.restore || operator === OPS.paintFormXObjectEnd) matrix = outer.pop() ?? matrix;
+    if (operator === OPS.transform) matrix = Util.transform(matrix, values);
+    if (operator === OPS.paintFormXObjectBegin && values[0]) matrix = Util.transform(matrix, values[0]);
+    if (operator !== OPS.constructPath) continue;
+    const [left = 0, bottom = 0, right = 0, top = 0] = Util.getAxialAlignedBoundingBox(values[2], matrix);
+    if (top - bottom < THICKEST && right - left > THICKEST)
+      rules.push({ left, right, height: (top + bottom) / 2 });
+  }
+  return rules.length > MAX_RULES ? [] : rules;
+}
+
+/** What a piece says, with the words that a line goes through between "~~". */
+export function struckWords({ str, transform, width }: PagePiece, rules: readonly Rule[]): string {
+  const [size = 0, , , , start = 0, base = 0] = transform;
+  const through = rules.filter(({ height }) => {
+    const rise = (height - base) / size;
+    return rise > THROUGH[0] && rise < THROUGH[1];
+  });
+  if (through.length === 0) return str;
+  const letter = width / str.length;
+  const said = str.replace(/\S+/g, (word, at: number) => {
+    const middle = start + (at + word.length / 2) * letter;
+    return through.some(({ left, right }) => left < middle && right > middle) ? `~~${word}~~` : word;
+  });
+  return said.replace(/~~( +)~~/g, "$1");
+}
