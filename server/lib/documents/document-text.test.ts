@@ -86,6 +86,18 @@ it("puts a mark beside a cell of several lines into its column", () => {
   expect(page(1e12).length).toBeLessThan(1_000);
 });
 
+it("keeps narrow heads apart, so that each mark stands below its own", () => {
+  const row = (...texts: [string, number][]) =>
+    texts.map(([str, left], at) => ({ ...piece(str, left), hasEOL: at === texts.length - 1 }));
+  const heads = row(["Service", 50], ["Basic", 92], ["Plus", 127], ["Gold", 157], ["Team", 187]);
+  const [head = "", ...rows] = pageText([
+    ...heads,
+    ...row(["Blog", 50], ["x", 157]),
+    ...row(["Shop", 50], ["x", 187]),
+  ]).split("\n");
+  expect(rows.map((line) => line.indexOf("x"))).toEqual([head.indexOf("Gold"), head.indexOf("Team")]);
+});
+
 it("puts what a field holds into its line, also where the field stands somewhat higher", () => {
   const [price, unit] = [{ ...piece("Price:", 50), hasEOL: false }, piece("EUR", 200)];
   const field = { fieldType: "Tx", fieldValue: "1.400", rect: [90, 703, 190, 718] };
@@ -141,7 +153,7 @@ it("makes neither cents nor the number of a footnote a part of a price", () => {
     "Care $49⁹⁹ a month",
   );
   expect(pageText([small("1", 50, 104), piece("12 months", 54, 100)])).toBe("¹12 months");
-  expect(pageText([price, small("99", 94, 700)]), "on the line").toBe("Care $4999");
+  expect(pageText([price, small("99", 90, 700)]), "on the line").toBe("Care $4999");
 });
 
 it.each([
@@ -163,7 +175,7 @@ it.each([
   const fields = [{ checkBox: true, fieldValue: "Yes", rect }];
   const upright = uprightPage({ pieces, fields, width: 600, height: 600 });
   const [head = "", row = ""] = pageText(withFormFields(upright.pieces, upright.fields)).split("\n");
-  expect(row).toMatch(/^☑ Blog +x$/);
+  expect(row).toMatch(/^☑ +Blog +x$/);
   expect(row.indexOf("x")).toBe(head.indexOf("ordered"));
 });
 

@@ -12,12 +12,10 @@ export interface PagePiece {
 }
 
 /**
- * In points. What stands further apart belongs to two columns. Between a text that fills its cell and the mark beside it
- * there is no more than the table's own margins.
+ * In sizes of its type. What stands further apart than two words belongs to two columns: a head that fills its cell and the
+ * next one have no more between them than the table's own margins.
  */
-const WIDE_GAP = { words: 15, mark: 5 };
-/** No blank is wider, in sizes of its type. */
-const BLANK = 0.4;
+const BLANK = 0.3;
 const MARK_LETTERS = 3;
 /** How far apart the words of a justified line may be, in sizes of its type. */
 const JUSTIFIED_GAP = 2;
@@ -56,9 +54,8 @@ export function pageText(drawn: readonly PagePiece[], rules: readonly Rule[] = [
         if (bottom >= height || start - left <= FIRST_CELL) left = start;
         else if (isMark(piece)) end = left;
       }
-      const gap = Math.max(isMark(piece) ? WIDE_GAP.mark : WIDE_GAP.words, BLANK * sizeOf(piece));
       // A cell of several lines has the mark beside it on a line of its own.
-      if (start - end > gap && !isNextColumn && !justified.has(piece)) {
+      if (start - end > BLANK * sizeOf(piece) && !isNextColumn && !justified.has(piece)) {
         line = line.trimEnd();
         const column = Math.min(Math.round(start / letterWidth), MAX_COLUMNS);
         line = line.padEnd(Math.max(column, line.length + 2));
