@@ -171,3 +171,16 @@ it("brings the texts of two windows together, and shows both where that can't be
   await expect.poll(prompt).toBe("My line");
   await expect.poll(() => clash.count()).toBe(0);
 });
+
+it("leaves the caret where it is, and selects nothing, when others write before and behind it", async () => {
+  const { site, api, id, page } = await openCard();
+  const prompt = async () => (await site.card(id))?.prompt;
+  await promptField(page).fill("First\nMine \nLast");
+  await expect.poll(prompt).toBe("First\nMine \nLast");
+  await promptField(page).evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(11, 11));
+  const theirs = "First, theirs\nMine \nLast, theirs";
+  await api.board.updateCard.mutate({ slug: "site", cardId: id, updates: { prompt: theirs } });
+  await expect.poll(() => promptField(page).inputValue(), { timeout: 10_000 }).toBe(theirs);
+  await page.keyboard.type("words");
+  await expect.poll(prompt).toBe("First, theirs\nMine words\nLast, theirs");
+});
