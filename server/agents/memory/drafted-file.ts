@@ -5,6 +5,8 @@ import { errorCode } from "../../lib/file-error.js";
 import { readJsonFile, writeJsonFile } from "../../store/json-file.js";
 import { getSyncWrittenDir } from "../../store/paths.js";
 import { realPathOf } from "../git/refs.js";
+import { gitRead } from "../git/run-git.js";
+import { syncOf } from "./synced-workspace.js";
 
 /** The project's instructions for agents, which the program has written where there are none. */
 export const INSTRUCTIONS_FILE = "CLAUDE.md";
@@ -22,8 +24,9 @@ export async function noteDraft(folder: string, text: string): Promise<void> {
 }
 
 /**
- * Changes a checkout without the drafts that are among the files in the way. They come back unless the change brought
- * other files in their place. Null when no draft is in the way.
+ * Changes a checkout without the instructions in the way that nobody has written there: drafts, and those that the team's
+ * memory brought before somebody committed newer ones. They come back unless the change brought other files in their
+ * place. Null when there are none.
  */
 export async function withoutDrafts<T>(
   checkout: string,
@@ -32,10 +35,14 @@ export async function withoutDrafts<T>(
 ): Promise<T | null> {
   const named = inTheWay.filter((file) => basename(file) === INSTRUCTIONS_FILE);
   const texts = new Map<string, Buffer>();
-  for (const path of named.map((file) => join(checkout, file))) {
+  const sync = await syncOf(checkout);
+  for (const file of named) {
+    const path = join(checkout, file);
     const draft = await readJsonFile<Draft>(draftPath(dirname(path)));
-    const text = draft && (await readFile(path).catch(() => null));
-    if (text && digestOf(text) === draft.sha256) texts.set(path, text);
+    const text = await readFile(path).catch(() => null);
+    const isDraft = text !== null && draft?.sha256 === digestOf(text);
+    if (text && (isDraft || ((await sync.has(file)) && !(await isTracked(checkout, file)))))
+      texts.set(path, text);
   }
   if (texts.size === 0) return null;
   try {
@@ -48,4 +55,9 @@ export async function withoutDrafts<T>(
       });
     }
   }
+}
+
+async function isTracked(checkout: string, file: string): Promise<boolean> {
+  const { code, stdout } = await gitRead(checkout, ["--literal-pathspecs", "ls-files", "--", file]);
+  return code !== 0 || stdout !== "";
 }
