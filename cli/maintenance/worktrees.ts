@@ -4,7 +4,7 @@ import type { SessionState } from "../../common/records/session.js";
 import { taskIdFromLabel } from "../../common/worktree-label.js";
 import { listWorktrees } from "../../server/agents/git/refs.js";
 import { findHold, removeWorktree } from "../../server/agents/git/remove-worktree.js";
-import { conflictsDir } from "../../server/agents/memory/clear-synced-files.js";
+import { keptOf } from "../../server/agents/git/removed-worktrees.js";
 import { isSharedFolder } from "../../server/boot/maintenance/worktrees/find-strays.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { getDefaultWorktreeDir } from "../../server/store/paths.js";
@@ -94,9 +94,8 @@ async function reclaim(
   }
   const removal = await removeWorktree(worktree);
   if (!removal.isRemoved) return keep(removal.reason);
-  const { kept } = removal;
-  const moved = kept.length > 0 ? `  (${kept.join(", ")} moved to ${conflictsDir(taskId)})` : "";
-  return { isKept: false, line: `  removed  ${taskId}${moved}` };
+  const moved = (await keptOf(taskId)).map(({ files, path }) => `  (${files.join(", ")} moved to ${path})`);
+  return { isKept: false, line: `  removed  ${taskId}${moved.join("")}` };
 }
 
 async function readSessionStates(projects: readonly SessionManager[]) {

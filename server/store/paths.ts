@@ -23,6 +23,9 @@ export function getDefaultWorktreeDir(): string {
 /** The worktrees of sessions in Focus lie beside those of cards. */
 export const getFocusWorktreesDir = () => join(dirname(getDefaultWorktreeDir()), "focus-worktrees");
 
+/** Removed worktrees wait here to be deleted. It lies among the others, so on their disk, and one rename moves them. */
+export const getRemovedWorktreesDir = () => join(getDefaultWorktreeDir(), "removed");
+
 /** An empty variable counts as unset: read as a path it would mean the current folder. */
 function folderFromEnvironment(...names: string[]): string | null {
   for (const name of names) {
@@ -42,6 +45,8 @@ export const getDesktopBrowserDir = () => below("desktop-browser");
 /** The key of a sign-in session on Windows, encrypted for the user's account. */
 export const getSessionKeyPath = (name: string) => below(`quellan-session-key-${assertPlainName(name)}.bin`);
 export const getFoldersPath = () => below("folders.json");
+/** What was in worktrees that are gone, and where they are now. */
+export const getRemovedWorktreesPath = () => below("removed-worktrees.json");
 /** The folders in which worktrees were made, each with its id. */
 export const getWorktreesFoldersPath = () => below("worktrees-folders.json");
 /** The repository of the cards that carry out what Cowork asks for. */

@@ -150,7 +150,7 @@ describe("worktrees", () => {
     const applied = await lines("--apply");
     expect(applied.slice(0, 6).sort()).toEqual([...kept, "  removed  clean", "  removed  ended"]);
     expect(applied.slice(6)).toEqual(["", "Removed 2 worktree(s); kept 4.", ""]);
-    expect(worktrees()).toEqual(["dirty", "loose", "multi", "runni", "start"]);
+    expect(worktrees()).toEqual(["dirty", "loose", "multi", "removed", "runni", "start"]);
     expect(existsSync(join(root, "api"))).toBe(true);
   });
 

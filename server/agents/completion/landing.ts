@@ -31,8 +31,6 @@ export interface Landing {
   push?: PushResult;
   /** What stayed in the worktree and is on no branch. */
   files?: string[];
-  /** What git ignored there and was kept, by its path in the card's `conflictsDir`. */
-  kept?: string[];
   unlanded?: Unlanded;
   editsCopies?: EditsCopy[];
   /** The card's own commits, where somebody wants to know them. */

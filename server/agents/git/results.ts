@@ -27,8 +27,6 @@ export interface LandedWork extends LeftOver {
 export interface LeftOver {
   /** What kept the worktree in place: its files that are on no branch, or the newest commit that did not land. */
   worktreeFiles?: string[];
-  /** What git ignored and only the worktree had: it lies in the card's `conflictsDir` now, by its path there. */
-  keptFiles?: string[];
   branchLeftBehind?: boolean;
 }
 

@@ -1,3 +1,4 @@
+import { clearRemovedWorktrees } from "../../agents/git/removed-worktrees.js";
 import type { ServerContext } from "../../api/context.js";
 import { accountUsage } from "../../api/machine/account/usage-store.js";
 import { readPrefs } from "../../api/machine/claude-update/prefs.js";
@@ -27,6 +28,8 @@ const FEEDBACK_EVERY_TICKS = 6;
 const DEPLOYS_EVERY_TICKS = 6;
 const SILENCE_EVERY_TICKS = 36;
 const CHIP_REVIEWS_EVERY_TICKS = 60;
+/** Some hours. */
+const REMOVED_EVERY_TICKS = 5_000;
 
 const MACHINE_STEPS: readonly (Pace & { run(pass: Pass): unknown })[] = [
   { name: "buffers", run: ({ ctx }) => saveBuffers(ctx, { isInTmux: false }) },
@@ -48,6 +51,12 @@ const MACHINE_STEPS: readonly (Pace & { run(pass: Pass): unknown })[] = [
   { name: "left-overs", every: FULL_PASS_EVERY_TICKS, run: sweepLeftOvers },
   { name: "deploys", every: DEPLOYS_EVERY_TICKS, run: followStudioDeploys },
   { name: "worktrees", run: tidyWorktrees },
+  {
+    name: "removed-worktrees",
+    first: FULL_PASS_EVERY_TICKS,
+    every: REMOVED_EVERY_TICKS,
+    run: ({ aside }) => aside("all", () => clearRemovedWorktrees()),
+  },
   { name: "agent-update", run: checkForAgentUpdate },
   {
     name: "chip-reviews",

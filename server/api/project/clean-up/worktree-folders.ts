@@ -1,11 +1,14 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { getDefaultWorktreeDir } from "../../../store/paths.js";
+import { getDefaultWorktreeDir, getRemovedWorktreesDir } from "../../../store/paths.js";
 import type { NamedFolder } from "../list-volumes.js";
 
 /** The folders of all cards; none when they can't be read. */
 export async function worktreeFolders(): Promise<NamedFolder[]> {
   const top = getDefaultWorktreeDir();
   const entries = await readdir(top, { withFileTypes: true }).catch(() => []);
-  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => ({ name, path: join(top, name) }));
+  const folders = entries.filter((entry) => entry.isDirectory());
+  return folders
+    .map(({ name }) => ({ name, path: join(top, name) }))
+    .filter(({ path }) => path !== getRemovedWorktreesDir());
 }

@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import type { SessionMap } from "../../../../common/records/session.js";
 import { taskIdFromLabel } from "../../../../common/worktree-label.js";
-import { getDataDir, getDefaultWorktreeDir } from "../../../store/paths.js";
+import { getDataDir, getDefaultWorktreeDir, getRemovedWorktreesDir } from "../../../store/paths.js";
 
 /** A worktree that nobody seems to need any more. */
 export interface Stray {
@@ -25,6 +25,7 @@ export async function findStrays(sessions: Readonly<SessionMap>, now = Date.now(
   const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
   const strays: Stray[] = [];
   for (const { name } of entries.filter((entry) => entry.isDirectory())) {
+    if (join(root, name) === getRemovedWorktreesDir()) continue;
     const cardId = taskIdFromLabel(name);
     const session = Object.hasOwn(sessions, cardId) ? sessions[cardId] : undefined;
     if (!session && !isSharedFolder(root)) strays.push({ name, cardId, kind: "orphan" });

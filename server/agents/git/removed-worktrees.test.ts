@@ -1,0 +1,129 @@
+import { mkdir, readdir, realpath, rename, statfs, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { expect, it, vi } from "vitest";
+import { filePlace, git, makeRepo } from "../../../test/bench/index.js";
+import { getRemovedWorktreesDir } from "../../store/paths.js";
+import { isThere, makeCard, write } from "./card.fixture.js";
+import { removeWorktree } from "./remove-worktree.js";
+import { clearRemovedWorktrees, keptOf } from "./removed-worktrees.js";
+import { areWorktreesAway } from "./worktrees-folder.js";
+
+vi.mock("node:fs/promises", async (original) => {
+  const real = await original<typeof import("node:fs/promises")>();
+  return { ...real, rename: vi.fn(real.rename), statfs: vi.fn(real.statfs) };
+});
+
+const DAY_MS = 24 * 60 * 60_000;
+const RESULTS = ["m\uFFFD.pdf", "offer.pdf"];
+const cardId = "a1b2c";
+
+async function filesIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  return entries.flatMap((entry) => (entry.isFile() ? [entry.name] : [])).sort();
+}
+
+/** Takes the place of the real one. */
+function installProgram(name: string, script: string): Promise<void> {
+  return writeFile(join(filePlace().binDir, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+}
+
+it("a removed worktree loses its caches, in some days what else is made again, and its results never", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "node_modules\nbuild/\n*.pdf\n" } });
+  await write(worktree, { "node_modules/a/x.js": "", "build/outputs/app.aab": "", "out/offer.pdf": "" });
+  // No UTF-8.
+  await writeFile(
+    Buffer.concat([Buffer.from(`${worktree}/m`), Buffer.from([0xfc]), Buffer.from(".pdf")]),
+    "",
+  );
+  expect(await removeWorktree({ repo, path: worktree, cardId })).toMatchObject({ isRemoved: true });
+  expect(await isThere(worktree)).toBe(false);
+  // Git lets go of it as well.
+  await git(repo, "branch", "--delete", "plenara/card");
+  const place = join(getRemovedWorktreesDir(), cardId);
+  await expect.poll(() => isThere(join(place, "node_modules"))).toBe(false);
+  await clearRemovedWorktrees();
+  expect(await filesIn(place)).toEqual([".gitignore", "app.aab", ...RESULTS]);
+  for (const days of [4, 400]) {
+    await clearRemovedWorktrees(Date.now() + days * DAY_MS);
+    expect(await filesIn(place)).toEqual(RESULTS);
+  }
+});
+
+it("a folder that is kept as a whole stays as it is: a database needs its empty folders", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "pgdata/\nnode_modules\n" } });
+  const tables = Array.from({ length: 600 }, (_, index) => [`pgdata/base/${index}`, ""]);
+  await write(worktree, { ...Object.fromEntries(tables), "node_modules/a.js": "" });
+  await mkdir(join(worktree, "pgdata/pg_notify"));
+  await removeWorktree({ repo, path: worktree, cardId: "e5f6a" });
+  const place = join(getRemovedWorktreesDir(), "e5f6a");
+  await expect.poll(() => isThere(join(place, "node_modules"))).toBe(false);
+  await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
+  expect(await readdir(place)).toEqual(["pgdata"]);
+  expect((await readdir(join(place, "pgdata"))).sort()).toEqual(["base", "pg_notify"]);
+});
+
+it("the oldest of them keep nothing but their results once all take up too much", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "build/\n*.pdf\n" } });
+  await installProgram("du", "echo 3000000");
+  const left = async (id: string) => filesIn(join(getRemovedWorktreesDir(), id));
+  for (const id of ["c3d4e", "d4e5f"]) {
+    if (id === "d4e5f") await git(repo, "worktree", "add", "--quiet", worktree, "plenara/card");
+    await write(worktree, { "build/app.aab": "", "offer.pdf": "" });
+    await removeWorktree({ repo, path: worktree, cardId: id });
+  }
+  await expect.poll(() => left("c3d4e")).toEqual(["offer.pdf"]);
+  expect(await left("d4e5f")).toContain("app.aab");
+});
+
+it("removed worktrees never take up more than is still free", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "build/\n*.pdf\n" } });
+  await write(worktree, { "build/app.aab": "", "offer.pdf": "" });
+  await removeWorktree({ repo, path: worktree, cardId: "f6a7b" });
+  const place = join(getRemovedWorktreesDir(), "f6a7b");
+  await clearRemovedWorktrees();
+  expect(await filesIn(place)).toContain("app.aab");
+  vi.mocked(statfs).mockResolvedValue({ bavail: 1, bsize: 1024 } as never);
+  await clearRemovedWorktrees();
+  vi.mocked(statfs).mockReset();
+  expect(await filesIn(place)).toEqual(["offer.pdf"]);
+});
+
+it("the results of a card are found again after their disk was away", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "*.pdf\n" } });
+  await write(worktree, { "offer.pdf": "" });
+  await removeWorktree({ repo, path: worktree, cardId: "a7b8c" });
+  await clearRemovedWorktrees();
+  // As each start of the server does, so that it knows the folder again.
+  await areWorktreesAway();
+  const worktrees = dirname(getRemovedWorktreesDir());
+  await rename(worktrees, `${worktrees}-away`);
+  await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
+  await rename(`${worktrees}-away`, worktrees);
+  expect(await keptOf("a7b8c")).toMatchObject([{ files: ["offer.pdf"] }]);
+});
+
+it("what was written in the last moment is kept, also in a project with submodules", async () => {
+  const add = ["submodule", "--quiet", "add", await makeRepo(), "libs/ui"];
+  const { repo, worktree } = await makeCard({ run: [add, "commit -qm Lib"] });
+  await git(worktree, "submodule", "--quiet", "update", "--init");
+  const move = vi.mocked(rename).getMockImplementation();
+  vi.mocked(rename).mockImplementation(async (from, to) => {
+    if (from === worktree) await write(worktree, { "late.txt": "" });
+    await move?.(from, to);
+  });
+  await removeWorktree({ repo, path: worktree, cardId: "b8c9d" });
+  expect(await keptOf("b8c9d")).toMatchObject([{ files: ["late.txt"] }]);
+});
+
+it("a worktree stays while something else is mounted in it", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "live/\n" } });
+  await write(worktree, { "live/index.html": "" });
+  const mount = join(await realpath(worktree), "live");
+  await installProgram("mount", `echo 'me@host:/www on ${mount} type fuse.sshfs (rw)'`);
+  for (const isCompletion of [true, false])
+    expect(await removeWorktree({ repo, path: worktree, cardId, isCompletion })).toMatchObject({
+      isRemoved: false,
+      files: ["live/"],
+    });
+  expect(await isThere(join(mount, "index.html"))).toBe(true);
+});

@@ -1,0 +1,17 @@
+import { realpath } from "node:fs/promises";
+import { relative } from "node:path";
+import { isInside } from "./paths-inside.js";
+import { runProcess } from "./process/run-process.js";
+
+/**
+ * Where other disks, servers or folders are mounted in a folder, by their paths in it. Whoever deletes files there deletes them
+ * where they come from.
+ */
+export async function mountsBelow(folder: string): Promise<string[]> {
+  const [top, { stdout }] = await Promise.all([realpath(folder), runProcess("mount", [])]);
+  // "/dev/sda on /home/me/disk type ext4 (rw)", and without the type on macOS.
+  const places = [...stdout.matchAll(/^.+? on (\/.*?)(?: type \S+)? \(/gm)].map(([, place = ""]) => place);
+  return places
+    .filter((place) => place !== top && isInside(place, top))
+    .map((place) => `${relative(top, place)}/`);
+}
