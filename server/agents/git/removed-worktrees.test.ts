@@ -3,6 +3,8 @@ import { dirname, join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { filePlace, git, makeRepo } from "../../../test/bench/index.js";
 import { getRemovedWorktreesDir } from "../../store/paths.js";
+import { agentProjectDir } from "../conversation/find-conversation.js";
+import { placeFiles } from "../session/workspace-files.js";
 import { isThere, makeCard, write } from "./card.fixture.js";
 import { removeWorktree } from "./remove-worktree.js";
 import { clearRemovedWorktrees, keptOf } from "./removed-worktrees.js";
@@ -60,6 +62,39 @@ it("a folder that is kept as a whole stays as it is: a database needs its empty 
   await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
   expect(await readdir(place)).toEqual(["pgdata"]);
   expect((await readdir(join(place, "pgdata"))).sort()).toEqual(["base", "pg_notify"]);
+});
+
+it("what an agent has named in an answer is a result, also among what tools make again", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "build/\n.env.local\n" } });
+  const results = ["build/ios/App.xcarchive/", "build/outputs/app.aab", "build/outputs/mapping.txt"];
+  await write(worktree, {
+    "build/ios/App.xcarchive/Info.plist": "",
+    "build/outputs/app.aab": "",
+    "build/outputs/mapping.txt": "",
+    "build/x.o": "",
+    "build/log.txt": "",
+    ".env.local": "KEY=1",
+  });
+  await write(repo, { ".env.local": "KEY=1" });
+  await placeFiles(worktree, ["MAIL.md"], (place) => place("MAIL.md", "Please release it."));
+  const said = [
+    ["assistant", "I look at build/log.txt first."],
+    ["assistant", "As MAIL.md asks, the archive is build/ios/App.xcarchive. I copied .env.local for it."],
+    ["user", "And for Android?"],
+    [
+      "assistant",
+      `It is \`build/outputs/app.aab\` (see [the symbols](${worktree}/build/outputs/mapping.txt)).`,
+    ],
+  ];
+  const lines = said.map(([type, text]) => ({
+    type,
+    message: { role: type, content: [{ type: "text", text }] },
+  }));
+  await write(await agentProjectDir(worktree), {
+    "1.jsonl": lines.map((line) => JSON.stringify(line)).join("\n"),
+  });
+  await removeWorktree({ repo, path: worktree, cardId: "b2c3d" });
+  expect(await keptOf("b2c3d")).toEqual([{ path: join(getRemovedWorktreesDir(), "b2c3d"), files: results }]);
 });
 
 it("the oldest of them keep nothing but their results once all take up too much", async () => {
