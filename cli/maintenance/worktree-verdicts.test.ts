@@ -12,11 +12,17 @@ it.each([
   ["that git can't read", { hold: "unreadable" as const }, {}, "could not read git status"],
   [
     "with changes",
-    { hold: { reason: "has uncommitted changes", files: ["newä.txt", "b.txt"] } },
+    { hold: { why: "work" as const, reason: "has uncommitted changes", files: ["newä.txt", "b.txt"] } },
     {},
     "2 uncommitted path(s), first: newä.txt",
   ],
-  ["that is locked", { hold: { reason: "is locked", files: [] } }, {}, "is locked"],
+  ["that is locked", { hold: { why: "inUse" as const, reason: "is locked", files: [] } }, {}, "is locked"],
+  [
+    "with a mounted folder",
+    { hold: { why: "inUse" as const, reason: "has something else mounted in it", files: ["live/"] } },
+    {},
+    "has something else mounted in it",
+  ],
   ["without a record", { sessionState: null }, {}, null],
   [
     "without a record that could be read",

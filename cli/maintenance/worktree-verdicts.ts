@@ -5,7 +5,7 @@ export interface JudgedWorktree {
   /** Null without a record. */
   sessionState: SessionState | null;
   /** What speaks against its removal; null when nothing does. "unreadable" when git could not say. */
-  hold: Pick<WorktreeHold, "reason" | "files"> | null | "unreadable";
+  hold: Pick<WorktreeHold, "why" | "reason" | "files"> | null | "unreadable";
 }
 
 /** An idle session is one that is just being started. */
@@ -28,8 +28,10 @@ export function reasonToKeep(
   if (isActiveSession(sessionState)) return `session is ${sessionState}`;
   if (hold === "unreadable") return "could not read git status";
   if (hold) {
-    const { reason, files } = hold;
-    return files.length > 0 ? `${files.length} uncommitted path(s), first: ${files[0]}` : reason;
+    const { why, reason, files } = hold;
+    return why === "work" && files.length > 0
+      ? `${files.length} uncommitted path(s), first: ${files[0]}`
+      : reason;
   }
   if (sessionState !== null) return null;
   if (!areComplete) return "session records could not be read";

@@ -4,7 +4,7 @@ import type { SessionState } from "../../common/records/session.js";
 import { taskIdFromLabel } from "../../common/worktree-label.js";
 import { listWorktrees } from "../../server/agents/git/refs.js";
 import { findHold, removeWorktree } from "../../server/agents/git/remove-worktree.js";
-import { keptOf } from "../../server/agents/git/removed-worktrees.js";
+import { keptOf, undeletedWorktrees } from "../../server/agents/git/removed-worktrees.js";
 import { isSharedFolder } from "../../server/boot/maintenance/worktrees/find-strays.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { getDefaultWorktreeDir } from "../../server/store/paths.js";
@@ -44,6 +44,8 @@ export async function worktreesCommand({
     reclaim(worktree, sessions, apply),
   );
   for (const { line } of outcomes) print(oneLine(line));
+  for (const path of await undeletedWorktrees())
+    print(oneLine(`  left  ${path}  (has files that only root can delete, as of a container)`));
   const kept = outcomes.filter(({ isKept }) => isKept).length;
   const gone = outcomes.length - kept;
   print("");

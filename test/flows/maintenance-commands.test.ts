@@ -16,7 +16,11 @@ import { createTmuxSession, tmuxSocket } from "../../server/agents/terminal/tmux
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { loadConfig } from "../../server/store/config.js";
 import { updateJsonFile } from "../../server/store/json-file.js";
-import { getProjectMetaPath, getProjectSessionsPath } from "../../server/store/paths.js";
+import {
+  getProjectMetaPath,
+  getProjectSessionsPath,
+  getRemovedWorktreesPath,
+} from "../../server/store/paths.js";
 import { git, type Place, runProgram } from "../bench/index.js";
 import { openSite, type Site } from "./session-server.js";
 
@@ -140,6 +144,11 @@ describe("worktrees", () => {
     expect(dry.slice(6)).toEqual(["", "Would remove 2 worktree(s); would keep 4. Re-run with --apply.", ""]);
     expect(worktrees()).toHaveLength(7);
 
+    const container = join(place.worktreeDir, "removed/aaaaa");
+    mkdirSync(container, { recursive: true });
+    await updateJsonFile(getRemovedWorktreesPath(), () => ({ [container]: { cardId: "aaaaa", kept: [] } }));
+    const left = `  left  ${container}  (has files that only root can delete, as of a container)`;
+
     // A record may be missing only because its file is damaged.
     const path = getProjectSessionsPath("api");
     const good = readFileSync(path);
@@ -149,7 +158,7 @@ describe("worktrees", () => {
 
     const applied = await lines("--apply");
     expect(applied.slice(0, 6).sort()).toEqual([...kept, "  removed  clean", "  removed  ended"]);
-    expect(applied.slice(6)).toEqual(["", "Removed 2 worktree(s); kept 4.", ""]);
+    expect(applied.slice(6)).toEqual([left, "", "Removed 2 worktree(s); kept 4.", ""]);
     expect(worktrees()).toEqual(["dirty", "loose", "multi", "removed", "runni", "start"]);
     expect(existsSync(join(root, "api"))).toBe(true);
   });

@@ -101,6 +101,15 @@ async function clearWaiting(now: number): Promise<void> {
   }
 }
 
+/** Removed worktrees of which nothing was to stay, and something did: only root can delete what containers write. */
+export async function undeletedWorktrees(): Promise<string[]> {
+  const places: string[] = [];
+  for (const [place, { kept, goesAt }] of Object.entries(await readRemoved())) {
+    if (kept?.length === 0 && goesAt === undefined && (await entryExists(place))) places.push(place);
+  }
+  return places;
+}
+
 /** What is free on a folder's disk, in kilobytes. */
 async function freeAt(folder: string): Promise<number> {
   return statfs(folder).then(
