@@ -155,9 +155,7 @@ describe("completing a card", () => {
     await git(page, "branch", "--quiet", "-D", "elsewhere");
 
     await writeFile(join(api, "b.txt"), "open edit\n");
-    await expect(approve()).rejects.toMatchObject({
-      message: expect.stringContaining("uncommitted changes there (b.txt). Commit or stash them"),
-    });
+    expect(await approve()).toMatchObject({ blocked: "checkoutDirty", files: ["b.txt"] });
     expect(await read(api, "b.txt")).toBe("open edit\n");
     await git(api, "checkout", "--quiet", "b.txt");
 
