@@ -1,4 +1,5 @@
-import { TRASH_COLUMN } from "../../../common/records/columns.js";
+import type { Card } from "../../../common/records/board.js";
+import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { SessionState } from "../../../common/records/session.js";
 import { inBackground } from "../../lib/in-background.js";
 import { errorMessage, log } from "../../lib/log.js";
@@ -6,6 +7,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { cardsBeneath } from "../completion/hand-on-base.js";
 import type { AgentsContext } from "../context.js";
 import { cleanupTaskWorktree } from "../git/worktrees.js";
 import { withCard } from "../session/card-queue.js";
@@ -57,23 +59,35 @@ async function deleteInTurn(
 export interface TrashWork {
   /** Cards that stay, since somebody works on them at another machine. */
   elsewhere: { title: string; owner: string }[];
-  /** Cards whose work is nowhere else. */
-  unmerged: { title: string; branch: string }[];
+  /** Cards whose work is nowhere else. `landed` names those in Done whose work is on that branch as well. */
+  unmerged: { title: string; branch: string; landed: string[] }[];
 }
 
 /** For the question before it is emptied. */
 export async function findTrashWork(ctx: AgentsContext, { slug: key }: { slug: string }): Promise<TrashWork> {
   const slug = await slugOf(ctx, key);
   const work: TrashWork = { elsewhere: [], unmerged: [] };
-  const cards = await (await ctx.getBoardManager(slug)).getCards(TRASH_COLUMN);
+  const board = await ctx.getBoardManager(slug);
+  const [cards, done] = await Promise.all([board.getCards(TRASH_COLUMN), board.getCards(DONE_COLUMN)]);
   await mapSideBySide(cards, GIT_CALLS_AT_ONCE, async (card) => {
     const { id, title } = card;
     const owner = await findOwner(ctx, slug, card);
     if (owner) return void work.elsewhere.push({ title: title || id, owner });
     const branch = await findOpenWork(ctx, slug, card);
-    if (branch) work.unmerged.push({ title: title || id, branch });
+    const landed = landedOn(id, done).map((one) => one.title || one.id);
+    if (branch) work.unmerged.push({ title: title || id, branch, landed });
   });
   return work;
+}
+
+/** The cards that began from another one's branch, directly or through each other. Their work was merged into it. */
+function landedOn(cardId: string, done: readonly Readonly<Card>[]): Readonly<Card>[] {
+  const ids = new Set([cardId]);
+  // The loop also visits the ids that are added on the way.
+  for (const id of ids) {
+    for (const one of done) if (cardsBeneath(one).includes(id)) ids.add(one.id);
+  }
+  return done.filter(({ id }) => ids.has(id));
 }
 
 /**

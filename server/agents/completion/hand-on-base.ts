@@ -1,6 +1,6 @@
 import type { MergedWork } from "../../../common/merged-work.js";
 import type { Card } from "../../../common/records/board.js";
-import { DONE_COLUMN } from "../../../common/records/columns.js";
+import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { branchForWorktree, taskIdFromLabel } from "../../../common/worktree-label.js";
 import { logFailure } from "../../lib/log.js";
 import { syncBaseWithRemote } from "../git/land.js";
@@ -52,20 +52,28 @@ export async function handOnBase(
 
 const LOOK_MS = 20_000;
 
-/** The same for one that was closed before its request was merged. To be called in its turn. Never fails. */
-export async function handOnIfMergedSince(place: SessionPlace, cardId: string): Promise<void> {
+/**
+ * The same for one that was closed before its request was merged, and for one in the trash, whose branch will be deleted.
+ * Returns the title of the latter if it has work that its own base lacks: that lands with the next card. To be called in
+ * its turn. Never fails.
+ */
+export async function handOnIfMergedSince(place: SessionPlace, cardId: string): Promise<string | null> {
   const { board, project } = place;
   try {
     const card = await board.getCard(cardId);
-    if (card?.columnId !== DONE_COLUMN) return;
+    const isTrashed = card?.columnId === TRASH_COLUMN;
+    if (isTrashed) await handOnBase(place, card);
+    else if (card?.columnId !== DONE_COLUMN) return null;
     const found = await findCardWork({ ...place, cardId }, card);
     const work = found.kind === "here" && (await cardWorkOf(project, card, found.workspace));
-    if (!work) return;
+    if (!work) return null;
     const areMerged = await Promise.all(work.repositories.map((one) => isMerged(one, work.branch)));
+    if (isTrashed) return areMerged.includes(false) ? card.title || cardId : null;
     if (!areMerged.includes(false)) await handOnBase(place, card);
   } catch (error) {
     logFailure("approve", `nobody knows whether ${cardId} was merged since`, error);
   }
+  return null;
 }
 
 async function isMerged({ repoPath, baseRef }: CardRepository, branch: string): Promise<boolean> {

@@ -1,7 +1,7 @@
 /** What the trash holds besides cards. */
 export interface TrashWork {
   elsewhere: readonly { title: string; owner: string }[];
-  unmerged: readonly { title: string; branch: string }[];
+  unmerged: readonly { title: string; branch: string; landed: readonly string[] }[];
 }
 
 /** Names what would be gone for good with the cards, and which of them stay. Null: nobody could say. */
@@ -12,7 +12,10 @@ export function emptyTrashQuestion(cardCount: number, work: TrashWork | null): s
   }
   const parts = [question];
   if (work.unmerged.length > 0) {
-    const cards = work.unmerged.map(({ title, branch }) => `${title} (${branch})`);
+    const cards = work.unmerged.map(({ title, branch, landed }) => {
+      const others = landed.length > 0 ? `, and with it from Done: ${landed.join(", ")}` : "";
+      return `${title} (${branch})${others}`;
+    });
     parts.push(`This also deletes work that was never merged:\n${cards.join("\n")}`);
   }
   if (work.elsewhere.length > 0) {
