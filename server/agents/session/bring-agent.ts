@@ -42,8 +42,8 @@ import { isStart, type Wish } from "./wish.js";
 export async function bringAgent(ctx: AgentsContext, wish: Wish): Promise<Readonly<SessionRecord>> {
   assertPlainName(wish.cardId, "card id");
   return withCard(wish.cardId, async () => {
-    const { session, isLiving } = await openCard(ctx, wish);
-    const makesWay = isLiving && (wish.revision !== undefined || wish.kind === "afresh");
+    const { session, isLiving, isFolderGone } = await openCard(ctx, wish);
+    const makesWay = isLiving && (isFolderGone || wish.revision !== undefined || wish.kind === "afresh");
     if (makesWay) await assertAgentIsFree(ctx, session, wish.revision ? "design" : "card");
     await assertMayCome(ctx, { session, wish, isLiving: isLiving && !makesWay });
     const assignment = await findAssignment(ctx, session, isStart(wish) ? "starting" : "resuming");
@@ -65,13 +65,17 @@ export async function bringAgent(ctx: AgentsContext, wish: Wish): Promise<Readon
 async function openCard(
   ctx: AgentsContext,
   wish: Wish,
-): Promise<{ session: CardSession; isLiving: boolean }> {
+): Promise<{ session: CardSession; isLiving: boolean; isFolderGone: boolean }> {
   const { cardId, shared } = wish;
   const { slug, project } = await requireProjectWithSlug(ctx, wish.slug);
+  const sessions = await ctx.getSessionManager(slug);
+  const folder = (await sessions.get(cardId))?.workspacePath;
+  // Somebody has moved it away. Its agent works on in there, and nothing of that would be merged.
+  const isFolderGone = Boolean(folder && !(await entryExists(folder)));
   // Asked while the folder is scanned: it runs nothing there, and looks through all processes of the machine.
-  const living = ctx.getSessionManager(slug).then((sessions) => hasLivingAgent(ctx, { cardId, sessions }));
+  const living = hasLivingAgent(ctx, { cardId, sessions });
   living.catch(() => undefined);
-  const runsThere = isStart(wish) || wish.revision !== undefined || !(await living);
+  const runsThere = isStart(wish) || isFolderGone || wish.revision !== undefined || !(await living);
   if (runsThere) {
     await assertWorkingFolder(project, isStart(wish) ? "start" : "resume");
     await assertFolderTrusted(project.repoPath, "all", { fresh: !shared });
@@ -81,7 +85,7 @@ async function openCard(
   if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
   // Some agents run more of a folder than others. Until here nobody knew which one it is.
   if (runsThere) await assertFolderTrusted(project.repoPath, getAgentDescriptor(card.agent).trustScope);
-  return { session: { ...place, card }, isLiving: await living };
+  return { session: { ...place, card }, isLiving: await living, isFolderGone };
 }
 
 interface Wanted {

@@ -1,6 +1,5 @@
 import { isTurnOpen } from "../../../common/open-turn.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
-import { entryExists } from "../../lib/file-there.js";
 import { log } from "../../lib/log.js";
 import { takeCard } from "../cards/take-card.js";
 import type { AgentsContext } from "../context.js";
@@ -28,8 +27,7 @@ export async function speakToAgent(
   const { cardId, card, project, sessions } = session;
   const record = await sessions.get(cardId);
   const isOwed = record !== null && owedTexts(record).length > 0;
-  const folder = record?.workspacePath;
-  const workspace = folder && (await entryExists(folder)) ? folder : await prepareWorkspace(ctx, session);
+  const workspace = record?.workspacePath || (await prepareWorkspace(ctx, session));
   if (!record) await sessions.create(cardId, workspace, card.totalTimeMs ?? 0);
   await sessions.setTmuxSocket(cardId, tmuxSocket(cardId));
   const isAttached = ctx.terminalManager.isAlive(cardId);
