@@ -10,7 +10,7 @@ it.each([
   [
     "no files",
     conflictHandBackMessage("b", []),
-    "files:\n  (git did not name the files; run `git merge` again",
+    "files:\n  (git named none; run `git merge` to see why. If the histories are unrelated",
   ],
   [
     "git's lines",
