@@ -35,6 +35,15 @@ it.each<[string, Partial<FocusSession>, SetUpExtras, string[]]>([
     { adoptedCard: { title: "A", prompt: "", notes: "n" } },
     ['This session tracks the adopted board card "A".\n\nCard notes:\nn'],
   ],
+  [
+    "which of a card's files are missing",
+    {},
+    { adoptedCard: { title: "A", prompt: "Do it" }, missingFiles: ["logo.png", "b.pdf"] },
+    [
+      'This session tracks the adopted board card "A".\n\nTask prompt from the card:\nDo it\n\n' +
+        "These files of the card are not on this computer: logo.png, b.pdf",
+    ],
+  ],
 ])("types %s", (_, fields, extras, lines) => {
   expect(buildFocusFirstPrompt(aSession(fields), extras)).toEqual(lines);
 });

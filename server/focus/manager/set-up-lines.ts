@@ -6,12 +6,14 @@ export interface SetUpExtras {
   /** About the architecture boards of the working folder. */
   labBlock?: string;
   adoptedCard?: { title?: string; prompt?: string; notes?: string } | null;
+  /** What somebody attached to the card on another computer. */
+  missingFiles?: readonly string[];
 }
 
 /** What is typed into a new agent, one text after another. */
 export function buildFocusFirstPrompt(
   session: FocusSession,
-  { designSkill = "", labBlock = "", adoptedCard }: SetUpExtras = {},
+  { designSkill = "", labBlock = "", adoptedCard, missingFiles = [] }: SetUpExtras = {},
 ): string[] {
   const name = session.name.replace(/[\u0000-\u001f\u007f-\u009f]+/g, " ").trim();
   const lines = [
@@ -21,7 +23,7 @@ export function buildFocusFirstPrompt(
     designSkill,
     labBlock,
     session.frontloadedContext,
-    adoptedCard ? cardText(adoptedCard) : "",
+    adoptedCard ? cardText(adoptedCard, missingFiles) : "",
   ];
   return lines.map((line) => line.trim()).filter(Boolean);
 }
@@ -35,9 +37,13 @@ function toolsLine({ skills, mcpServers, detectedMcp }: FocusSession): string {
   return sentences.filter(Boolean).join(" ");
 }
 
-function cardText({ title = "", prompt = "", notes = "" }: NonNullable<SetUpExtras["adoptedCard"]>): string {
+function cardText(
+  { title = "", prompt = "", notes = "" }: NonNullable<SetUpExtras["adoptedCard"]>,
+  missingFiles: readonly string[],
+): string {
   const parts = [
     prompt.trim() && `Task prompt from the card:\n${prompt.trim()}`,
+    missingFiles.length > 0 && `These files of the card are not on this computer: ${missingFiles.join(", ")}`,
     notes.trim() && `Card notes:\n${notes.trim()}`,
   ].filter(Boolean);
   if (parts.length === 0) return "";

@@ -1,6 +1,7 @@
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { listMcpServers } from "../../agents/agent/mcp-discovery.js";
 import { listAgentSkills } from "../../agents/installed/list-agent-skills.js";
+import { missingUploads } from "../../agents/session/missing-uploads.js";
 import type { ManagerParts } from "./needs.js";
 import { buildFocusFirstPrompt } from "./set-up-lines.js";
 
@@ -12,7 +13,11 @@ export async function setUpOf(parts: ManagerParts, session: FocusSession) {
     namesFoundHere(session),
   ]);
   const designSkill = parts.designSkillInstruction([...names.skills]);
-  const texts = buildFocusFirstPrompt({ ...session, ...names }, { designSkill, labBlock, adoptedCard });
+  // Uploads lie in the repository itself, also where the session has a worktree of its own.
+  const repo = session.worktree?.repo ?? session.workingProjectDir;
+  const missingFiles = await missingUploads(adoptedCard?.prompt ?? "", repo);
+  const extras = { designSkill, labBlock, adoptedCard, missingFiles };
+  const texts = buildFocusFirstPrompt({ ...session, ...names }, extras);
   return { texts, adoptedCard };
 }
 
