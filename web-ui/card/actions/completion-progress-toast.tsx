@@ -20,7 +20,8 @@ export function CompletionProgressToast({ active, ...rest }: CompletionProgressT
 function Progress({ slug, taskId }: Omit<CompletionProgressToastProps, "active">) {
   const progress = rpc.session.completionProgress.useQuery(
     { taskId },
-    { refetchInterval: POLL_MS, retry: false },
+    // Without `gcTime`, a second try would first show how the last one ended.
+    { refetchInterval: POLL_MS, retry: false, gcTime: 0 },
   ).data;
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
