@@ -10,8 +10,11 @@ import { runProcess } from "./process/run-process.js";
 export async function mountsBelow(folder: string): Promise<string[]> {
   const [top, { stdout }] = await Promise.all([realpath(folder), runProcess("mount", [])]);
   // "/dev/sda on /home/me/disk type ext4 (rw)", and without the type on macOS.
-  const places = [...stdout.matchAll(/^.+? on (\/.*?)(?: type \S+)? \(/gm)].map(([, place = ""]) => place);
+  const places = stdout.split("\n").map((line) => {
+    const [, ...rest] = line.slice(0, Math.max(line.lastIndexOf(" ("), 0)).split(" on ");
+    return rest.join(" on ").split(" type ")[0] ?? "";
+  });
   return places
-    .filter((place) => place !== top && isInside(place, top))
+    .filter((place) => place !== "" && place !== top && isInside(place, top))
     .map((place) => `${relative(top, place)}/`);
 }

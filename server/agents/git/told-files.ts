@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { relative, resolve } from "node:path";
+import { withoutEnd } from "../../../common/without-end.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { type ConversationEntry, userWords, wordsOf } from "../conversation/entry.js";
 import { newestConversation } from "../conversation/find-conversation.js";
@@ -14,7 +15,8 @@ export async function toldFiles(worktree: string): Promise<string[]> {
   const workspace = (await cardFolderOf(worktree)) ?? worktree;
   const conversation = await newestConversation(workspace);
   const entries = conversation ? await lastEntries(conversation.path).catch(() => []) : [];
-  const names = answersIn(entries).flatMap((answer) => answer.match(/[^\s`'"()<>[\]*]+\.\w+/g) ?? []);
+  const words = answersIn(entries).flatMap((answer) => answer.split(/[\s`'"()<>[\]*]+/));
+  const names = words.map((word) => withoutEnd(word, ".,:;!?")).filter((word) => word.includes("."));
   const told: string[] = [];
   for (const place of new Set(names.map((name) => resolve(workspace, name)))) {
     const found = isInside(place, worktree) && place !== worktree && (await stat(place).catch(() => null));
