@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rmdir, symlink, writeFile } from "node:fs/promises";
 import { request } from "node:http";
 import { dirname, join } from "node:path";
 import { beforeAll, describe, expect, it } from "vitest";
@@ -7,6 +7,7 @@ import { MAX_UPLOAD_BYTES } from "../../common/upload-limit.js";
 import { filePlace, makeRepo, openTeamCloud } from "../../test/bench/index.js";
 import { contextFor, type OpenServer, openHttpServer } from "../../test/flows/http-server.fixture.js";
 import { getCardAssetsDir, getDesignUploadsDir, getFocusAssetsDir } from "../store/paths.js";
+import { changeMeta } from "../store/projects/project-metas.js";
 
 let server: OpenServer;
 let repo: string;
@@ -89,6 +90,22 @@ describe("uploads", () => {
     const [uploadId = ""] = await designUploads();
     expect(design).toMatchObject({ uploadId });
     expect(await readFile(join(getDesignUploadsDir(), uploadId, "Old-site.html"), "utf8")).toBe("<p>");
+  });
+
+  it("writes nothing beneath a project's disk that isn't connected", async () => {
+    await changeMeta("site", (meta) => {
+      meta.repositoryAt = repo;
+    });
+    await rename(repo, `${repo}-away`);
+    await mkdir(repo);
+    const error = `${repo} is empty. If it lies on another disk, connect that, then attach the file again.`;
+    expect(await answerTo("/api/upload-image?slug=site&filename=a.png", post("png"))).toEqual([
+      409,
+      { error },
+    ]);
+    expect(await readdir(repo)).toEqual([]);
+    await rmdir(repo);
+    await rename(`${repo}-away`, repo);
   });
 
   it.each([

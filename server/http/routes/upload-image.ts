@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { diskIsAway, isDiskAway } from "../../agents/git/disk-away.js";
 import {
   type StoredUpload,
   storeUpload,
@@ -34,6 +35,8 @@ const TARGETS: Record<string, (ctx: ServerContext, id: string, kind: string | nu
   async slug(ctx, key) {
     const project = await ctx.registry.get(key);
     if (!project) throw new UploadRefusedError(404, `No project found for slug "${key}"`);
+    if (await isDiskAway(project.repoPath))
+      throw new UploadRefusedError(409, diskIsAway(project.repoPath, "attach the file again"));
     return saveForAgent(project.repoPath);
   },
 };
