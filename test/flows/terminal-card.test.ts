@@ -112,6 +112,24 @@ describe("the terminal on a card's screen", () => {
     expect(await git(site.repo, "show", "main:README.md")).toBe("Half of it");
   });
 
+  it("says that the agent isn't running when the user types", async () => {
+    const site = await openSite();
+    const { server, id, api } = await startAgent(site, "until: never");
+    const page = await openCard(server.url, id);
+    const terminal = page.getByRole("region", { name: "Terminal", exact: true });
+    await expect.poll(terminalText(terminal)).toContain("for shortcuts");
+    await api.session.stop.mutate({ slug: "site", taskId: id });
+    const ended = terminal.getByText("Not running. What you type doesn't arrive.");
+    const type = async () => {
+      await terminal.click();
+      await page.keyboard.type("a");
+      return ended.isVisible();
+    };
+    await expect.poll(type, { timeout: 15_000 }).toBe(true);
+    await page.getByRole("button", { name: "Resume", exact: true }).click();
+    await ended.waitFor({ state: "hidden" });
+  });
+
   it("tells that no agent works on the card any more, and brings it back", async () => {
     const site = await openSite();
     hideTmux(site.place);

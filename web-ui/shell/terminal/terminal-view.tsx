@@ -55,11 +55,16 @@ export function TerminalView(props: TerminalViewProps) {
   const [isReadAloud, setReadAloud] = useReadAloud();
   const [keyboard, setKeyboard] = useState<KeyboardUse>("none");
   const [isCutOff, setCutOff] = useState(false);
+  /** The user has typed, but no program runs in this terminal. */
+  const [isUnheard, setUnheard] = useState(false);
   const files = useTerminalUpload(terminalId, (text) => live.current?.type(text));
 
-  const onState = useEffectEvent((state: TerminalState) => props.onState?.(state));
+  const onState = useEffectEvent((state: TerminalState) => {
+    if (state.isAlive) setUnheard(false);
+    props.onState?.(state);
+  });
   const onCopy = useEffectEvent((text: string) => props.onCopy?.(text));
-  const onIdleKey = useEffectEvent(() => props.onIdleKey?.());
+  const onIdleKey = useEffectEvent(() => (props.onIdleKey ? props.onIdleKey() : setUnheard(true)));
   const onFile = useEffectEvent((file: File) => void files.upload(file));
   const focus = (occasion: string) => {
     debugFocus(occasion);
@@ -113,9 +118,9 @@ export function TerminalView(props: TerminalViewProps) {
         className="min-h-0 flex-1 overflow-hidden [&>.xterm]:p-2 [&_.xterm-viewport]:bg-transparent!"
       />
       <KeyboardMark id={hintId} use={keyboard} />
-      {isCutOff && (
+      {(isCutOff || isUnheard) && (
         <p role="alert" className="absolute inset-x-0 top-0 bg-elev px-2.5 py-1 text-label text-ink">
-          Not connected. What you type doesn't arrive.
+          {isCutOff ? "Not connected." : "Not running."} What you type doesn't arrive.
         </p>
       )}
       {files.isOver && <DropHint details={props.dropDetails} />}
