@@ -1,6 +1,12 @@
 import { execFileSync } from "node:child_process";
 import { describe, expect, it } from "vitest";
-import { type CliRuntime, cliInvocation, cliShellCommand, isAppHookCommand } from "./self-invocation.js";
+import {
+  type CliRuntime,
+  cliInvocation,
+  cliShellCommand,
+  isAppHookCommand,
+  renewedAppHook,
+} from "./self-invocation.js";
 
 const started: CliRuntime = {
   execPath: "/usr/bin/node",
@@ -67,5 +73,9 @@ describe("isAppHookCommand", () => {
     ["another command of the program", `${cliShellCommand(own, ["remove", "site"])} # plenara`, false],
   ])("judges %s", (_, command, expected) => {
     expect(isAppHookCommand(command, own)).toBe(expected);
+    // Written by a Node that lay elsewhere, it becomes today's; what else somebody put into it never does.
+    const earlier = command.replace("/usr/bin/node", "/old/node 20/bin/node");
+    const isRenewed = expected || command.includes("nodd");
+    expect(renewedAppHook(earlier, own)).toBe(isRenewed ? command.replace("nodd", "node") : null);
   });
 });

@@ -131,7 +131,12 @@ const OWN_HOOKS = [
   `'hooks' 'ingest' '--event' '(?:${EVENT})' '--source' ${WORD} '--task-id' ${WORD} # plenara`,
   `'memory-capture' '--slug' ${WORD} # plenara-memory-capture`,
   `'hooks' 'scope-check' '--slug' ${WORD} # plenara-scope-check`,
-].map((form) => new RegExp(`^${form}$`));
+];
+const OWN_HOOK = new RegExp(`^(?:${OWN_HOOKS.join("|")})$`);
+/** The same behind any program and script. */
+const EARLIER_HOOK = new RegExp(
+  `^(?:ELECTRON_RUN_AS_NODE='1' )?${WORD} (?:${WORD} )?(${OWN_HOOKS.join("|")})$`,
+);
 
 /**
  * Whether a hook command in an agent's settings is one that this program wrote. It must match to the last
@@ -140,6 +145,14 @@ const OWN_HOOKS = [
 export function isAppHookCommand(command: string, invocation: CliInvocation = cliInvocation()): boolean {
   const prefix = `${cliShellCommand(invocation, [])} `;
   if (!command.startsWith(prefix)) return false;
-  const rest = command.slice(prefix.length);
-  return OWN_HOOKS.some((form) => form.test(rest));
+  return OWN_HOOK.test(command.slice(prefix.length));
+}
+
+/**
+ * A hook command that this program wrote before Node or the program moved, with the paths of today. Null for any other
+ * command. The paths in it prove nothing, so it must be replaced and never run as it is.
+ */
+export function renewedAppHook(command: string, invocation: CliInvocation = cliInvocation()): string | null {
+  const hook = EARLIER_HOOK.exec(command)?.[1];
+  return hook === undefined ? null : `${cliShellCommand(invocation, [])} ${hook}`;
 }

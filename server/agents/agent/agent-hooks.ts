@@ -7,9 +7,9 @@ import {
   cliInvocation,
   cliShellCommand,
 } from "../../lib/self-invocation.js";
+import { changeForeignJson } from "../../store/foreign-json.js";
 import { readJsonFile, UnreadableFileError } from "../../store/json-file.js";
 import { LeadsOutsideError } from "../session/workspace-files.js";
-import { changeForeignJson } from "./foreign-json.js";
 import { areOwnSettings, settingsLocalPath } from "./settings-place.js";
 
 export { settingsLocalPath } from "./settings-place.js";

@@ -2,7 +2,7 @@ import { realpath } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { isObject } from "../../../common/json.js";
-import { changeForeignJson } from "./foreign-json.js";
+import { changeForeignJson } from "../../store/foreign-json.js";
 
 /** The agent's user file. It lies in the home folder, also when the agent's own folder is elsewhere. */
 export function claudeUserFile(): string {

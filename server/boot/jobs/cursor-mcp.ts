@@ -3,12 +3,12 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isObject, type JsonObject } from "../../../common/json.js";
-import { changeForeignJson } from "../../agents/agent/foreign-json.js";
 import { type CommandMcpServer, cliMcpServerEntry } from "../../agents/agent/mcp-entries.js";
 import { ensureMode } from "../../lib/atomic-write.js";
 import { isMissing } from "../../lib/file-error.js";
 import { errorMessage } from "../../lib/log.js";
 import { type CliInvocation, cliInvocation } from "../../lib/self-invocation.js";
+import { changeForeignJson } from "../../store/foreign-json.js";
 import { ensureDir } from "../../store/json-file.js";
 import { getBundledCursorWrapper } from "../../store/paths.js";
 

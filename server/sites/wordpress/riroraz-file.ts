@@ -1,8 +1,8 @@
 import { dirname, resolve } from "node:path";
 import { isObject } from "../../../common/json.js";
 import type { WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
-import { changeForeignJson } from "../../agents/agent/foreign-json.js";
 import { withHome } from "../../lib/typed-folder.js";
+import { changeForeignJson } from "../../store/foreign-json.js";
 import { ensureDir, readStateFile } from "../../store/json-file.js";
 import { buildRirorazConfig, type RirorazConfig, type RirorazProfile } from "./riroraz.js";
 

@@ -1,4 +1,5 @@
 import { basename, dirname } from "node:path";
+import { renewOwnHooks } from "./agent-scan/renew-hooks.js";
 import { approvedEntries, lookAt, saveFolderApproval, saveLook } from "./approvals.js";
 import { fingerprintOf } from "./entry.js";
 import { type ScanOptions, scanFolder } from "./scan-folder.js";
@@ -22,7 +23,15 @@ export async function folderTrustState(
   scope: TrustScope = "all",
   options: ScanOptions = {},
 ): Promise<FolderTrustStatus> {
-  return trustStateOfScan(await scanFolder(path, options), scope);
+  return (await lookInto(path, scope, options)).status;
+}
+
+async function lookInto(path: string, scope: TrustScope, options: ScanOptions) {
+  const scan = await scanFolder(path, options);
+  const status = await trustStateOfScan(scan, scope);
+  if (scope === "git" || isTrusted(status) || !(await renewOwnHooks(scan))) return { scan, status };
+  const renewed = await scanFolder(path, { fresh: true });
+  return { scan: renewed, status: await trustStateOfScan(renewed, scope) };
 }
 
 /** All that a person should see is listed, also what the scope leaves out: one "Allow" then does for every agent. */
@@ -44,8 +53,7 @@ export async function assertFolderTrusted(
   scope: TrustScope = "all",
   options: ScanOptions = {},
 ): Promise<void> {
-  const scan = await scanFolder(path, options);
-  const status = await trustStateOfScan(scan, scope);
+  const { scan, status } = await lookInto(path, scope, options);
   if (!isTrusted(status)) throw new FolderNotTrustedError(status, scope);
   // Without the note, the next start asks about more than it has to.
   if (scope !== "git") await noteLook(scan).catch(() => undefined);

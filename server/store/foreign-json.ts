@@ -1,8 +1,8 @@
 import { realpath, stat } from "node:fs/promises";
-import { isObject, type JsonObject } from "../../../common/json.js";
-import { replaceFile, signatureOf } from "../../lib/atomic-write.js";
-import { KeyedQueue } from "../../lib/keyed-queue.js";
-import { readStateFile, UnreadableFileError } from "../../store/json-file.js";
+import { isObject, type JsonObject } from "../../common/json.js";
+import { replaceFile, signatureOf } from "../lib/atomic-write.js";
+import { KeyedQueue } from "../lib/keyed-queue.js";
+import { readStateFile, UnreadableFileError } from "./json-file.js";
 
 const queue = new KeyedQueue();
 

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { filePlace } from "../../../test/bench/index.js";
+import { filePlace } from "../../test/bench/index.js";
 import { changeForeignJson } from "./foreign-json.js";
 
 it("loses nothing that another program writes meanwhile", async () => {

@@ -1,0 +1,26 @@
+import { renewedAppHook } from "../../../lib/self-invocation.js";
+import { changeForeignJson } from "../../foreign-json.js";
+import type { FolderTrustScan } from "../types.js";
+
+/**
+ * Gives this program's own hooks the paths of today. They name Node and the program, and after an update of either the
+ * user would be asked whether those may run. Tells whether there were any.
+ */
+export async function renewOwnHooks({ watched }: FolderTrustScan): Promise<boolean> {
+  let isChanged = false;
+  for (const { path } of watched) {
+    if (!path.endsWith("settings.local.json")) continue;
+    const renew = changeForeignJson(path, (settings) => {
+      const text = JSON.stringify(settings, renewedValue, 2);
+      if (text === JSON.stringify(settings, null, 2)) return null;
+      isChanged = true;
+      return `${text}\n`;
+    });
+    // What can't be written stays for the user to decide.
+    await renew.catch(() => undefined);
+  }
+  return isChanged;
+}
+
+const renewedValue = (key: string, value: unknown) =>
+  (key === "command" && typeof value === "string" && renewedAppHook(value)) || value;
