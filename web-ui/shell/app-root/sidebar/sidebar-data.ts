@@ -1,9 +1,9 @@
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { useReadFailure } from "../../../kit/read-failure.js";
 import { rpc } from "../../../kit/rpc.js";
 import { anyCardMatchesMe, ownerNames } from "../../card-owner.js";
 import { useDamagedProjects } from "../../damaged-projects.js";
-import { useWaitingCards } from "../../sessions/active-sessions.js";
+import { useActiveSessions, useWaitingCards } from "../../sessions/active-sessions.js";
 import { useMe } from "../../use-me.js";
 import type { Level } from "./levels.js";
 import type { Group, Project, WorkCounts } from "./records.js";
@@ -69,6 +69,12 @@ export function useProjectNotes(): (project: Project) => ProjectNotes {
   }).data;
   const { me } = useMe();
   const waiting = useWaitingCards();
+  const cache = rpc.useUtils();
+  const { sessions } = useActiveSessions();
+  const columns = sessions.map(({ taskId, columnId }) => `${taskId} ${columnId}`).join();
+  // "Active Sessions" is read more often, so the counts would disagree with it until their next poll.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reads the counts again when a card changes its column.
+  useEffect(() => void cache.project.stats.invalidate(), [columns]);
   return ({ id }) => {
     const { inProgress, review, activeOwners } = work?.[id] ?? NO_WORK;
     return {
