@@ -17,6 +17,7 @@ import type { KeyboardUse } from "./passing-by.js";
 import { ReadAloudSwitch, useReadAloud } from "./read-aloud-switch.js";
 import { focusTerminal, viewMark } from "./terminal-focus.js";
 import type { TerminalState } from "./terminal-link.js";
+import { MAX_HOLD_MS } from "./typed-text.js";
 import { type UploadStatus, useTerminalUpload } from "./use-terminal-upload.js";
 
 export interface TerminalHandle {
@@ -57,14 +58,23 @@ export function TerminalView(props: TerminalViewProps) {
   const [isCutOff, setCutOff] = useState(false);
   /** The user has typed, but no program runs in this terminal. */
   const [isUnheard, setUnheard] = useState(false);
+  const unheardSoon = useRef<ReturnType<typeof setTimeout>>(undefined);
   const files = useTerminalUpload(terminalId, (text) => live.current?.type(text));
 
   const onState = useEffectEvent((state: TerminalState) => {
-    if (state.isAlive) setUnheard(false);
+    if (state.isAlive) {
+      clearTimeout(unheardSoon.current);
+      unheardSoon.current = undefined;
+      setUnheard(false);
+    }
     props.onState?.(state);
   });
   const onCopy = useEffectEvent((text: string) => props.onCopy?.(text));
-  const onIdleKey = useEffectEvent(() => (props.onIdleKey ? props.onIdleKey() : setUnheard(true)));
+  const onIdleKey = useEffectEvent(() => {
+    if (props.onIdleKey) props.onIdleKey();
+    // Until then, the keys still reach a program that is starting.
+    else unheardSoon.current ??= setTimeout(() => setUnheard(true), MAX_HOLD_MS);
+  });
   const onFile = useEffectEvent((file: File) => void files.upload(file));
   const focus = (occasion: string) => {
     debugFocus(occasion);

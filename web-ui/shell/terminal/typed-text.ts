@@ -22,7 +22,7 @@ export function cleanPastedText(text: string): string {
 }
 
 /** Later than this, nobody expects any more that what they typed still arrives. */
-const MAX_HOLD_MS = 3_000;
+export const MAX_HOLD_MS = 3_000;
 
 /** What is typed while there is no way to the program: kept in order for a moment, then dropped as a whole. */
 export class HeldKeys {
