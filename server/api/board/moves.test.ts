@@ -2,8 +2,9 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { agentLog, git, makeRepo } from "../../../test/bench/index.js";
+import { agentLog, git, makeRepo, openTeamCloud } from "../../../test/bench/index.js";
 import { withCard } from "../../agents/session/card-queue.js";
+import { readTriage } from "../../integrations/inbox/triage.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import { type OpenBoard, openBoard } from "./board.fixture.js";
@@ -157,6 +158,38 @@ describe("moveCards", () => {
     expect(await readFile(join(getCardAssetsDir("shelf", newId), "a.png"), "utf8")).toBe("picture");
     expect(await site.board.getCard(cardId)).toBeNull();
     expect(await site.call.cardAssets({ slug, cardId })).toEqual([]);
+  });
+
+  it.each([
+    ["keeps its tickets on a board of the same ticket projects", { teamwork: 901, marrowby: "SHOP" }, true],
+    ["loses them on another client's board", { teamwork: 902, marrowby: "TRIP" }, false],
+    ["loses them on a board that has no ticket project", { teamwork: undefined, marrowby: "" }, false],
+  ])("%s", async (_, { teamwork, marrowby }, isKept) => {
+    const cloud = await openTeamCloud();
+    vi.stubEnv("VOXBURY_API_TOKEN", cloud.token);
+    site.ctx.config.cloud = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" };
+    cloud.documents.set("/api/projects/shop/marrowby", { projectKey: "SHOP" });
+    if (marrowby) cloud.documents.set("/api/projects/shelf/marrowby", { projectKey: marrowby });
+    await site.ctx.registry.updateMeta(slug, { teamworkProjectId: 901 });
+    await site.ctx.registry.updateMeta("shelf", { teamworkProjectId: teamwork });
+    const cardId = await site.add("One");
+    const tickets = { teamworkTicketId: 7, teamworkTicketTitle: "One", marrowbyIssueKey: "SHOP-7" };
+    await site.board.updateCard(cardId, tickets);
+    expect((await move([cardId])).skipped).toEqual([]);
+    const [moved] = await shelf.getCards();
+    const kept = Object.entries(moved ?? {}).filter(([name]) => name in tickets);
+    expect(Object.fromEntries(kept)).toEqual(isKept ? tickets : {});
+    expect(moved?.notes?.includes("Teamwork #7, SHOP-7") ?? false).toBe(!isKept);
+  });
+
+  it("takes the mail thread of a card along, unless a newer card has it", async () => {
+    const sourceEmail = { messageId: "m", threadId: "t", from: "a@x.test", subject: "Hi", gmailUrl: "u" };
+    const cardId = await site.add("One", { sourceEmail });
+    const { moved } = await move([cardId]);
+    const card = { slug: "shelf", cardId: moved[0]?.newId };
+    expect((await readTriage("gmail")).t?.card).toMatchObject(card);
+    await move([await site.add("Two", { sourceEmail })]);
+    expect((await readTriage("gmail")).t?.card).toMatchObject(card);
   });
 
   it("leaves cards at work and unknown ones, and moves the others, also where an agent waits for its user", async () => {
