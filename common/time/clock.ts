@@ -51,8 +51,13 @@ export function shortMonthDay(date: Date): string {
   return date.toLocaleDateString(undefined, { month: "short", day: "numeric" });
 }
 
-/** A local date and time as the same moment in UTC, in the same two forms. Throws for what is no time. */
+/** A local date and time as an ISO text in UTC. Throws for what is no time. */
+export function localMoment(date: string, time: string): string {
+  return new Date(`${date}T${time}`).toISOString();
+}
+
+/** The same moment as a date and a time. */
 export function localToUtcDateTime(date: string, time: string): { date: string; time: string } {
-  const moment = new Date(`${date}T${time}`).toISOString();
+  const moment = localMoment(date, time);
   return { date: moment.slice(0, 10), time: moment.slice(11, 16) };
 }

@@ -125,7 +125,13 @@ export const materialProcedures = {
   ),
 
   addTimeEntry: onSession
-    .input(z.object({ date: z.string().regex(/^\d{4}-\d{2}-\d{2}$/), durationMs: duration }))
+    .input(
+      z.object({
+        date: z.string().regex(/^\d{4}-\d{2}-\d{2}$/),
+        startedAt: z.iso.datetime().optional(),
+        durationMs: duration,
+      }),
+    )
     .mutation(({ ctx, input }) => edited(ctx, (store) => store.addManualEntry(input.sessionId, input))),
   updateTimeEntry: onEntry
     .input(z.object({ overrideMs: duration }))

@@ -10,13 +10,13 @@ const HOUR_MS = 3_600_000;
 const DAY = "2026-03-10";
 
 /** A session in the site's folder, with an hour that was worked and not logged. */
-async function openSession({ hasTeamwork = true } = {}) {
+async function openSession({ hasTeamwork = true, env = {} } = {}) {
   const site = await openSite();
   const teamwork = await openTeamwork();
   const path = join(site.place.dataDir, "config.json");
   const connection = { teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key" };
   if (hasTeamwork) writeFileSync(path, JSON.stringify(connection));
-  const { url } = await startServer(site.place);
+  const { url } = await startServer(site.place, { env });
   const api = apiOf({ url });
   const { id: sessionId } = await api.focus.create.mutate();
   const patch = { name: "Research", workingProjectDir: site.repo };
@@ -59,6 +59,32 @@ it("logs each hour once, whatever happens to it while the dialog is open", async
   expect((await entries()).every(({ loggedAt }) => loggedAt !== null)).toBe(true);
 });
 
+it("logs each month's hours on a day of that month, also where the server is in another time zone", async () => {
+  const { teamwork, url } = await openSession({ env: { TZ: "Pacific/Auckland" } });
+  const page = await openFocusPage(url);
+  await page.getByRole("button", { name: "Open Research" }).click();
+  await page.getByRole("button", { name: /^(Expand )?Timer$/ }).click();
+  await page.getByRole("button", { name: "+ Add manual entry" }).click();
+  await page.getByLabel("Date").fill("2026-04-01");
+  await page.getByLabel("Minutes").fill("30");
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByText("Apr 1").waitFor();
+  await page.getByRole("button", { name: "Log to Teamwork" }).click();
+  await chooseProject(page);
+  await page.getByRole("combobox", { name: /^Task \(/ }).selectOption({ label: "+ Create a new task" });
+  await page.getByText("Only the hours of March.").waitFor();
+  await log(page);
+  await page.getByText("Logged 1h 0m to Teamwork").waitFor();
+  await log(page);
+  await page.getByText("Logged 0h 30m to Teamwork").waitFor();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  const [taskId] = teamwork.tasks.keys();
+  expect(teamwork.entries).toMatchObject([
+    { taskId, hours: 1 },
+    { taskId, minutes: 30, date: "2026-04-01" },
+  ]);
+});
+
 it.each([
   ["logs the hours of a running session before it is deleted", "takes them"],
   ["keeps a session whose hours could not be logged", "refuses"],
@@ -95,10 +121,13 @@ it.each([
     await page.evaluate(() => window.dispatchEvent(new Event("focus")));
     await chooseProject(page);
     await log(page);
+    await page.getByText("Logged 1h 0m to Teamwork").waitFor();
+    // Its agent ran in another month.
+    await log(page);
   }
   await expect.poll(async () => (await api.focus.list.query()).length, { timeout: 20_000 }).toBe(0);
-  // With the seconds that its agent ran, rounded up.
-  expect(logged(teamwork)).toEqual(tracker === "takes them" ? ["1:5"] : []);
+  // The seconds that its agent ran are rounded up.
+  expect(logged(teamwork)).toEqual(tracker === "takes them" ? ["1:0", "0:5"] : []);
 });
 
 it("counts a running session's work, and not the night after it", async () => {

@@ -81,7 +81,8 @@ it("lets one click decide between two trackers, and logs there, once and also af
   const site = await openSite();
   const [marrowby, clockify] = await Promise.all([openMarrowby(), openClockify()]);
   const config = { marrowbyBaseUrl: marrowby.url, marrowbyApiToken: "ticket-token" };
-  const { api, page } = await serve(site, config, { PLENARA_CLOCKIFY_API_URL: clockify.url });
+  const env = { PLENARA_CLOCKIFY_API_URL: clockify.url, TZ: "Asia/Tokyo" };
+  const { api, page } = await serve(site, config, env);
   await page.keyboard.press("Control+Shift+S");
   const dialog = page.getByRole("dialog", { name: "Settings", exact: true });
   await dialog.getByRole("button", { name: "Connections", exact: true }).click();
@@ -135,6 +136,9 @@ it("lets one click decide between two trackers, and logs there, once and also af
   await form.getByLabel("Minutes").press("Enter");
   await page.getByText("Time was not logged").waitFor({ state: "detached" });
   expect(clockify.entries).toHaveLength(1);
+  // The form shows the page's time zone, which isn't the server's.
+  const hoursAgo = (Date.now() - Date.parse(String(clockify.entries[0]?.start))) / 3_600_000;
+  expect(hoursAgo).toBeCloseTo(0, 0);
   await open.click();
   await form.getByText(/^Logged to Clockify on /).waitFor();
 });

@@ -319,8 +319,8 @@ export class FocusSessionStore {
   deleteTimeEntry = (id: string, entryId: string) =>
     this.mutate(id, (session) => times.deleteTimeEntry(session, entryId));
 
-  addManualEntry = (id: string, { date, durationMs }: { date: string; durationMs: number }) =>
-    this.mutate(id, (session) => times.addManualEntry(session, date, durationMs));
+  addManualEntry = (id: string, entry: times.ManualEntry) =>
+    this.mutate(id, (session) => times.addManualEntry(session, entry));
 
   hours = (id: string, lines: UnloggedTime) => sheetHours(this, id, lines);
 

@@ -58,12 +58,20 @@ function dropMoment(session: FocusSession): void {
   if (timeEntryDurationMs(entry) < MOMENT_MS) removeMember(session.timeEntries, entry.id);
 }
 
-/** `date` is a day of the local calendar; work that was added by hand begins at noon. */
-export function addManualEntry(session: FocusSession, date: string, durationMs: number): void {
+export interface ManualEntry {
+  /** A day of the local calendar. */
+  date: string;
+  /** The moment itself, from a page that may be in another time zone than this computer. Default: noon of that day. */
+  startedAt?: string | undefined;
+  durationMs: number;
+}
+
+export function addManualEntry(session: FocusSession, { date, startedAt, durationMs }: ManualEntry): void {
   const [year = 0, month = 0, day = 0] = date.split("-").map(Number);
-  const start = new Date(year, month - 1, day, 12);
-  const isThatDay = start.getFullYear() === year && start.getMonth() === month - 1 && start.getDate() === day;
+  const noon = new Date(year, month - 1, day, 12);
+  const isThatDay = noon.getFullYear() === year && noon.getMonth() === month - 1 && noon.getDate() === day;
   if (!isThatDay) throw new Error(`Invalid date: ${date}`);
+  const start = startedAt ? new Date(startedAt) : noon;
   const end = new Date(start.getTime() + durationMs);
   session.timeEntries.push(newEntry(start.toISOString(), end.toISOString(), "manual"));
 }

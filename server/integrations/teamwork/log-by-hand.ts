@@ -27,7 +27,10 @@ export interface TimeByHand extends TimelogInput, LoggedCard {
 }
 
 /** Logs a card's time, or that of a session in Focus. The card gets the task that the time is on. */
-export async function logTime(ctx: Context, input: TimeByHand): Promise<LoggedToTeamwork> {
+export async function logTime(
+  ctx: Context,
+  input: TimeByHand,
+): Promise<LoggedToTeamwork & { ticketId?: number | undefined }> {
   const { slug: key, cardId, loggedAt, focusTime, newTask, ...entry } = input;
   const slug = key && (await slugOf(ctx, key).catch(() => key));
   const card = slug && cardId ? { slug, cardId } : null;
@@ -48,7 +51,7 @@ export async function logTime(ctx: Context, input: TimeByHand): Promise<LoggedTo
     await linkTask(ctx, card, ticketId);
     await takeAlong(ctx, card, entry);
   }
-  return logged;
+  return { ...logged, ticketId };
 }
 
 type LinkedCard = { slug: string; cardId: string };

@@ -38,6 +38,8 @@ export interface ClockifyEntry {
   minutes: number;
   /** HH:MM, in local time. */
   startTime?: string | undefined;
+  /** The moment itself, from a page that may be in another time zone than this computer. */
+  startedAt?: string | undefined;
   description: string;
   billable: boolean;
 }
@@ -167,13 +169,14 @@ const MORNING = 9;
 
 /** A day without a time begins in the morning, and an entry without a day now. */
 export function toInterval(
-  entry: Pick<ClockifyEntry, "date" | "startTime" | "hours" | "minutes">,
+  entry: Pick<ClockifyEntry, "date" | "startTime" | "startedAt" | "hours" | "minutes">,
   now: Date = new Date(),
 ): { start: string; end: string } {
   const [year, month, day] = numbersOf(entry.date, "-", 3) ?? [];
   const [hour = MORNING, minute = 0] = numbersOf(entry.startTime ?? "", ":", 2) ?? [];
   const hasDay = year !== undefined && month !== undefined && day !== undefined;
-  const start = hasDay ? new Date(year, month - 1, day, hour, minute) : now;
+  const local = hasDay ? new Date(year, month - 1, day, hour, minute) : now;
+  const start = entry.startedAt ? new Date(entry.startedAt) : local;
   return { start: withoutMs(start), end: withoutMs(new Date(start.getTime() + minutesOf(entry) * 60_000)) };
 }
 

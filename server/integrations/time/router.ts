@@ -46,6 +46,7 @@ export const timeRouter = router({
         hours: amount,
         minutes: amount,
         startTime: text.optional(),
+        startedAt: z.iso.datetime().optional(),
         description: text,
         billable: z.boolean().default(true),
         projectId: text.optional(),

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { splitMinutes } from "../../../common/time/clock.js";
+import { localMoment, splitMinutes } from "../../../common/time/clock.js";
 import { Button } from "../../kit/button.js";
 import { Checkbox } from "../../kit/checkbox.js";
 import { Field } from "../../kit/field.js";
@@ -22,6 +22,7 @@ import type { OpenTime, TimedCard } from "./use-timed-card.js";
 
 const HOUR_MS = 3_600_000;
 const FRESH_MS = 60_000;
+const MORNING = "09:00";
 
 interface ClockifyFields {
   time: TypedTime;
@@ -64,7 +65,7 @@ export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
     const entry = {
       date: fields.day,
       ...splitMinutes(fields.minutes),
-      startTime: fields.startTime,
+      startedAt: localMoment(fields.day, fields.startTime || MORNING),
       description: description.trim(),
       billable: isBillable,
       ...(projectId && { projectId }),

@@ -20,8 +20,8 @@ export interface TeamworkEntry extends TeamworkPlace, Pick<Input, "focusTime" | 
   markTaskComplete: boolean;
 }
 
-/** Writes time to Teamwork, whether or not the form is still there. */
-export async function logToTeamwork(entry: TeamworkEntry): Promise<void> {
+/** Writes time to Teamwork, whether or not the form is still there. Returns the task that has it, if any. */
+export async function logToTeamwork(entry: TeamworkEntry): Promise<number | undefined> {
   const { projectId, tasklistId, task, newTask, card, minutes, description, isBillable } = entry;
   const { loggedAt, focusTime } = entry;
   const input: Input = {
@@ -38,8 +38,9 @@ export async function logToTeamwork(entry: TeamworkEntry): Promise<void> {
     loggedAt,
     focusTime,
   };
-  await server.teamwork.logTime.mutate(input, longCall);
+  const { ticketId } = await server.teamwork.logTime.mutate(input, longCall);
   if (card) void refreshCards();
+  return ticketId;
 }
 
 function timeOf({ date, startTime }: Pick<TeamworkEntry, "date" | "startTime">) {

@@ -29,7 +29,7 @@ import { NOTHING_TYPED, type TypedTime, timeFields } from "../../../shell/time/t
 import { offeredTime } from "./offered-time.js";
 
 export interface FocusTeamworkLogDialogProps {
-  /** As it was when the dialog opened: all its time that is not logged yet is offered. */
+  /** As it was when the dialog opened: its time that is not logged yet is offered, one month after another. */
   session: FocusSession;
   /** The card that the time belongs to, also when the session tracks it no longer. */
   cardContext?: FocusCardLink;
@@ -59,7 +59,9 @@ const TEXTS: TeamworkPlaceTexts = {
   newTask: "+ Create a new task",
 };
 
-/** Writes a session's time to Teamwork, as one entry. */
+const monthName = (time: number) => new Date(time).toLocaleDateString(undefined, { month: "long" });
+
+/** Writes a session's time to Teamwork, as one entry for each month. */
 export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
   const { session, cardContext, fromCompletion = false, onClose } = props;
   const [offered, setOffered] = useState(() => offeredTime(session));
@@ -98,8 +100,9 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
     setChange(null);
     const title = (card?.title || session.name || "Focus session").slice(0, MAX_TITLE);
     const { entryIds, ms } = offered.unlogged;
+    let loggedOn: number | undefined;
     try {
-      await logToTeamwork({
+      loggedOn = await logToTeamwork({
         ...place,
         projectId,
         newTask: { title, description },
@@ -109,7 +112,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
         date: fields.day,
         startTime: fields.startTime,
         isBillable,
-        markTaskComplete: fromCompletion && isComplete,
+        markTaskComplete: fromCompletion && isComplete && !offered.hasMore,
         focusTime: { sessionId: session.id, entryIds: [...entryIds], ms },
       });
       const { hours, minutes } = splitMinutes(fields.minutes);
@@ -124,9 +127,15 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
       }
       showToast(errorSentence(error), "warn", { sticky: true });
     }
-    draft.discard();
     void pageCache.focus.get.invalidate({ sessionId: session.id });
     void pageCache.focus.list.invalidate();
+    if (offered.hasMore) {
+      // A task that was made for the first month takes the others as well.
+      draft.change({ time: NOTHING_TYPED, place: { ...place, task: loggedOn ?? place.task } });
+      await offerAnew().catch(onClose);
+      return setBusy(false);
+    }
+    draft.discard();
     onClose();
   };
   return (
@@ -179,6 +188,11 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
             onChange={(next) => type("minutes", next)}
           />
         </div>
+        {offered.hasMore && (
+          <p className="text-label text-muted">
+            {`Only the hours of ${monthName(offered.startedAt)}. Those of later months come next.`}
+          </p>
+        )}
         <Field label="Description">
           <Textarea
             rows={3}

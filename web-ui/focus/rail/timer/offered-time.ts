@@ -1,28 +1,50 @@
 import type { FocusSession } from "../../../../common/records/focus-session.js";
-import { roundUpToFiveMinutes } from "../../../../common/time/clock.js";
-import { entriesStartDateTime, type UnloggedTime, unloggedTime } from "../../../../common/time/entries.js";
+import { localDateString, roundUpToFiveMinutes } from "../../../../common/time/clock.js";
+import {
+  entriesStartDateTime,
+  timeEntryDurationMs,
+  type UnloggedTime,
+  unloggedTime,
+} from "../../../../common/time/entries.js";
 import type { MeasuredTime } from "../../../shell/time/fit-time.js";
 
-/** All of a session's time that can be logged, and what it puts into the form's fields. */
+/** The time that one entry takes, and what it puts into the form's fields. */
 export interface OfferedTime extends MeasuredTime {
   unlogged: UnloggedTime;
+  /** Whether hours of later months are left for further entries. */
+  hasMore: boolean;
   /** Names the lines, as they are now. */
   offered: string;
 }
 
+/** The hours of the earliest month that has any. An entry has one date, and clients are billed by month. */
 export function offeredTime({
   timeEntries,
   activeTimeEntryId,
 }: Pick<FocusSession, "timeEntries" | "activeTimeEntryId">): OfferedTime {
-  const unlogged = unloggedTime(timeEntries, activeTimeEntryId);
+  const all = unloggedTime(timeEntries, activeTimeEntryId);
+  const open = timeEntries.filter(({ id }) => all.entryIds.includes(id));
+  const [month] = open
+    .filter((entry) => timeEntryDurationMs(entry) > 0)
+    .map(monthOf)
+    .toSorted();
+  const unlogged = unloggedTime(
+    open.filter((entry) => monthOf(entry) === month),
+    activeTimeEntryId,
+  );
   const { hours, minutes } = roundUpToFiveMinutes(unlogged.ms);
   const now = Date.now();
   const { date, time } = entriesStartDateTime(timeEntries, new Set(unlogged.entryIds), now, unlogged.ms);
   return {
     unlogged,
+    hasMore: unlogged.ms < all.ms,
     offered: [...unlogged.entryIds, unlogged.ms].join(" "),
     minutes: hours * 60 + minutes,
     startedAt: Date.parse(`${date}T${time}`),
     now,
   };
+}
+
+function monthOf({ start }: { start: string }): string {
+  return localDateString(new Date(start)).slice(0, 7);
 }

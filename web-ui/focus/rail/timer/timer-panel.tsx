@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { FocusSession } from "../../../../common/records/focus-session.js";
-import { formatElapsed } from "../../../../common/time/clock.js";
+import { formatElapsed, localMoment } from "../../../../common/time/clock.js";
 import {
   entriesTotalMs,
   runSpanSince,
@@ -21,6 +21,8 @@ import { FocusTeamworkLogDialog } from "./focus-teamwork-log-dialog.js";
 import { ManualTimeEntryForm, TimeEntryEditor, TimeEntryRow } from "./time-entry-row.js";
 
 const TICK_MS = 1_000;
+/** When work begins that somebody adds by hand. */
+const NOON = "12:00";
 
 /** By session: an entry that is being written is there again after a look at another panel. */
 const openForms = new KeptState<Record<string, boolean | undefined>>({});
@@ -99,7 +101,9 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
             place={place}
             pending={add.isBusy}
             onCancel={closeForm}
-            onSave={(date, durationMs) => add.run({ sessionId, date, durationMs })}
+            onSave={(date, durationMs) =>
+              add.run({ sessionId, date, startedAt: localMoment(date, NOON), durationMs })
+            }
           />
         ) : (
           <button
