@@ -16,6 +16,7 @@ export function Input({ className, ...rest }: InputProps) {
   const control = useFieldControl(rest);
   return (
     <input
+      dir="auto"
       {...rest}
       {...control}
       className={classNames("h-8.5 px-2.5 text-ellipsis", entryClasses, className)}
@@ -31,6 +32,7 @@ export function Textarea({ className, ...rest }: TextareaProps) {
   const control = useFieldControl(rest);
   return (
     <textarea
+      dir="auto"
       {...rest}
       {...control}
       className={classNames("min-h-20 resize-y px-2.5 py-2", entryClasses, className)}

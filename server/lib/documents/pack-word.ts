@@ -72,7 +72,9 @@ export async function packWordHere(bytes: Uint8Array): Promise<string> {
   const hasTitle = first?.type === "heading" && first.depth === 1 && plainText(first).trim() === title.trim();
   const writer = new WordWriter();
   const children = [
-    ...(hasTitle ? [] : [new Paragraph({ text: title, heading: HeadingLevel.HEADING_1 })]),
+    ...(hasTitle
+      ? []
+      : [new Paragraph({ ...textOf([{ type: "text", value: title }]), heading: HeadingLevel.HEADING_1 })]),
     ...blocks.flatMap((block) => writer.write(block)),
     ...(description ? [new Paragraph({ children: linesOf(description) })] : []),
   ];
@@ -113,9 +115,9 @@ class WordWriter {
   write(block: RootContent, level = 0, look: Look = {}): (Paragraph | Table)[] {
     switch (block.type) {
       case "heading":
-        return [new Paragraph({ heading: HEADINGS[block.depth - 1], children: runsOf(block.children) })];
+        return [new Paragraph({ ...textOf(block.children), heading: HEADINGS[block.depth - 1] })];
       case "paragraph":
-        return [new Paragraph({ ...look, children: runsOf(block.children) })];
+        return [new Paragraph({ ...look, ...textOf(block.children) })];
       case "list":
         return this.list(block, level);
       case "table":
@@ -171,6 +173,17 @@ interface RunLook {
   strike?: true;
   font?: string;
   style?: string;
+  rightToLeft?: true;
+}
+
+/** Hebrew and Arabic paragraphs run from the right: a paragraph's first letter says which it is. */
+function textOf(
+  contents: PhrasingContent[],
+  look: RunLook = {},
+): Pick<IParagraphOptions, "bidirectional" | "children"> {
+  const isFromRight = /^\P{L}*[\p{Script=Hebrew}\p{Script=Arabic}]/u.test(plainText(contents));
+  if (!isFromRight) return { children: runsOf(contents, look) };
+  return { bidirectional: true, children: runsOf(contents, { ...look, rightToLeft: true }) };
 }
 
 function runsOf(contents: readonly PhrasingContent[], look: RunLook = {}): ParagraphChild[] {
@@ -207,11 +220,23 @@ function runsOf(contents: readonly PhrasingContent[], look: RunLook = {}): Parag
 /** What its writer left for nobody to see. */
 const isNote = ({ value }: Html) => /^<!--.*-->$/s.test(value.trim());
 
+/** Latin words with what is between them. */
+const LATIN = /(\p{Script=Latin}(?:[^\p{Script=Hebrew}\p{Script=Arabic}()]*[\p{Script=Latin}\d])?)/u;
+
 /** A line feed alone would show as a blank. */
-function linesOf(text: string, look: RunLook = {}): TextRun[] {
-  return text
-    .split("\n")
-    .map((line, at) => new TextRun({ ...look, text: line, ...(at > 0 && { break: 1 }) }));
+function linesOf(text: string, { rightToLeft, ...look }: RunLook = {}): TextRun[] {
+  return text.split("\n").flatMap((line, at) =>
+    // Word reverses the order of a Hebrew sentence if its Latin words are in the same run.
+    (rightToLeft ? line.split(LATIN) : [line]).map((part, index) => {
+      const isLatin = index % 2 === 1;
+      return new TextRun({
+        ...look,
+        text: part,
+        ...(rightToLeft && !isLatin && { rightToLeft }),
+        ...(at > 0 && index === 0 && { break: 1 }),
+      });
+    }),
+  );
 }
 
 function tableOf({ children }: TableText): Table {
@@ -229,8 +254,8 @@ function tableOf({ children }: TableText): Table {
               ...(hasHeader && at === 0 && { shading: { fill: "F2F2F2" } }),
               children: [
                 new Paragraph({
+                  ...textOf(cell.children, hasHeader && at === 0 ? { bold: true } : {}),
                   spacing: { after: 0 },
-                  children: runsOf(cell.children, hasHeader && at === 0 ? { bold: true } : {}),
                 }),
               ],
             }),

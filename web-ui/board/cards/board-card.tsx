@@ -96,7 +96,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
         {preview && (
           <p
             className={classNames(
-              "font-mono text-label text-faint wrap-anywhere",
+              "font-mono text-label text-faint wrap-anywhere [unicode-bidi:plaintext]",
               isWaiting ? "line-clamp-2" : "line-clamp-1",
             )}
           >

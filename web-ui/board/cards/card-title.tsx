@@ -7,7 +7,9 @@ import { classNames } from "../../kit/class-names.js";
 export function CardTitle({ className, children }: { className: string; children: string }) {
   return (
     <button type="button" tabIndex={-1} data-drag-grip="" title={children} className="min-w-0 text-left">
-      <span className={classNames("wrap-anywhere", className)}>{children}</span>
+      <span dir="auto" className={classNames("wrap-anywhere", className)}>
+        {children}
+      </span>
     </button>
   );
 }

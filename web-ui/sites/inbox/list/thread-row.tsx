@@ -64,7 +64,7 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
           </span>
         </span>
         <span title={subject || undefined} className="w-full truncate text-label text-muted">
-          <span id={subjectId} className={unread ? "font-bold text-ink" : undefined}>
+          <span dir="auto" id={subjectId} className={unread ? "font-bold text-ink" : undefined}>
             {subject || "(no subject)"}
           </span>
           {snippet && ` · ${snippet}`}
