@@ -323,7 +323,11 @@ describe("another project of the same name", () => {
     cloud.addProject("shop", { name: "Shop", repo_url: "https://git.example/their/shop", cards: [theirs] });
   });
 
-  it("is neither deleted nor mixed with the one on this machine", async () => {
+  it.each([
+    ["with cards", [theirs]],
+    ["without any card yet", []],
+  ])("is neither deleted nor mixed with the one on this machine, %s", async (_, cards) => {
+    cloud.addProject("shop", { name: "Shop", repo_url: "https://git.example/their/shop", cards });
     const before = structuredClone(cloud.projects.get("shop"));
     for (const leave of [project.removeProjectFromVoxbury, project.disconnectProjectFromVoxbury]) {
       await expect(leave({ slug: "shop" })).rejects.toThrow("is another one than");

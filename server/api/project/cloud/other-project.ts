@@ -1,4 +1,5 @@
 import type { Board } from "../../../../common/records/board.js";
+import { originUrlOf, sameRepository } from "../../../agents/git/repo-identity.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { boardFrom } from "../../../store/board/board-file.js";
 import { aList } from "../../../store/cloud/answer-shapes.js";
@@ -10,10 +11,12 @@ import { getProjectBoardPath } from "../../../store/paths.js";
 import { normalizeWorkersUrl } from "../../../store/projects/cloud-binding.js";
 import { findProject } from "../../../store/projects/project-metas.js";
 import { fieldsOf, TELL_STATUS } from "./read-from-cloud.js";
+import { listCloudProjects } from "./team-projects.js";
 
 /**
  * Whether the cloud's project of this slug is another one than this machine's. A project that never was in this cloud
- * can have no card there that is missing here; what a first sync left behind when it was cut off, it has itself.
+ * can have no card there that is missing here; what a first sync left behind when it was cut off, it has itself. A board
+ * that has no cards yet is told apart by its repository.
  */
 export async function isOtherProject(cloud: CloudAccess, slug: string): Promise<boolean> {
   const project = await findProject(slug);
@@ -26,5 +29,9 @@ export async function isOtherProject(cloud: CloudAccess, slug: string): Promise<
   const path = getProjectBoardPath(slug);
   const { cards } = boardFrom((await readStateFile<Board>(path)).value, path);
   const here = new Set(cards.map(({ id }) => id));
-  return rows.some((row) => !here.has(String(fieldsOf(row).id)));
+  if (rows.some((row) => !here.has(String(fieldsOf(row).id)))) return true;
+  const listed = await listCloudProjects(cloud, "Failed to fetch projects from Voxbury");
+  const theirs = listed.find((other) => other.slug === slug)?.repo_url;
+  const own = project.repoPath && (await originUrlOf(project.repoPath));
+  return theirs && own ? !sameRepository(theirs, own) : Boolean(theirs) !== Boolean(own);
 }

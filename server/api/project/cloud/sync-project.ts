@@ -68,11 +68,11 @@ async function assertSameProject(cloud: CloudAccess, slug: string): Promise<void
   if (!(await isOtherProject(cloud, slug))) return;
   const projects = await listCloudProjects(cloud, "Failed to fetch projects from Voxbury");
   const { name = slug, repo_url: repoUrl = null } = projects.find((other) => other.slug === slug) ?? {};
-  throw new RpcError(
-    "CONFLICT",
-    `Voxbury has another project "${name}" already, with cards that are not on this machine.`,
-    { type: "OTHER_PROJECT", name, repoUrl },
-  );
+  throw new RpcError("CONFLICT", `Voxbury has another project "${name}" already.`, {
+    type: "OTHER_PROJECT",
+    name,
+    repoUrl,
+  });
 }
 
 /** False when the cloud has a project of that slug already. */

@@ -28,7 +28,7 @@ export function useCloudMoves({ id, name }: ProjectRecord) {
       const other = refusalCause(error, "OTHER_PROJECT");
       if (!other) return failed("Sync")(error);
       const repository = other.repoUrl ? ` Its repository is ${other.repoUrl}.` : " It names no repository.";
-      const question = `Voxbury has another project "${other.name}" already, with cards that are not on this machine.${repository}\n\nPut the cards of both onto one board, for the whole team?`;
+      const question = `Voxbury has another project "${other.name}" already.${repository}\n\nPut the cards of both onto one board, for the whole team?`;
       const isMeant = await confirmDialog(question, {
         title: "Merge two boards",
         confirmLabel: "Merge the boards",
