@@ -50,6 +50,8 @@ class World {
   requests: IngestPayload[] = [];
   runs: { id: string; status: string; failed: unknown[] }[] = [];
   profileText: string | null = "Known.";
+  /** What the agent was told. */
+  asked: string[] = [];
   downloads: string[] = [];
   facts = 1;
   setup: BrainLoadProfile | null = profile;
@@ -118,6 +120,7 @@ class World {
       agentAnswers: async () => this.agentIsUp,
       readSetup: async () => this.setup,
       agentCall: async (_agent, system, prompt, schema) => {
+        this.asked.push(`${system}\n${prompt}`);
         if (system.startsWith("You extract")) {
           this.agent(prompt);
           const date = /^Date: (.*)$/m.exec(prompt)?.[1];
@@ -239,6 +242,13 @@ it("takes the oldest up to the cap, and stops the watermark before the rest", as
   const { counts } = await world.load({ itemCap: 1 });
   expect(counts).toMatchObject({ scanned: 3, sentToLlm: 1, created: 1, skipped: { "over-cap": 2 } });
   expect(await readWatermarks("acme")).toMatchObject({ drive: START + 60_000 });
+});
+
+it("tells the agent at each step which client it is about", async () => {
+  world.profileText = null;
+  world.add("notes", 1);
+  await world.load({ clientName: "Müller Bau" });
+  expect(world.asked.map((text) => text.includes("Müller Bau"))).toEqual([true, true, true, true]);
 });
 
 it("sends an item's many facts in several requests, and knows it as read with the last", async () => {

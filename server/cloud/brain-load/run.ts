@@ -201,7 +201,7 @@ class LoadRun {
   /** What matters to this client, as earlier runs have learnt it. */
   private async openProfile(runId: string, record: RunRecord) {
     const { client, linkedProjects, knowledge, agentCall } = this.deps;
-    const { saveTo, domains, agent } = this.profile;
+    const { saveTo } = this.profile;
     const { id, body, signals } = await client.getProfile(this.client, saveTo);
     if (id !== null) return { body, signals };
     const titles: string[] = [];
@@ -213,7 +213,7 @@ class LoadRun {
     this.assertRunning();
     let first = "";
     try {
-      first = await writeFirstProfile(titles, domains, agent, agentCall);
+      first = await writeFirstProfile(titles, this.profile, agentCall);
     } catch (error) {
       this.assertRunning();
       const reason = await this.agentFailure(error);
@@ -232,14 +232,15 @@ class LoadRun {
     { body, signals }: { body: string; signals: { used: string[]; undone: string[] } },
   ): Promise<void> {
     const { client, agentCall } = this.deps;
-    const { agent, saveTo } = this.profile;
+    const { saveTo } = this.profile;
     const dropReasons = { ...counts.dropped };
     for (const reason of ["no-client-domain", "bulk"]) {
       const skipped = counts.skipped[reason];
       if (skipped) dropReasons[reason] = skipped;
     }
     try {
-      const next = await rewriteProfile({ current: body, kept, dropReasons, ...signals }, agent, agentCall);
+      const learnt = { current: body, kept, dropReasons, ...signals };
+      const next = await rewriteProfile(learnt, this.profile, agentCall);
       await this.assertSetup();
       await client.putProfile(this.client, runId, saveTo, next);
     } catch (error) {

@@ -1,4 +1,4 @@
-import type { BrainLoadOutcome, LoadAgent } from "../../../../common/records/brain-load.js";
+import type { BrainLoadOutcome, BrainLoadProfile } from "../../../../common/records/brain-load.js";
 import type { StructuredCall } from "../../../agents/agent/structured-call.js";
 import { type BrainLoadItem, formatSourceForModel } from "../item.js";
 import {
@@ -24,17 +24,18 @@ export interface Extraction {
 export async function extractAndVerify(
   item: BrainLoadItem,
   profileText: string,
-  { agent }: { agent: LoadAgent },
+  { agent, clientName }: Pick<BrainLoadProfile, "agent" | "clientName">,
   agentCall: StructuredCall,
 ): Promise<Extraction> {
   const source = formatSourceForModel(item);
-  const { candidates } = await agentCall(agent, extractionPrompt(profileText), source, extractionSchema);
+  const instructions = extractionPrompt(clientName, profileText);
+  const { candidates } = await agentCall(agent, instructions, source, extractionSchema);
   const result: Extraction = { entries: [], refused: [], dropped: {}, outcomes: [] };
   if (candidates.length === 0) return result;
 
   const { results } = await agentCall(
     agent,
-    verificationPrompt(profileText),
+    verificationPrompt(clientName, profileText),
     `${source}\n\nCandidates:\n${JSON.stringify(candidates.map(forVerifier), null, 2)}`,
     verdictSchema,
   );

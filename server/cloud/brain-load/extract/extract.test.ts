@@ -69,7 +69,8 @@ it("refuses with a reason, and hides words that are not about the client", async
     prompts.push(prompt);
     return JSON.stringify({ structured_output: replies.shift() });
   });
-  const found = await extractAndVerify(item, "", { agent: { agentId: "claude", model: null } }, call);
+  const setup = { agent: { agentId: "claude", model: null }, clientName: "Acme" } as const;
+  const found = await extractAndVerify(item, "", setup, call);
   expect(prompts[1]).toContain("Fix them:\n✖ a decision needs a status");
   expect(found).toMatchObject({
     entries: [{ title: "Kept", sources: [{ key: "drive:1" }] }],
@@ -85,9 +86,8 @@ it("refuses with a reason, and hides words that are not about the client", async
 it("never runs an agent that would read strangers' words with all its tools", async () => {
   const call = createStructuredCall(async () => "{}");
   const agent = { agentId: "cursor", model: null } as const;
-  await expect(extractAndVerify(item, "", { agent }, call)).rejects.toThrow(
-    "Cursor cannot run unattended here",
-  );
+  const setup = { agent, clientName: "Acme" };
+  await expect(extractAndVerify(item, "", setup, call)).rejects.toThrow("Cursor cannot run unattended here");
 });
 
 it("finds addresses, also in a text that is made to take long", () => {

@@ -1,4 +1,4 @@
-import type { LoadAgent } from "../../../../common/records/brain-load.js";
+import type { BrainLoadProfile } from "../../../../common/records/brain-load.js";
 import type { StructuredCall } from "../../../agents/agent/structured-call.js";
 import { profileSchema } from "./candidates.js";
 import { block, FIRST_PROFILE, PROFILE_REWRITE } from "./prompts.js";
@@ -17,22 +17,26 @@ export interface ProfileSignals {
 
 export async function writeFirstProfile(
   knowledgeTitles: readonly string[],
-  domains: readonly string[],
-  agent: LoadAgent,
+  { clientName, domains, agent }: Pick<BrainLoadProfile, "clientName" | "domains" | "agent">,
   agentCall: StructuredCall,
 ): Promise<string> {
-  const prompt = [block("Existing knowledge", knowledgeTitles), block("Client domains", domains)];
+  const prompt = [
+    `Client: ${clientName}`,
+    block("Existing knowledge", knowledgeTitles),
+    block("Client domains", domains),
+  ];
   const { profile } = await agentCall(agent, FIRST_PROFILE, prompt.join("\n\n"), profileSchema);
   return cutProfile(profile);
 }
 
 export async function rewriteProfile(
   { current, kept, dropReasons, used, undone }: ProfileSignals,
-  agent: LoadAgent,
+  { clientName, agent }: Pick<BrainLoadProfile, "clientName" | "agent">,
   agentCall: StructuredCall,
 ): Promise<string> {
   const reasons = Object.entries(dropReasons).map(([reason, count]) => `${reason}: ${count}`);
   const prompt = [
+    `Client: ${clientName}`,
     `Current profile:\n${current || "(none)"}`,
     block("Kept", kept),
     block("Dropped", reasons),

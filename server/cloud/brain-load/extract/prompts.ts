@@ -1,9 +1,10 @@
 const NO_PROFILE = "(No profile yet. Treat everything about the client's business as relevant.)";
 
-/** What every prompt over a source ends with. */
-function withProfile(instructions: string, profile: string): string {
+/** What every prompt over a source ends with. Sister companies share domains, documents and parts of their names. */
+function withProfile(instructions: string, client: string, profile: string): string {
   return (
-    `${instructions}\n\nThe relevance profile for this client follows. Use it to decide what matters.\n\n` +
+    `${instructions}\n\nThe client is ${client}. What the document says about any other company is not about the client, ` +
+    "even if the two companies share part of a name, a domain or the document.\n\nThe relevance profile for this client follows. Use it to decide what matters.\n\n" +
     (profile.trim() ? profile : NO_PROFILE)
   );
 }
@@ -43,11 +44,11 @@ const PROFILE_FORM = `Form of the profile:
 
 Return JSON that matches the schema.`;
 
-const FIRST_PROFILE = `You write the first relevance profile of one client. It tells later readers of the client's mails and documents what matters. Your inputs are the knowledge that the team already holds and the client's e-mail domains. Use only what they state.
+const FIRST_PROFILE = `You write the first relevance profile of one client. It tells later readers of the client's mails and documents what matters. Your inputs are the client's name, the knowledge that the team already holds and the client's e-mail domains. Use only what they state.
 
 ${PROFILE_FORM}`;
 
-const PROFILE_REWRITE = `You rewrite the relevance profile of one client. It tells readers of the client's mails and documents what matters. Your inputs are the current profile and what came of the last run:
+const PROFILE_REWRITE = `You rewrite the relevance profile of one client. It tells readers of the client's mails and documents what matters. Your inputs are the client's name, the current profile and what came of the last run:
 - Kept: titles that the run saved.
 - Dropped: the reasons for which candidates were dropped, with their counts.
 - Used: titles that sessions read. Keep or strengthen their topics.
@@ -57,8 +58,9 @@ Keep every item of the current profile until an input contradicts it. Add topics
 
 ${PROFILE_FORM}`;
 
-export const extractionPrompt = (profile: string) => withProfile(EXTRACTION, profile);
-export const verificationPrompt = (profile: string) => withProfile(VERIFICATION, profile);
+export const extractionPrompt = (client: string, profile: string) => withProfile(EXTRACTION, client, profile);
+export const verificationPrompt = (client: string, profile: string) =>
+  withProfile(VERIFICATION, client, profile);
 export { FIRST_PROFILE, PROFILE_REWRITE };
 
 /** A labelled list, as the agent gets it. */
