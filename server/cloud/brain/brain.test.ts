@@ -38,10 +38,14 @@ it.each([
   // Projects are called after the kind of work.
   ["relaunch-bistro", null],
   ["acme-zen", null],
+  ["mueller-bau-website", "client-mueller-bau-gmbh"],
+  ["mueller-dental", null],
+  ["schmidt-gmbh-co-kg", null],
 ])("for %s suggests %s", (project, brain) => {
   const brains = [
     { slug: "client-acme", name: "Acme", projects: ["relaunch-acme"] },
     { slug: "client-zen", name: "Zen", projects: [] },
+    { slug: "client-mueller-bau-gmbh", name: "Müller Bau GmbH", projects: [] },
   ];
   expect(suggestBrain(project, brains)).toBe(brain);
 });

@@ -1,4 +1,5 @@
 import type { ClientBrain } from "../../../common/records/brain-load.js";
+import { slugOfName } from "../../../common/slug.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { brainNotConnected } from "../../store/cloud/require-cloud.js";
@@ -60,22 +61,27 @@ export async function listProjectBrains(ctx: Pick<StoreContext, "config" | "regi
 }
 
 /**
- * The only brain whose client the project is called after; null when none is, or several. Its projects say nothing: most
- * teams name those by the kind of work, for all clients alike.
+ * The only brain whose client the project is called after, by all words of the client's name: "Müller Bau" and "Müller
+ * Dental" are two clients. Null when none is, or several. Its projects say nothing: most teams name those by the kind of
+ * work, for all clients alike.
  */
 export function suggestBrain(project: string, brains: readonly ClientBrain[]): string | null {
   const words = wordsOf(project);
-  const matching = brains.filter(({ slug, name }) => {
-    const known = [slug, name].flatMap(wordsOf);
-    return words.some((word) => known.some((start) => word.startsWith(start)));
-  });
+  const isNamed = (client: readonly string[]) =>
+    client.length > 0 && client.every((start) => words.some((word) => word.startsWith(start)));
+  const matching = brains.filter(({ slug, name }) => [slug, slugOfName(name)].map(wordsOf).some(isNamed));
   return matching.length === 1 ? (matching[0]?.slug ?? null) : null;
 }
 
 function wordsOf(text: string): string[] {
   const words = text.toLowerCase().split(/[-_]/);
-  return words.filter((word) => word.length >= 3 && word !== "client");
+  return words.filter((word) => word.length >= 3 && !IGNORED_WORDS.has(word));
 }
+
+/** The prefix of our own slugs, and legal forms, which project names leave out. */
+const IGNORED_WORDS: ReadonlySet<string> = new Set(
+  "client gmbh mbh ohg gbr inc ltd llc llp plc corp sarl srl".split(" "),
+);
 
 export async function setClientBrain(
   ctx: Pick<StoreContext, "config">,
