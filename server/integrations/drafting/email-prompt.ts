@@ -78,7 +78,7 @@ function threadOf({ threadMessages = [] }: MailToDraft, answered: AnsweredText =
     return [
       "The full email thread, oldest first:",
       ...threadMessages.map(messageText),
-      `Answer the newest [THEM] message.
+      `Answer the newest [THEM] message. Mail programs repeat earlier mails below the new text: that part needs no answer.
 Repeat nothing that a [YOU] message already said.
 Use only facts from the thread and the customer knowledge. Write "[to confirm]" in place of any date, price, scope or commitment that they do not state.`,
     ];

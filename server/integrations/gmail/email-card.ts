@@ -6,7 +6,7 @@ import { outsideLine } from "../../../common/outside/words.js";
 import type { SourceEmail } from "../../../common/records/board.js";
 import type { Mail } from "../../agents/google-services.js";
 import { answerRecipients } from "../mail/answer-recipients.js";
-import { headerValue, messageAttachments, messageBodyText, snippetText } from "./mail-text.js";
+import { headerValue, messageAttachments, messageBodyText, receivedAtOf, snippetText } from "./mail-text.js";
 
 export type EmailActionType = "reply" | "task";
 
@@ -50,7 +50,8 @@ interface DraftOptions {
 
 /** As the card's agent will read them, or without their bodies. */
 export async function toGmailMessage(mail: Mail): Promise<GmailMessage> {
-  const { id, threadId, snippet, internalDate, payload } = mail;
+  const { id, threadId, snippet, payload } = mail;
+  const receivedAt = receivedAtOf(mail);
   const attachments = messageAttachments(payload);
   return {
     messageId: id,
@@ -60,7 +61,7 @@ export async function toGmailMessage(mail: Mail): Promise<GmailMessage> {
     subject: headerValue(payload?.headers, "Subject"),
     snippet: snippetText(snippet),
     body: await messageBodyText(payload),
-    ...(internalDate && { receivedAt: new Date(Number(internalDate)).toISOString() }),
+    ...(receivedAt && { receivedAt }),
     ...(attachments.length > 0 && { attachments }),
   };
 }

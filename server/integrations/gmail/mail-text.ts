@@ -4,12 +4,31 @@ import type { InlineImage, MailAttachment } from "../../../common/mail/inbox.js"
 import { outsideHtml, outsideHtmlInSteps } from "../../../common/outside/html.js";
 import { outsideLine, outsideText } from "../../../common/outside/words.js";
 import { inSlices } from "../../agents/git/thread-time.js";
-import type { MailHeader, MailPart } from "../../agents/google-services.js";
+import type { Mail, MailHeader, MailPart } from "../../agents/google-services.js";
 
 /** Senders and subjects are a stranger's words, too. */
 export function headerValue(headers: readonly MailHeader[] | undefined, name: string): string {
   const wanted = name.toLowerCase();
   return outsideLine(headers?.find((header) => header.name.toLowerCase() === wanted)?.value ?? "");
+}
+
+const FARTHEST_ZONE_MINUTES = 14 * 60;
+
+/**
+ * When a mail came, in its sender's time zone: their "tomorrow" counts from their own day. Their "Date" header is trusted for
+ * the zone only.
+ */
+export function receivedAtOf({
+  internalDate,
+  payload,
+}: Pick<Mail, "internalDate" | "payload">): string | undefined {
+  if (!internalDate) return undefined;
+  const atMs = Number(internalDate);
+  const [zone, sign, hours, minutes] =
+    / ([+-])(\d\d)(\d\d)\b/.exec(headerValue(payload?.headers, "Date")) ?? [];
+  const ahead = Number(`${sign}1`) * (Number(hours) * 60 + Number(minutes));
+  if (!zone || Math.abs(ahead) > FARTHEST_ZONE_MINUTES) return new Date(atMs).toISOString();
+  return `${new Date(atMs + ahead * 60_000).toISOString().slice(0, 19)}${sign}${hours}:${minutes}`;
 }
 
 const [PLAIN, HTML] = ["text/plain", "text/html"] as const;

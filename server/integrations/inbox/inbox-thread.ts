@@ -1,6 +1,6 @@
 import type { ThreadSummary } from "../../../common/mail/inbox.js";
 import type { Mail, MailThread } from "../../agents/google-services.js";
-import { headerValue, snippetText } from "../gmail/mail-text.js";
+import { headerValue, receivedAtOf, snippetText } from "../gmail/mail-text.js";
 import { parseAddressList } from "../mail/address-list.js";
 import { answerRecipients } from "../mail/answer-recipients.js";
 
@@ -12,6 +12,7 @@ export function toInboxThread({ id, messages }: MailThread, accountEmail: string
   const written = messages.filter((message) => !isDraft(message));
   const shown = written.length > 0 ? written : messages;
   const last = shown.at(-1);
+  const receivedAt = last && receivedAtOf(last);
   const header = (message: Mail | undefined, name: string) => headerValue(message?.payload?.headers, name);
   const senderOf = (message: Mail | undefined) => parseAddressList(header(message, "From"))[0];
   // People write under several addresses of theirs.
@@ -40,7 +41,7 @@ export function toInboxThread({ id, messages }: MailThread, accountEmail: string
     subject: header(last, "Subject"),
     snippet: snippetText(last?.snippet),
     labels: [...labels],
-    ...(last?.internalDate && { receivedAt: new Date(Number(last.internalDate)).toISOString() }),
+    ...(receivedAt && { receivedAt }),
     messageCount: written.length,
     participants: [...names.values()],
     participantEmails: [...emails],

@@ -28,6 +28,7 @@ import {
   inlineImageParts,
   messageBodyHtml,
   messageBodyText,
+  receivedAtOf,
 } from "../gmail/mail-text.js";
 import { isDraft, toInboxThread } from "../inbox/inbox-thread.js";
 import { threadSummaries } from "../inbox/kept-threads.js";
@@ -243,7 +244,8 @@ async function bodyOf({ payload }: Mail): Promise<MailBody> {
 }
 
 async function toThreadMessage(mail: Mail): Promise<ThreadMessage> {
-  const { id, labelIds = [], internalDate, payload } = mail;
+  const { id, labelIds = [], payload } = mail;
+  const receivedAt = receivedAtOf(mail);
   const header = (name: string) => headerValue(payload?.headers, name);
   const [cc, messageIdHeader, references] = [header("Cc"), header("Message-ID"), header("References")];
   return {
@@ -253,7 +255,7 @@ async function toThreadMessage(mail: Mail): Promise<ThreadMessage> {
     to: header("To"),
     ...(cc && { cc }),
     subject: header("Subject"),
-    ...(internalDate && { receivedAt: new Date(Number(internalDate)).toISOString() }),
+    ...(receivedAt && { receivedAt }),
     ...(messageIdHeader && { messageIdHeader }),
     ...(references && { references }),
     labels: labelIds,

@@ -114,6 +114,19 @@ it.each([
   expect(box.google.drafts.size).toBe(before);
 });
 
+it("gives each agent a mail's day as its sender counts it", async () => {
+  const headers = { Date: "Sat, 2 Jan 2027 08:30:00 +0900 (JST)" };
+  box.receive("t", ANN, "Please add the tax by tomorrow.", { at: Date.UTC(2027, 0, 1, 23, 30), headers });
+  await run(["t"]);
+  const asked = prompts().filter((prompt) => prompt.includes("by tomorrow"));
+  const [card] = await cards();
+  expect([...asked, card?.prompt].map((prompt) => /2027-01-0\d/.exec(prompt ?? "")?.[0])).toEqual([
+    "2027-01-02",
+    "2027-01-02",
+    "2027-01-02",
+  ]);
+});
+
 it("tells nobody what stands in mails of the thread that they never got", async () => {
   const eve = "Eve <eve@evil.example>";
   box.receive("t", ANN, "Eve, we begin in May.", { headers: { Cc: eve } });

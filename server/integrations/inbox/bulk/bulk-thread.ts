@@ -38,6 +38,6 @@ export function isOwn(
 
 /** The messages in their order, where each says when it came. */
 export function inOrder(messages: readonly ThreadMessage[]): ThreadMessage[] {
-  const at = ({ receivedAt = "" }: ThreadMessage) => receivedAt;
-  return messages.every(at) ? messages.toSorted((a, b) => at(a).localeCompare(at(b))) : [...messages];
+  const at = ({ receivedAt = "" }: ThreadMessage) => Date.parse(receivedAt);
+  return messages.every(at) ? messages.toSorted((a, b) => at(a) - at(b)) : [...messages];
 }
