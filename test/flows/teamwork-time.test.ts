@@ -132,6 +132,9 @@ it("lets one click decide between two trackers, and logs there, once and also af
   const open = page.getByRole("button", { name: "Log time" });
   await open.click();
   const form = page.getByRole("dialog", { name: "Log time · Clockify" });
+  const project = form.getByRole("combobox", { name: /^Project/ });
+  await project.click();
+  await page.getByRole("option", { name: "Shop — Acme" }).click();
   await form.getByLabel("Minutes").fill("10");
   await form.getByLabel("Minutes").press("Enter");
   await page.getByText("Time was not logged").waitFor({ state: "detached" });
@@ -141,4 +144,6 @@ it("lets one click decide between two trackers, and logs there, once and also af
   expect(hoursAgo).toBeCloseTo(0, 0);
   await open.click();
   await form.getByText(/^Logged to Clockify on /).waitFor();
+  // The next hours of this board are the same client's.
+  await project.getByText("Shop — Acme").waitFor();
 });

@@ -13,6 +13,7 @@ import { longCall, rpc, server } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../page-cache.js";
+import { readStored, writeStored } from "../stored.js";
 import { orLoggedAlready } from "./logged-already.js";
 import { loggedText } from "./logged-text.js";
 import { hoursName } from "./open-hours.js";
@@ -23,6 +24,8 @@ import type { OpenTime, TimedCard } from "./use-timed-card.js";
 const HOUR_MS = 3_600_000;
 const FRESH_MS = 60_000;
 const MORNING = "09:00";
+/** Nearly all cards of a board go to one project. */
+const lastProjectKey = (slug: string) => `clockify:lastProject:${slug}`;
 
 interface ClockifyFields {
   time: TypedTime;
@@ -47,16 +50,18 @@ export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
   const [time] = useState(props.time);
   const draft = useDraft(timeDrafts, hoursName(card.id, time), {
     time: NOTHING_TYPED,
-    projectId: null,
+    projectId: readStored(lastProjectKey(slug)) || null,
     description: card.title,
     isBillable: true,
   });
-  const { projectId, description, isBillable } = draft.value;
+  const { description, isBillable } = draft.value;
   // Nothing is proposed here. What somebody typed is for the hours that were open then.
   const offer = { startedAt: now - HOUR_MS, minutes: 0, now, offered: String(time.minutes) };
   const fields = timeFields(offer, draft.value.time);
   const type = (...typed: Parameters<typeof fields.type>) => draft.change({ time: fields.type(...typed) });
   const projects = rpc.time.clockifyProjects.useQuery(undefined, { staleTime: FRESH_MS });
+  const isGone = projects.data?.every(({ id }) => id !== draft.value.projectId);
+  const projectId = isGone ? null : draft.value.projectId;
   const logged = loggedText(time);
   const obstacle = fields.problem ?? (description.trim() ? null : "Add a description.");
 
@@ -73,6 +78,7 @@ export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
       cardId: card.id,
       loggedAt: time.loggedAt,
     };
+    writeStored(lastProjectKey(slug), projectId ?? "");
     const work = server.time.logToClockify
       .mutate(entry, longCall)
       .then(() => showToast("Time logged to Clockify", "success"))
