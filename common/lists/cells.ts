@@ -9,10 +9,12 @@ export function looksLikeNumber(cell: string): boolean {
   return NUMBER.test(cell.trim());
 }
 
+export const hasLetter = (text: string) => /\p{L}/u.test(text);
+
 export function isKeywordLike(cell: string): boolean {
   const text = cell.trim();
   if (text === "" || text.length > LONGEST_KEYWORD) return false;
-  return !WEB_ADDRESS.test(text) && !NUMBER.test(text) && !DATE.test(text) && /[a-z]/i.test(text);
+  return !WEB_ADDRESS.test(text) && !NUMBER.test(text) && !DATE.test(text) && hasLetter(text);
 }
 
 /** Without the marks for how closely a search has to match. */

@@ -1,6 +1,7 @@
 import { detectDelimiter, parseCsv } from "../csv.js";
 import {
   findColumn,
+  hasLetter,
   isKeywordLike,
   isTrueCell,
   looksLikeNumber,
@@ -141,22 +142,27 @@ export function parseKeywordExport(file: string): KeywordExport {
   const [organicPosition, landingPage] = [column("organicPosition"), column("landingPage")];
   const intents = INTENT_COLUMNS.map((name) => [name, findColumn(headers, [name])] as const);
 
+  // Where a price is "1,23", a volume of "1.900" is nineteen hundred.
+  const hasDecimalComma = cpc !== null && rows.some((row) => /\d,\d{1,2}\D*$/.test(row[cpc] ?? ""));
+  const figure = (cell: string | undefined) =>
+    parseNumberCell(hasDecimalComma ? cell?.replace(/[.,]/g, (mark) => (mark === "," ? "." : ",")) : cell);
+
   const found = new Map<string, KeywordRow>();
   let skipped = 0;
   let duplicates = 0;
   for (const row of rows) {
     const cell = (name: string | null) => (name === null ? undefined : row[name]);
     const keyword = normaliseKeyword(cell(keywordColumn) ?? "");
-    if (!/[a-z]/.test(keyword)) skipped += 1;
+    if (!hasLetter(keyword)) skipped += 1;
     else if (found.has(keyword)) duplicates += 1;
     else {
       const is = Object.fromEntries(intents.map(([name, header]) => [name, isTrueCell(cell(header))]));
       found.set(keyword, {
         keyword,
-        volume: parseNumberCell(cell(volume)),
-        cpc: parseNumberCell(cell(cpc)),
-        difficulty: parseNumberCell(cell(difficulty)),
-        organicPosition: parseNumberCell(cell(organicPosition)),
+        volume: figure(cell(volume)),
+        cpc: figure(cell(cpc)),
+        difficulty: figure(cell(difficulty)),
+        organicPosition: figure(cell(organicPosition)),
         landingPage: cell(landingPage)?.trim() || null,
         intent: {
           branded: is.branded === true,

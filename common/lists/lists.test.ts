@@ -18,6 +18,7 @@ it.each([
     { keywords: ["desk frame", "lamp"], duplicates: 1, skipped: 3 },
   ],
   [PLANNER, { keywords: ["desk frame"], column: "Keyword", how: "header" }],
+  ["מנורה\n机 高さ\nโคมไฟ\n", { keywords: ["מנורה", "机 高さ", "โคมไฟ"], skipped: 0 }],
   ["", { keywords: [], how: "plain-lines" }],
 ])("finds the keywords of %j", (text, expected) => {
   expect(parseKeywordList(text)).toMatchObject(expected);
@@ -28,6 +29,14 @@ it("reads a keyword export below its title lines, also from UTF-16", () => {
   const { rows, columns } = parseKeywordExport(decodeTextFile(bytes));
   expect(columns).toMatchObject({ volume: "Avg. monthly searches", cpc: "Top of page bid (low range)" });
   expect(rows).toMatchObject([{ keyword: "desk frame", volume: 1900, cpc: 1.2, organicPosition: null }]);
+});
+
+it("reads the figures of an export with decimal commas, and keywords of any script", () => {
+  const text = "Keyword\tVolume\tCPC\nстол\t1.900\t1,23\n机\t12.100\t2\n";
+  expect(parseKeywordExport(text).rows).toMatchObject([
+    { keyword: "стол", volume: 1900, cpc: 1.23 },
+    { keyword: "机", volume: 12_100, cpc: 2 },
+  ]);
 });
 
 it("sorts keywords by what a bid on them would buy", () => {
