@@ -84,7 +84,10 @@ see 14.2 and 4.21
 Section 8: Reporting
 Appendix with 9 pages
 Blog | 12 | Rocket with
-crew |`;
+crew |
+סעיף 20 – תחזוקה
+第２１条 保守
+Cla\u0301usula 22 – Manutenção`;
 
   it.each([
     ["§4.2 Reporting on nothing, p. 9", true],
@@ -103,6 +106,10 @@ crew |`;
     ["Blog 12 Rocket", true],
     ["page 1", false],
     ["the", false],
+    ["§20 תחזוקה, p. 1", true],
+    ["§21 保守", true],
+    ["§22 Manutenção", true],
+    ["§23 保守", false],
   ])("takes %j for %s", (sourceRef, expected) => {
     const { items } = verifyScopeSources(document({ items: [item({ sourceRef })] }), text);
     expect(items[0]?.sourceVerified).toBe(expected);

@@ -5,8 +5,9 @@ const PAGE_REFERENCE = /\b(?:pp|p|page)\.?\s*\d+/gi;
 const NUMBER = /\d+(?:\.\d+)*/;
 /** Numbers of sections that stand in the text as a whole: "4.2", but not the one within "14.2" or "4.21". */
 const WHOLE_NUMBERS = /(?<![\d.])\d+(?:\.\d+)*(?!\d|\.\d)/g;
-/** At the start of a line, or of a table's cell. */
-const LINE_NUMBERS = /(?:^[ \t#>*_|-]*|\| )(?:§[ \t]?|section )?(\d+)(?=[.):–\s-])/gim;
+/** At the start of a line, or of a table's cell, where a word for "section" may come first: "Clause 3", "第3条". */
+const LINE_NUMBERS =
+  /(?:^[ \t#>*_|-]*|\| )(?:§[ \t]?|[\p{L}\p{M}]{1,12}\.?[ \t]?)?(\d+)(?=[.):–\s\p{L}-])/gmu;
 const MIN_PHRASE_CHARACTERS = 4;
 const EDGE_CHARACTERS = " ,.:;-–—";
 
@@ -18,14 +19,14 @@ export function verifyScopeSources(doc: ScopeDocument, documentText: string): Sc
 
 /** Prepares the text once for all references. */
 function sourceCheck(documentText: string): (sourceRef: string) => boolean {
-  const text = documentText.replace(PAGE_MARKER, "");
+  const text = documentText.normalize("NFKC").replace(PAGE_MARKER, "");
   const words = normalised(text);
   const numbers = new Set(text.match(WHOLE_NUMBERS));
   const lineNumbers = new Set(Array.from(text.matchAll(LINE_NUMBERS), ([, number]) => number));
   const isFound = (phrase: string) => phrase.length >= MIN_PHRASE_CHARACTERS && words.includes(phrase);
 
   return (sourceRef) => {
-    const reference = sourceRef.replace(PAGE_REFERENCE, "");
+    const reference = sourceRef.normalize("NFKC").replace(PAGE_REFERENCE, "");
     const number = NUMBER.exec(reference)?.[0];
     if (number === undefined) return isFound(phraseOf(reference));
     const phrase = phraseOf(reference.replace(number, "").replace(/^\s*section\b/i, ""));
