@@ -68,10 +68,19 @@ export function hasOthersWording(item: Item): boolean {
   return unpolishedWording(draft, polishedFrom) === "former";
 }
 
-/** Whether the client would read something else if what is typed by now was published. */
+/** What the client's page shows in the tabs beside the proposal. */
+export function otherTabsOf(item: Item): string {
+  const { landingUrl, radioScript, creativeAssets } = outputOf(item);
+  return JSON.stringify([landingUrl, radioScript, creativeAssets]);
+}
+
+/** Whether the client would see something else if what is there by now was published. */
 export function isPageBehind(item: Item, typed: Proposal): boolean {
   const { portalUrl, publishedProposal } = outputOf(item);
   const published = portalUrl ? readProposal(publishedProposal) : null;
   const offer = offerOf(item, typed);
-  return published !== null && offer !== null && textOfOffer(published) !== textOfOffer(offer);
+  if (published === null || offer === null) return false;
+  // Pages from before this was noted count as the same.
+  const { otherTabs = otherTabsOf(item) } = isObject(publishedProposal) ? publishedProposal : {};
+  return otherTabs !== otherTabsOf(item) || textOfOffer(published) !== textOfOffer(offer);
 }

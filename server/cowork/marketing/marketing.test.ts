@@ -464,6 +464,11 @@ describe("a proposal", () => {
     const former = await build();
     await publish();
     expect(await isBehind()).toBe(false);
+    const landingUrl = "https://pages.example/spring";
+    await coworker.setPortalLanding({ itemId, landingUrl });
+    expect(await isBehind()).toBe(true);
+    await publish();
+    expect(await isBehind()).toBe(false);
     await write(offer("$1,600"));
     expect(await isBehind()).toBe(true);
     // Another window has built its page before that.

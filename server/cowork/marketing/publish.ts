@@ -1,5 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { formerClient, hasOthersWording, offerOf } from "../../../common/cowork/plans/published-proposal.js";
+import {
+  formerClient,
+  hasOthersWording,
+  offerOf,
+  otherTabsOf,
+} from "../../../common/cowork/plans/published-proposal.js";
 import { hasPlan } from "../../../common/cowork/plans/read-plan.js";
 import { decodeReferences } from "../../../common/html/references.js";
 import { isObject, type JsonObject } from "../../../common/json.js";
@@ -75,7 +80,8 @@ export function publishPortal(
     });
     const slug = hasNewAddress ? fresh : String(outputOf(item).portalSlug);
     const { url } = await ctx.planMedia.publishPlan(cloud, slug, html);
-    const publishedProposal = offerOf(item) ?? undefined;
+    const offer = offerOf(item);
+    const publishedProposal = offer ? { ...offer, otherTabs: otherTabsOf(item) } : undefined;
     return { url, noted: { portalSlug: slug, portalUrl: url, publishedProposal } };
   });
 }
