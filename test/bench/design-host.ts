@@ -78,7 +78,8 @@ export async function openDesignHost(cloud: TeamCloud): Promise<DesignHost> {
     host.emails.push(body);
     return { json: { ok: true } };
   });
-  const config = { accountId: "acme", designsBucket: "designs", designsPublicUrl: server.url };
+  const reviewBaseUrl = "https://review.test";
+  const config = { accountId: "acme", designsBucket: "designs", designsPublicUrl: server.url, reviewBaseUrl };
   const cloudflare = { configured: true, config, secrets: {} };
   const { connections } = cloud.orgConnections;
   cloud.orgConnections = { upstream: "live", connections: { ...Object(connections), cloudflare } };

@@ -4,7 +4,7 @@ import { TRPCError } from "@trpc/server";
 import { strToU8, zipSync } from "fflate";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { agentEvent, git, makeDocx, openPage, releaseAgent } from "../bench/index.js";
+import { agentEvent, git, makeDocx, newClientEmail, openPage, releaseAgent } from "../bench/index.js";
 import { openCoworkPage, openDesignTeam } from "./design-page.js";
 import { serveFrame } from "./frame-page.js";
 
@@ -112,7 +112,8 @@ it("starts without an example that leads out of its folder, and says so on the c
 });
 
 it("publishes a design with a password, and without the repository when nobody may write there", async () => {
-  const { github, origin, host, url, api } = await openDesignTeam();
+  const { github, origin, cloud, host, url, api } = await openDesignTeam();
+  cloud.clientEmails.push(newClientEmail("e1", { client_slug: "joes", to_version: 2 }));
   const out = "output/bakery";
   const files = [
     "Bread",
@@ -152,6 +153,7 @@ it("publishes a design with a password, and without the repository when nobody m
   expect(await host.read("joes/v2/")).toBeNull();
   await button(page, "Publish anyway").click();
   await page.getByRole("link", { name: "/joes/v2/" }).waitFor();
+  await page.getByText("A mail about this version waits for you in All Projects → Client Emails.").waitFor();
   expect(await host.read("joes/v2/")).toContain("<h1>Bread</h1>");
   expect((await api.board.getCard.query(card))?.dnaSyncFailure?.code).toBe("no-access");
 

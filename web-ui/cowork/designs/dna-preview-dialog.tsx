@@ -182,7 +182,8 @@ function Preview({ place, card, title }: PreviewProps) {
       </div>
       <FeatureGateReason subject="Publishing designs" reason={publishing.reason} />
       <Failure>{publish.failure}</Failure>
-      <PublishedAt card={card} />
+      {/* Each version has its own mail, so a new one asks again. */}
+      <PublishedAt key={card.previewVersion} card={card} />
       <iframe
         key={frame}
         title="Design preview"
@@ -202,6 +203,13 @@ function PublishedAt({ card }: { card: DesignCard }) {
   const reviews = useFeatureGate("reviewLinks");
   const gates = rpc.connections.gates.useQuery(undefined, { staleTime: GATES_FRESH_MS }).data;
   const reviewLink = reviewLinkOf(gates?.reviewBaseUrl, card);
+  const mails = rpc.notify.queue.useQuery(
+    { status: "queued" },
+    { enabled: reviewLink !== null, staleTime: 0 },
+  );
+  const hasMail = mails.data?.some(
+    (mail) => mail.client_slug === card.previewClientSlug && mail.to_version === card.previewVersion,
+  );
   if (!card.previewUrl && !reviewLink && !reviews.reason) return null;
   return (
     <dl className="grid grid-cols-[auto_1fr] items-baseline gap-x-3 gap-y-1">
@@ -225,6 +233,7 @@ function PublishedAt({ card }: { card: DesignCard }) {
             <CopyButton text={reviewLink} label="Copy" size="sm" className="ml-2" />
             <span className="block text-label text-muted">
               Send this to the client, with the review password. Without one they can look, but not comment.
+              {hasMail && " A mail about this version waits for you in All Projects → Client Emails."}
             </span>
           </dd>
         </>
