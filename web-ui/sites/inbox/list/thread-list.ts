@@ -62,8 +62,9 @@ export async function readNextPage(query: string): Promise<void> {
   const pages = queryClient.getQueryData<ThreadPages>(keyOf(query));
   if (!pages?.cursor) return;
   const longer = await readOn(query, pages, PAGE_THREADS);
-  // Whoever has read the list anew meanwhile presses again.
-  queryClient.setQueryData<ThreadPages>(keyOf(query), (now) => (now?.cursor === pages.cursor ? longer : now));
+  // The list was read again meanwhile, as after "Archive", and may end with another thread.
+  if (queryClient.getQueryData(keyOf(query)) !== pages) return readNextPage(query);
+  queryClient.setQueryData<ThreadPages>(keyOf(query), longer);
 }
 
 /** Reads the list and the count again, after a change. Never fails: the screen tells. */
