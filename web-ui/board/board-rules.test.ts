@@ -73,8 +73,9 @@ it.each([
   ["  CARD B ", "b"],
   ["secret", "a"],
   ["a secret", ""],
+  ["joão", "a"],
 ])("finds by id, title and prompt: %j", (search, expected) => {
-  const cards = [card("a", "backlog", { prompt: "The Secret" }), card("b")];
+  const cards = [card("a", "backlog", { prompt: "The Secret of Joa\u0303o" }), card("b")];
   expect(
     findCards(cards, search)
       .map(({ id }) => id)

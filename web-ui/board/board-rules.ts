@@ -76,14 +76,15 @@ export function placeCards(
 const searched = new WeakMap<ListedCard, string>();
 
 export function findCards(cards: readonly ListedCard[], search: string): readonly ListedCard[] {
-  const wanted = search.trim().toLowerCase();
+  const wanted = search.trim().toLowerCase().normalize();
   return wanted === "" ? cards : cards.filter((card) => searchedText(card).includes(wanted));
 }
 
 function searchedText(card: ListedCard): string {
   const known = searched.get(card);
   if (known !== undefined) return known;
-  const text = `${card.id}\n${card.title}\n${card.prompt}`.toLowerCase();
+  // File names from a Mac have accents as separate characters.
+  const text = `${card.id}\n${card.title}\n${card.prompt}`.toLowerCase().normalize();
   searched.set(card, text);
   return text;
 }

@@ -74,7 +74,7 @@ const CREDENTIALS = [
   ".kube/**",
   ".config/wrangler/**",
   ".wrangler/**",
-  ".plenara-brains/**",
+  ".pn-brains/**",
   ".config/op/**",
   ".pgpass",
   // In this browser the user is signed in to Google.

@@ -1,3 +1,4 @@
+import { withPeriod } from "../../../common/with-period.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
@@ -136,7 +137,7 @@ async function labelThreads(done: readonly MailRow[], left: readonly MailRow[]):
     ];
   } catch (error) {
     return [
-      `Labeling step failed: ${errorSentence(error)}. Source threads were NOT labeled — they may reappear on the next import.`,
+      `${withPeriod(`Labeling step failed: ${errorSentence(error)}`)} Source threads were NOT labeled — they may reappear on the next import.`,
     ];
   }
 }

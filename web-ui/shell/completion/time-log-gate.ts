@@ -1,4 +1,5 @@
 import { useCallback } from "react";
+import { withPeriod } from "../../../common/with-period.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
@@ -66,8 +67,8 @@ export async function mustLogTime(slug: string, card?: TimedCard | null): Promis
   );
   if (notLogged) {
     console.warn(`[time] Completed ${slug} card without the Log Time dialog: ${notLogged}`);
-    const advice = "Log it with Log time on the Done card.";
-    showToast(`This card's time was not logged: ${notLogged}. ${advice}`, "warn", {
+    const reason = withPeriod(`This card's time was not logged: ${notLogged}`);
+    showToast(`${reason} Log it with Log time on the Done card.`, "warn", {
       sticky: true,
       key: card?.id && timeLogName(card.id),
       about: card?.title,

@@ -157,7 +157,7 @@ def main():
     tracks = collections.Counter(row["track"] for row in rows)
     if tracks["ERR"] == len(rows):
         raise shared.Problem("Not one page could be read. Check this computer's connection, and the addresses.")
-    print("\n%s read: %d need new text, %d only need indexing." % (shared.plural(len(rows), "page"), tracks["A"], tracks["B"]))
+    print("\n%s read: %d need new text, %d only need indexing." % (shared.plural(len(rows) - tracks["ERR"], "page"), tracks["A"], tracks["B"]))
 
 
 shared.run(main)
