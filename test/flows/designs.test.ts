@@ -247,7 +247,7 @@ it("brings an update of a live site to its client, and asks before it is finishe
     .click();
   await button(page, "Finish").click();
   const question = dialog(page, "This change is not published");
-  await question.getByText("The site is as it was. Publish first?").waitFor();
+  await question.getByText("The client hasn't seen it.").waitFor();
   await page.keyboard.press("Escape");
   await question.waitFor({ state: "detached" });
   await button(page, "Finish").click();
@@ -259,6 +259,7 @@ it("brings an update of a live site to its client, and asks before it is finishe
     .getByRole("button", { name: "Publish v2" })
     .click();
   await page.getByRole("link", { name: "/joes/v2/" }).waitFor();
+  await page.getByText("To take these pages live, press Deploy in Sites.").waitFor();
   expect(await host.read("joes/v2/")).toContain("<h1>Cake</h1>");
   expect(site?.repoPath).toMatch(new RegExp(`-${cardId?.slice(0, 6)}$`));
   await page.keyboard.press("Escape");

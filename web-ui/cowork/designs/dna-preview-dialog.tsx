@@ -16,6 +16,7 @@ import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { Waiting } from "../../shell/on-demand.js";
 import { CardPublishDialog } from "../../shell/publish/card-publish-dialog.js";
 import { previewAddress, reviewLinkOf, shownPage } from "./design-preview.js";
+import { LiveWebsite } from "./live-website.js";
 import { NewDnaDesignDialog } from "./new-dna-design-dialog.js";
 import { useDesignPublish } from "./use-design-publish.js";
 
@@ -221,6 +222,7 @@ function PublishedAt({ card }: { card: DesignCard }) {
               {card.previewUrl}
             </ExternalLink>
           </dd>
+          <LiveWebsite siteId={card.siteId} />
         </>
       )}
       {reviewLink ? (

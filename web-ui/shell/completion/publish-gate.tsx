@@ -50,7 +50,10 @@ function UnpublishedQuestion({ onPublish, onFinish, onClose }: UnpublishedQuesti
         </>
       }
     >
-      <p className="text-muted">The site is as it was. Publish first?</p>
+      <p className="text-muted">
+        The client hasn't seen it. Publishing shows them a preview. The live website changes only when you
+        press Deploy in Sites.
+      </p>
     </Modal>
   );
 }

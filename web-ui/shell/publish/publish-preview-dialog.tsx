@@ -296,7 +296,7 @@ function RepoBlocked({ reason, canOverride, isSiteLive }: RepoBlockedProps): Rea
       </p>
       <p className="text-muted">
         {canOverride && isSiteLive
-          ? "Publishing anyway sends it to the client without it being in git. The live site stays as it is until you publish again with access to the repo."
+          ? "Publishing anyway sends it to the client without it being in git. It can't go live until you publish again with access to the repo."
           : canOverride
             ? "Publishing anyway sends it to the client without it being in git. It stays queued and syncs itself once the repo is reachable."
             : "This has to be fixed before it can publish. There is no queued retry that can recover it after the fact, so publish again once it is resolved."}
