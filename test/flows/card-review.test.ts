@@ -212,7 +212,7 @@ it("leads from a client's comment to the card that has the design, unless that i
   await page.getByRole("heading", { name: "Write the manual", exact: true, level: 2 }).waitFor();
   await page.getByText("Client feedback:").waitFor();
   await button(page, "More ▾").waitFor();
-  for (const name of ["Open the design's card", "Publish Preview"])
+  for (const name of ["Open the design's card", "Publish Preview", "Start Task"])
     expect(await button(page, name).count()).toBe(0);
 });
 

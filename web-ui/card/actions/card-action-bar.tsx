@@ -136,7 +136,8 @@ function SessionButtons({ open, controls, leading, hasAnswers, actions }: Sessio
   );
   return (
     <>
-      {controls.start && (
+      {/* The bar at the top starts the work on a client's comment, and leads to the design's card, where it happens. */}
+      {controls.start && !revisedDesign(open) && (
         <Button
           type="button"
           size="sm"
