@@ -58,6 +58,12 @@ export function addressInPrompt(pageUrl: string | undefined): string {
   return cutText(outsideLine(pageUrl ?? "").replaceAll(" ", "%20"), PLACE_CHARACTERS);
 }
 
+/** The comments of clients in what an agent was told; null where there are none. */
+export function commentsInPrompt(told: string): string | null {
+  const start = told.indexOf(QUOTE_RULE);
+  return start < 0 ? null : told.slice(start + QUOTE_RULE.length).trim();
+}
+
 /** What the agent of a design is told that a client wants changed. */
 export function designRevisionPrompt(version: number | null, feedback: Card["prompt"]): string {
   return [

@@ -103,13 +103,13 @@ function LinkedSession({
 
 /** What was asked for, in the user's own words. */
 function promptOf(item: CoworkItem): string {
-  if (item.kind === "chat" || item.kind === "chip-run") return item.input.prompt ?? "";
-  return item.kind === "site-update" ? (item.input.instructions ?? "") : "";
+  return item.kind === "chat" || item.kind === "chip-run" ? (item.input.prompt ?? "") : "";
 }
 
-/** For agents whose first turn is a page of orders, in which these words are nowhere together. */
+/** For agents whose first turn is a page of orders that doesn't end with the user's words. */
 function openingOf(item: CoworkItem): string {
   if (item.kind === "wordpress-deploy") return item.title;
+  if (item.kind === "site-update") return item.input.instructions?.trim() || item.title;
   if (item.kind !== "design") return "";
   const { projectName, brandDescription, brandVision } = item.input;
   return [projectName, brandDescription, brandVision]

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { BUILD_YOUR_OWN_OPENING } from "../../../../common/cowork/build-your-own.js";
+import { QUOTE_RULE } from "../../../../common/reviews/prompt-text.js";
 import { withFirstWords } from "./first-words.js";
 import type { TranscriptAnswer } from "./turns.js";
 
@@ -7,18 +8,26 @@ const said = (id: string, text: string, role: "user" | "assistant" = "user") => 
   ...{ id, role, blocks: [{ kind: "text" as const, text }] },
 });
 
-it.each([
+const comment = 'Comment — Anna on "Opening hours":\n> Larger, please';
+
+it.each<[string, string, string, string[], opening?: string]>([
   ["what its user wrote", "Write a post\n", "The rules.\n\nThe request:\nWrite  a\tpost", ["Write a post"]],
   ["all where nobody knows that", "", "The rules.", ["The rules."]],
   ["nothing where only the program wrote", "", `${BUILD_YOUR_OWN_OPENING}\n\nAsk the person.`, []],
-])("shows of the first turn %s, and all of the later ones", async (_, prompt, told, shown) => {
+  ["a design's brief", "", "Design a site.", ["Bakery"], "Bakery"],
+  ["a client's comments on a design", "", `Rules.\n${QUOTE_RULE}\n\n${comment}`, [comment], "Bakery"],
+])("shows of the first turn %s, and all of the later ones", async (_, prompt, told, shown, opening) => {
   const answers = [
     [said("a", "Loading", "assistant"), said("b", told), said("c", "x")],
     [said("d", "Again: Write a post")],
   ];
-  const ask = withFirstWords(async ({ offset }: { offset: number }): Promise<TranscriptAnswer> => {
-    return { status: "running", turns: answers[offset] ?? [], offset: offset + 1, reset: false, file: "f" };
-  }, prompt);
+  const ask = withFirstWords(
+    async ({ offset }: { offset: number }): Promise<TranscriptAnswer> => {
+      return { status: "running", turns: answers[offset] ?? [], offset: offset + 1, reset: false, file: "f" };
+    },
+    prompt,
+    opening,
+  );
   const texts = async (offset: number) =>
     (await ask({ offset })).turns.map(({ blocks: [block] }) => block?.kind === "text" && block.text);
   expect(await texts(0)).toEqual(["Loading", ...shown, "x"]);

@@ -1,5 +1,6 @@
 import { BUILD_YOUR_OWN_OPENING } from "../../../../common/cowork/build-your-own.js";
 import { withFileNames } from "../../../../common/cowork/chip-input-files.js";
+import { commentsInPrompt } from "../../../../common/reviews/prompt-text.js";
 import type { TranscriptAnswer, Turn } from "./turns.js";
 
 type Ask<From> = (from: From) => Promise<TranscriptAnswer>;
@@ -23,7 +24,9 @@ export function withFirstWords<From extends { offset: number }>(
     const first = isPast ? undefined : answer.turns.find(({ role }) => role === "user");
     if (!first) return answer;
     isPast = true;
-    const shown = opening ? [withText(first, opening)] : ownWords(first, prompt);
+    // A design's later conversations begin with what its client wants changed.
+    const words = opening && (commentsInPrompt(wordsOf(first)) ?? opening);
+    const shown = words ? [withText(first, words)] : ownWords(first, prompt);
     return { ...answer, turns: answer.turns.flatMap((turn) => (turn === first ? shown : [turn])) };
   };
 }
