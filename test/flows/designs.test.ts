@@ -205,7 +205,11 @@ it("leads from a finished design to where it was published, and to its pages", a
 it("finishes a design with its pages, and asks about the rest in its maker's words", async () => {
   const { place, url, api } = await openDesignTeam();
   const brandDescription = "Bread\nwrite: output/bakery/index.html <h1>Bread</h1>\nwrite: wishes.md Warm";
-  const { links } = await api.coworker.runDna.mutate({ projectName: "Bakery", brandDescription });
+  const body = "A logo";
+  const upload = await fetch(`${url}/api/upload-design?filename=logo.svg`, { method: "POST", body });
+  const { uploadId: exampleUploadId } = await upload.json();
+  const design = { projectName: "Bakery", brandDescription, exampleUploadId };
+  const { links } = await api.coworker.runDna.mutate(design);
   await agentEvent(place.agentDir, "turn-end", undefined, AGENT_LIMIT);
   const page = await openCoworkPage(url);
   await page
@@ -218,7 +222,8 @@ it("finishes a design with its pages, and asks about the rest in its maker's wor
   await page.getByText("Card completed.").waitFor();
   const branch = `plenara/${links?.boardCardId}`;
   const saved = await git(join(place.dataDir, "design-dna-repo"), "ls-tree", "-r", "--name-only", branch);
-  expect(saved.split("\n")).toEqual(expect.arrayContaining(["output/bakery/index.html", "wishes.md"]));
+  const files = ["example/logo.svg", "output/bakery/index.html", "wishes.md"];
+  expect(saved.split("\n")).toEqual(expect.arrayContaining(files));
 });
 
 it("brings an update of a live site to its client, and asks before it is finished without that", async () => {
