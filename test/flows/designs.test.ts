@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { TRPCError } from "@trpc/server";
 import { strToU8, zipSync } from "fflate";
@@ -267,6 +267,13 @@ it("brings an update of a live site to its client, and asks before it is finishe
   await page.getByText("To take these pages live, press Deploy in Sites.").waitFor();
   expect(await host.read("joes/v2/")).toContain("<h1>Cake</h1>");
   expect(site?.repoPath).toMatch(new RegExp(`-${cardId?.slice(0, 6)}$`));
+  const behind = page.getByText("The published page lacks your last changes.");
+  const file = join(place.worktreeDir, String(cardId), "output/joes/index.html");
+  const published = readFileSync(file);
+  writeFileSync(file, "<h1>Pie</h1>");
+  await behind.waitFor();
+  writeFileSync(file, published);
+  await behind.waitFor({ state: "detached" });
   await page.keyboard.press("Escape");
   await button(page, "Finish").click();
   await page.getByText("card moved to Done.").waitFor();

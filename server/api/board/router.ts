@@ -4,7 +4,7 @@ import { publishPreview } from "../../sites/publish/publish-preview.js";
 import { listRepoDesigns } from "../../sites/repo/repo-designs.js";
 import { resolveFeedbackCard } from "../../sites/reviews/resolve-card.js";
 import { listDnas, listShowcaseSlugs } from "../../sites/showcase/showcase.js";
-import { hasUnpublishedChange } from "../../sites/updates/unpublished-change.js";
+import { differsFromPublished, hasUnpublishedChange } from "../../sites/updates/unpublished-change.js";
 import { procedure, router } from "../procedures.js";
 import { agentCreateCards } from "./agent-create-cards.js";
 import { listAvailableCommands, listAvailableMcps, listAvailableSkills } from "./agent-lists.js";
@@ -187,6 +187,9 @@ const designProcedures = {
   hasUnpublishedChange: procedure
     .input(inputs.card)
     .query(({ ctx, input }) => hasUnpublishedChange(ctx, input)),
+  differsFromPublished: procedure
+    .input(inputs.card)
+    .query(({ ctx, input }) => differsFromPublished(ctx, input)),
   resyncDnaRepo: procedure.mutation(({ ctx }) => resyncDnaRepo(ctx)),
   dnaDesigns: procedure.query(() => listRepoDesigns()),
   listDnas: procedure.query(({ ctx }) => listDnas(ctx)),

@@ -128,6 +128,10 @@ function Preview({ place, card, title }: PreviewProps) {
     { cardId, outputSlug: card.dnaOutputSlug },
     { refetchInterval: POLL_MS },
   );
+  const isBehind = rpc.board.differsFromPublished.useQuery(place, {
+    enabled: Boolean(card.previewUrl),
+    refetchInterval: POLL_MS,
+  }).data;
   const publishing = useFeatureGate("designPublishing");
   const publish = useDesignPublish(place);
   if (listing.isPending) return <Waiting />;
@@ -170,6 +174,9 @@ function Preview({ place, card, title }: PreviewProps) {
           <Button type="button" size="sm" variant="ghost" onClick={() => void openExternalLink(address)}>
             Open in new tab
           </Button>
+          {isBehind && (
+            <span className="text-label text-warn">The published page lacks your last changes.</span>
+          )}
           <Button
             type="button"
             size="sm"

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
+import { pageCache } from "../../shell/page-cache.js";
 import { tellWhatIsMissing } from "../../shell/publish/tell-published.js";
 import { usePublishDialog } from "../../shell/publish/use-publish-dialog.js";
 
@@ -10,6 +11,7 @@ export function useDesignPublish(card: { slug: string; cardId: string }) {
     onBegin: () => setFailure(""),
     onPublished(published) {
       void refreshCowork();
+      void pageCache.board.differsFromPublished.invalidate(card);
       tellWhatIsMissing(published);
     },
     onFailed: setFailure,
