@@ -59,7 +59,7 @@ it("hands a client's threads to the agent", async () => {
     ...{ created_at: createdAt, body: `Words of ${id}`, ...part },
   });
   const comments = [
-    thread("t1"),
+    thread("t1", { loc_element_text: "Our bread" }),
     thread("t2", { files: [{ id: "f1", name: "logo.png", bytes: 2048 }] }),
     thread("t3", { status: "resolved" }),
     thread("r1", { thread_root_id: "t1", author_kind: "team", author_name: "Ann" }),
@@ -78,6 +78,7 @@ it("hands a client's threads to the agent", async () => {
   await page.clock.install();
   await button(page, "Feedback").click();
   await page.getByText("Words of r1").waitFor();
+  await page.getByText('on "Our bread"').waitFor();
   for (const box of await page.getByLabel("Select for Apply with Claude").all()) await box.check();
   await page.getByText("2 threads selected").waitFor();
   const reply = page.getByPlaceholder("Reply as the team").first();

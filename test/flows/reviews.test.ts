@@ -53,9 +53,10 @@ const statusOf = (cloud: TeamCloud, id: string) =>
 it("makes one card of a request, and closes both together", async () => {
   const { place, cloud, url, api } = await openReviews();
   await runProgram(place, ["add", await makeRepo({ place }), "-n", "Shop"]);
-  const id = write(cloud, "Use this logo");
+  const id = write(cloud, "Use this logo", { loc_element_text: "Our bread" });
   const page = await openTab(url);
   await button(page, "Reviews 1").waitFor();
+  await page.getByText('on "Our bread"').waitFor();
   const other = await openTab(url, { beside: page });
   await Promise.all([page, other].map((window) => button(window, "Convert to task").dblclick()));
   await page.getByText("Client feedback (acme v1): Use this logo").click();

@@ -99,7 +99,7 @@ interface EntryProps {
 }
 
 function Entry({ comment, isPin = false, onRemoved, onFileRemoved }: EntryProps): ReactNode {
-  const { id, author_kind, author_name, created_at, page_url, body, files } = comment;
+  const { id, author_kind, author_name, created_at, page_url, loc_element_text, body, files } = comment;
   const isClient = author_kind === "client";
   return (
     <div className="min-w-0">
@@ -121,6 +121,9 @@ function Entry({ comment, isPin = false, onRemoved, onFileRemoved }: EntryProps)
       <p className={classNames("max-w-[70ch] whitespace-pre-wrap wrap-anywhere", !isPin && "text-muted")}>
         {body}
       </p>
+      {isPin && loc_element_text && (
+        <p className="truncate text-label text-muted">{`on "${loc_element_text}"`}</p>
+      )}
       <ReviewFileList files={files} onRemoved={onFileRemoved} />
     </div>
   );

@@ -47,13 +47,13 @@ export function displayNameOf(comment: ReviewComment, { sites, clients }: Reques
 
 /** Where a request comes from, and how much was answered. */
 export function originOf(comment: ReviewComment, displayName: string): string {
-  const { version, reply_count: replies = 0 } = comment;
+  const { version, loc_element_text: place, reply_count: replies = 0 } = comment;
   const isSite = isLiveSiteRequest(comment.design_card_id);
   const origin = isSite
     ? [displayName === LIVE_SITE ? "" : displayName, LIVE_SITE]
     : [displayName, `v${version}`];
   const answers = replies > 0 ? counted(replies, "reply", "replies") : "";
-  return [...origin, answers].filter(Boolean).join(" · ");
+  return [...origin, place && `on "${place}"`, answers].filter(Boolean).join(" · ");
 }
 
 export function pageLabelOf(pageUrl: string | undefined): string {
