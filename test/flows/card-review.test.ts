@@ -199,6 +199,32 @@ it("publishes a design, by keyboard, and without the shared repository when it m
   expect(await dialog.getByLabel("Review password").inputValue()).toBe("");
 });
 
+it("shows a design's pages, and gives the link on which its client comments", async () => {
+  const { page } = await openServedCard(
+    {
+      "project.get": (input) => ({ ...Object(cardAnswers["project.get"]?.(input)), name: "Vediza DAV" }),
+      "connections.gates": () => ({ gates: {}, reviewBaseUrl: "https://review.example.test" }),
+      "coworker.dnaPreview": () => ({
+        ready: true,
+        base: "output/acme/",
+        pages: [{ file: "index.html", name: "Home" }],
+      }),
+    },
+    {
+      fields: { previewVersion: 3, previewClientSlug: "acme", previewUrl: "https://x.example.test" },
+      permissions: ["clipboard-read", "clipboard-write"],
+      expectErrors: ["404"],
+    },
+  );
+  await button(page, "Copy review link").click();
+  await expect
+    .poll(() => page.evaluate(() => navigator.clipboard.readText()))
+    .toBe("https://review.example.test/acme/v3");
+  const pages = page.context().waitForEvent("request", (request) => request.url().includes("/dna-preview/"));
+  await button(page, "Preview").click();
+  expect((await pages).url()).toMatch(/\/c1\/output\/acme\/index\.html$/);
+});
+
 it("leads from a client's comment to the card that has the design, unless that is gone", async () => {
   const notes = (designCardId: string) => JSON.stringify({ designLink: { designCardId, version: 1 } });
   const cards = new Map([

@@ -1,16 +1,18 @@
 import { Badge } from "../kit/badge.js";
 import { CopyButton } from "../kit/copy-button.js";
 import { ExternalLink } from "../kit/external-link.js";
+import { rpc } from "../kit/rpc.js";
 import { dayTimeText } from "../shell/dates.js";
+import { reviewLinkOf } from "../shell/publish/design-preview.js";
+import type { OpenCard } from "./use-open-card.js";
 
-interface PreviewBarProps {
-  url: string;
-  version: number | undefined;
-  publishedAt: string | undefined;
-}
+const GATES_FRESH_MS = 60_000;
 
-/** Where the card's design can be seen. */
-export function PreviewBar({ url, version, publishedAt }: PreviewBarProps) {
+/** Where the card's design can be seen, and where its client comments on it. */
+export function PreviewBar({ card }: { card: NonNullable<OpenCard["card"]> }) {
+  const { previewUrl: url = "", previewVersion: version, previewPublishedAt: publishedAt } = card;
+  const gates = rpc.connections.gates.useQuery(undefined, { staleTime: GATES_FRESH_MS }).data;
+  const reviewLink = reviewLinkOf(gates?.reviewBaseUrl, card);
   return (
     <div className="flex min-h-9 shrink-0 flex-wrap items-center gap-x-3 border-t py-1 border-hairline bg-surface-1 px-4">
       <Badge tone="done">{`v${version ?? "?"}`}</Badge>
@@ -23,6 +25,9 @@ export function PreviewBar({ url, version, publishedAt }: PreviewBarProps) {
         </span>
       )}
       <CopyButton text={url} label="Copy" size="sm" title="Copy preview URL" />
+      {reviewLink && (
+        <CopyButton text={reviewLink} label="Copy review link" size="sm" title="The client comments there" />
+      )}
     </div>
   );
 }

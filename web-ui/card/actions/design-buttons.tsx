@@ -2,14 +2,18 @@ import { cardDesignLink } from "../../../common/design-link.js";
 import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { Button } from "../../kit/button.js";
+import { openExternalLink } from "../../kit/external-link.js";
 import { Icon } from "../../kit/icon.js";
 import { rpc } from "../../kit/rpc.js";
 import { useFeatureGate } from "../../shell/feature-gate.js";
 import { CardPublishDialog } from "../../shell/publish/card-publish-dialog.js";
+import { previewAddress, shownPage } from "../../shell/publish/design-preview.js";
 import { openStudioDesign } from "../../shell/window-events.js";
 import type { OpenDesign } from "../card-props.js";
 import type { OpenCard } from "../use-open-card.js";
 import type { Publishing } from "./use-publish.js";
+
+const PAGES_POLL_MS = 4_000;
 
 interface DesignButtonsProps {
   open: OpenCard;
@@ -38,7 +42,10 @@ export function DesignButtons({ open, design, publish, onSelectTask }: DesignBut
       {revised ? (
         <DesignCardButton slug={open.slug} cardId={revised} onOpen={onSelectTask} />
       ) : (
-        <PublishButton card={open.card} publish={publish} />
+        <>
+          {open.card && open.project?.name === DESIGN_DNA_PROJECT_NAME && <PagesButton card={open.card} />}
+          <PublishButton card={open.card} publish={publish} />
+        </>
       )}
     </>
   );
@@ -73,6 +80,22 @@ function DesignCardButton({ slug, cardId, onOpen }: DesignCardButtonProps) {
         Open the design's card
       </Button>
     )
+  );
+}
+
+/** Shows the pages as the agent has them, before they are published. */
+function PagesButton({ card: { id, dnaOutputSlug } }: { card: NonNullable<OpenCard["card"]> }) {
+  const { data } = rpc.coworker.dnaPreview.useQuery(
+    { cardId: id, outputSlug: dnaOutputSlug },
+    { refetchInterval: ({ state }) => !state.data?.ready && PAGES_POLL_MS },
+  );
+  if (!data?.ready) return null;
+  const address = previewAddress(id, data.base, shownPage(data.pages, "index.html"));
+  return (
+    <Button type="button" variant="ghost" size="sm" onClick={() => void openExternalLink(address)}>
+      <Icon name="eye" className="size-3.5 @max-xl:hidden" />
+      Preview
+    </Button>
   );
 }
 

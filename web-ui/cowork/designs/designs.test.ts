@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { previewAddress, reviewLinkOf, shownPage } from "./design-preview.js";
+import { previewAddress, reviewLinkOf, shownPage } from "../../shell/publish/design-preview.js";
 import {
   designOfProfile,
   designOfRequest,

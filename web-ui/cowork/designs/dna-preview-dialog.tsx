@@ -15,7 +15,7 @@ import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { Waiting } from "../../shell/on-demand.js";
 import { CardPublishDialog } from "../../shell/publish/card-publish-dialog.js";
-import { previewAddress, reviewLinkOf, shownPage } from "./design-preview.js";
+import { previewAddress, reviewLinkOf, shownPage } from "../../shell/publish/design-preview.js";
 import { LiveWebsite } from "./live-website.js";
 import { NewDnaDesignDialog } from "./new-dna-design-dialog.js";
 import { useDesignPublish } from "./use-design-publish.js";
