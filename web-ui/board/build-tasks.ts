@@ -14,7 +14,7 @@ import { type BuildTasksForm, END_UNKNOWN, newBuildTasksForm } from "./sources/b
 export type BuildTasksInput = Omit<RpcInputs["board"]["buildTasks"], "slug" | "run">;
 
 /** By project and text. */
-const drafts = new DraftKind<BuildTasksForm>("build-tasks");
+const drafts = new DraftKind<BuildTasksForm>("build-tasks", { startsSomething: true });
 
 /** The form of a project begins with what was not sent, or with the text of a run that failed. */
 export function useBuildTasksDraft(slug: string): Draft<BuildTasksForm> {

@@ -29,7 +29,7 @@ interface SiteWork {
 }
 
 /** By project. */
-const drafts = new DraftKind<SiteWork>("site-work");
+const drafts = new DraftKind<SiteWork>("site-work", { startsSomething: true });
 
 /** Gives a project without code a folder, so that agents can work through the site's own admin pages. */
 export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartSiteWorkDialogProps) {

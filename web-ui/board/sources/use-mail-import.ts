@@ -112,6 +112,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
     },
     edits: {
       isChanged: rows.some((row) => isRowChanged(slug, row)),
+      startsSomething: true,
       clashes: {},
       discard: () => setRows((before) => before.map((row) => dropRow(slug, row))),
       insist: () => {},

@@ -26,7 +26,7 @@ interface Typed {
 
 const START = "ads review";
 const EMPTY: Typed = { account: NO_ACCOUNT, range: null, focus: "" };
-const drafts = new DraftKind<Typed>("ads-review");
+const drafts = new DraftKind<Typed>("ads-review", { startsSomething: true });
 
 function fieldsOf({ request }: Asked): Typed {
   const range = { start: textOf(request.start), end: textOf(request.end) };

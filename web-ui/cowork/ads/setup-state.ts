@@ -46,7 +46,7 @@ const EMPTY: SetupFields = {
   rows: null,
 };
 
-const drafts = new DraftKind<SetupFields>("ads-plan");
+const drafts = new DraftKind<SetupFields>("ads-plan", { startsSomething: true });
 /** By form, like the drafts. */
 const lastFiles = new KeptState<Record<string, ReadKeywords | undefined>>({});
 

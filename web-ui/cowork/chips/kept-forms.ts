@@ -10,7 +10,7 @@ type TypedForm = Omit<FilledForm, "files">;
 type ChosenFiles = FilledForm["files"];
 
 /** By chip. Of the values only those that somebody has filled in. */
-const drafts = new DraftKind<TypedForm>("chip");
+const drafts = new DraftKind<TypedForm>("chip", { startsSomething: true });
 /** A file is gone with its page. */
 const files = new KeptState<Record<string, ChosenFiles | undefined>>({});
 const NO_FILES: ChosenFiles = {};
@@ -18,7 +18,7 @@ const NO_FILES: ChosenFiles = {};
 export interface KeptForm {
   form: FilledForm;
   fill: (change: Partial<FilledForm>) => void;
-  draft: Pick<Draft<TypedForm>, "isChanged" | "clashes" | "discard" | "insist">;
+  draft: Pick<Draft<TypedForm>, "isChanged" | "startsSomething" | "clashes" | "discard" | "insist">;
 }
 
 export function useKeptForm(

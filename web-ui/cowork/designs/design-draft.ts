@@ -25,7 +25,7 @@ import {
 } from "./new-design.js";
 import { uploadDesignExample } from "./upload-example.js";
 
-const drafts = new DraftKind<NewDesign>("new-design");
+const drafts = new DraftKind<NewDesign>("new-design", { startsSomething: true });
 
 /** The brief of the next design, or of one that could not be started. It outlives its dialog. */
 export class DesignForm {

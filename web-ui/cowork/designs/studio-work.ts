@@ -26,7 +26,7 @@ interface StudioWork {
 }
 
 /** What is typed for each cartridge. */
-export const studioDrafts = new DraftKind<StudioArgs>("studio");
+export const studioDrafts = new DraftKind<StudioArgs>("studio", { startsSomething: true });
 
 export const studioWork = new KeptState<StudioWork>({
   itemId: null,

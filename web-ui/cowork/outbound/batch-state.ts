@@ -29,7 +29,7 @@ const EMPTY: BatchForm = {
   projectId: null,
 };
 
-const drafts = new DraftKind<BatchForm>("outbound-batch");
+const drafts = new DraftKind<BatchForm>("outbound-batch", { startsSomething: true });
 
 /** What the batch before was made with. The next one goes to other prospects, and is the same in all else. */
 const lastBatch = storedValue<BatchForm>("plenara:outbound-batch", (stored) => {

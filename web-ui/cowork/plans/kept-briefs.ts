@@ -13,7 +13,7 @@ import {
   withProfile,
 } from "./plan-brief.js";
 
-const drafts = new DraftKind<BriefFields>("marketing-plan");
+const drafts = new DraftKind<BriefFields>("marketing-plan", { startsSomething: true });
 
 const startName = (place: string) => `marketing plan ${place}`;
 

@@ -94,6 +94,7 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
       <UnsavedMark
         draft={{
           isChanged: isWaiting,
+          startsSomething: false,
           clashes: theirs,
           discard: (places) => draft.giveUp(places?.map(String)),
           insist: (place) => draft.insist(String(place)),

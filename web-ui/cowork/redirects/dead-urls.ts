@@ -4,7 +4,7 @@ import { DraftKind } from "../../kit/forms/drafts.js";
 export const NO_DEAD_URLS = { urls: "", useArchive: false };
 
 /** By the client whose pages they were. */
-export const deadUrlDrafts = new DraftKind<typeof NO_DEAD_URLS>("dead-urls");
+export const deadUrlDrafts = new DraftKind<typeof NO_DEAD_URLS>("dead-urls", { startsSomething: true });
 
 /** What was typed before somebody has said whose they are. */
 export function keepDeadUrlsFor(projectId: string): void {

@@ -45,7 +45,7 @@ interface MapWork {
 export interface RedirectMap extends MapFields, MapWork {}
 
 const EMPTY: MapFields = { projectId: null, siteUrl: "", siteOf: null, pasted: "" };
-const drafts = new DraftKind<MapFields>("redirect-map");
+const drafts = new DraftKind<MapFields>("redirect-map", { startsSomething: true });
 const typed = drafts.entryOf("");
 
 /** For the life of the page: starting a check closes the dialog, and the next question is about the same map. */

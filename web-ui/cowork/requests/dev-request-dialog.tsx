@@ -22,7 +22,7 @@ interface RequestFields {
   createTeamworkTask: boolean;
 }
 
-const drafts = new DraftKind<RequestFields>("dev-request");
+const drafts = new DraftKind<RequestFields>("dev-request", { startsSomething: true });
 
 /** Asks a shared project's developers for something. It becomes a card on their board. */
 export function DevRequestDialog({ onClose }: Pick<WorkflowProps, "onClose">) {

@@ -28,7 +28,7 @@ interface ReadList {
 const START = "page classification";
 const MOST_PAGES = 300;
 const EMPTY = { urls: "" };
-const drafts = new DraftKind<typeof EMPTY>("page-classification");
+const drafts = new DraftKind<typeof EMPTY>("page-classification", { startsSomething: true });
 /** By form, like the drafts. */
 const lastFiles = new KeptState<Record<string, ReadList | undefined>>({});
 

@@ -21,7 +21,7 @@ interface ReviewFields {
 
 const EMPTY: ReviewFields = { url: "", exportsDir: "", focus: "", brandTerms: "", performance: null };
 const READING = "performance export";
-const drafts = new DraftKind<ReviewFields>("search-review");
+const drafts = new DraftKind<ReviewFields>("search-review", { startsSomething: true });
 
 export type ReviewDraft = Draft<ReviewFields>;
 

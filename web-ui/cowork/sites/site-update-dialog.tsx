@@ -59,7 +59,13 @@ export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDia
     tellFailure("");
     if ((await startUpdate(place, draft, tellFailure)) && isShown()) onClose();
   };
-  const typed = { isChanged, clashes: {}, discard: () => dropDraft(place), insist() {} };
+  const typed = {
+    isChanged,
+    startsSomething: true,
+    clashes: {},
+    discard: () => dropDraft(place),
+    insist() {},
+  };
   return (
     <Modal
       open

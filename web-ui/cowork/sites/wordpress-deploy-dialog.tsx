@@ -20,7 +20,7 @@ import { useStartFailure } from "../start-work.js";
 import { choiceOfItem, type DeployChoice, START_DEPLOY, startDeploy } from "./start-deploy.js";
 
 /** By the item that could not be started. */
-const drafts = new DraftKind<DeployChoice>("deploy-to-wordpress");
+const drafts = new DraftKind<DeployChoice>("deploy-to-wordpress", { startsSomething: true });
 
 interface WordpressDeployDialogProps {
   onClose: () => void;

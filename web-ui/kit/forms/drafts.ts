@@ -15,8 +15,11 @@ export class DraftKind<Fields extends object> {
 
   constructor(
     private readonly name: string,
-    /** `hasSecret`: a field is for a password or a key, so a closed tab leaves nothing of the form. */
-    private readonly rules: { hasSecret?: boolean } = {},
+    /**
+     * `hasSecret`: a field is for a password or a key, so a closed tab leaves nothing of the form.
+     * `startsSomething`: the form has no Save button. What is typed waits in it until its work starts.
+     */
+    readonly rules: { hasSecret?: boolean; startsSomething?: boolean } = {},
   ) {
     kinds.add(this);
   }

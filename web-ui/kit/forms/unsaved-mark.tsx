@@ -5,17 +5,18 @@ import { namesOf } from "./typed-fields.js";
 import type { Draft } from "./use-draft.js";
 
 export interface UnsavedMarkProps<Fields extends object> {
-  draft: Pick<Draft<Fields>, "isChanged" | "clashes" | "discard" | "insist">;
+  draft: Pick<Draft<Fields>, "isChanged" | "startsSomething" | "clashes" | "discard" | "insist">;
   /** What a field is called, where that is not its name in the code. */
   labels?: { [Name in keyof Fields]?: string };
 }
 
 /**
  * Stands in the line of the Save button: that the form holds something unsaved, a way to be rid of it, and what
- * somebody else has made of the same fields.
+ * somebody else has made of the same fields. A form that starts something has nothing to save, only "Reset".
  */
 export function UnsavedMark<Fields extends object>({ draft, labels = {} }: UnsavedMarkProps<Fields>) {
   if (!draft.isChanged) return null;
+  if (draft.startsSomething) return <ResetButton draft={draft} />;
   const discard = async () => {
     const question = "What you changed here and have not saved will be gone.";
     if (await confirmDialog(question, { title: "Discard changes", confirmLabel: "Discard", danger: true }))
@@ -37,6 +38,19 @@ export function UnsavedMark<Fields extends object>({ draft, labels = {} }: Unsav
         />
       ))}
     </>
+  );
+}
+
+function ResetButton<Fields extends object>({ draft }: Pick<UnsavedMarkProps<Fields>, "draft">) {
+  const reset = async () => {
+    const question = "What you entered here will be gone.";
+    if (await confirmDialog(question, { title: "Reset the form", confirmLabel: "Reset", danger: true }))
+      draft.discard();
+  };
+  return (
+    <Button type="button" size="sm" variant="ghost" onClick={() => void reset()}>
+      Reset
+    </Button>
   );
 }
 

@@ -30,6 +30,7 @@ export interface Draft<Fields extends object>
   /** `send` may be called again with other words: what it stores is what it is given. */
   save(send: SendWhole<Fields>): Promise<void>;
   isChanged: boolean;
+  startsSomething: boolean;
   /** Fields that the server refused because somebody else changed them too, with what they hold by now. */
   clashes: Partial<Fields>;
 }
@@ -57,6 +58,7 @@ export interface Draft<Fields extends object>
  *   back as a refusal, for which `UnsavedMark` shows both.
  * - A list or a single text is one field: `DraftKind<{ rows: Row[] }>`.
  * - A form with a password or a key says so: `new DraftKind("site", { hasSecret: true })`.
+ * - So does a form that starts something, such as a new design: `{ startsSomething: true }`.
  * - `isUsed` says whether anybody would miss what is typed: not that of an override which is switched off.
  * - An answer that comes later, such as a better text, goes through `awaitAnswer`.
  * - A form that starts something ends with `awaitStart`: in Cowork, `startWork` does it.
@@ -89,6 +91,7 @@ export function useDraft<Fields extends object>(
     value: { ...stored, ...typed },
     began: { ...stored, ...began },
     isChanged: entry.changedFrom(stored).length > 0,
+    startsSomething: kind.rules.startsSomething === true,
     clashes,
     change: (part) => entry.change(part),
     discard: (names) => entry.discard(names),

@@ -32,7 +32,7 @@ interface TypeFields {
   shape: BlueprintShape;
 }
 
-const drafts = new DraftKind<TypeFields>("lab type");
+const drafts = new DraftKind<TypeFields>("lab type", { startsSomething: true });
 
 const EMPTY: TypeFields = {
   name: "",

@@ -51,7 +51,7 @@ export interface MailToBegin {
 export type MailMode = "compose" | "reply";
 
 /** By the place where a mail was begun. What was typed for one mail of a thread doesn't show for the next. */
-export const mailDrafts = new DraftKind<MailFields>("mail");
+export const mailDrafts = new DraftKind<MailFields>("mail", { startsSomething: true });
 
 const NEW_MAIL = "new";
 const works = new Map<string, KeptState<MailWork>>();

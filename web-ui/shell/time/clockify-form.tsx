@@ -34,7 +34,7 @@ interface ClockifyFields {
   isBillable: boolean;
 }
 
-const timeDrafts = new DraftKind<ClockifyFields>("time to Clockify");
+const timeDrafts = new DraftKind<ClockifyFields>("time to Clockify", { startsSomething: true });
 
 interface ClockifyFormProps extends TimeLogAnswers {
   slug: string;

@@ -47,7 +47,7 @@ interface CommentFields {
   isPosted: boolean;
 }
 
-const timeDrafts = new DraftKind<MarrowbyFields>("time to Marrowby");
+const timeDrafts = new DraftKind<MarrowbyFields>("time to Marrowby", { startsSomething: true });
 /** The time can be logged, and its comment still be refused. */
 const commentDrafts = new DraftKind<CommentFields>("ticket comment");
 

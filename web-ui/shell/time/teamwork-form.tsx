@@ -58,7 +58,7 @@ interface TeamworkFields {
   isComplete: boolean;
 }
 
-const timeDrafts = new DraftKind<TeamworkFields>("time to Teamwork");
+const timeDrafts = new DraftKind<TeamworkFields>("time to Teamwork", { startsSomething: true });
 
 /** Asks for a card's time and logs it to Teamwork, on a task where there is one. */
 export function TeamworkForm(props: TeamworkFormProps) {

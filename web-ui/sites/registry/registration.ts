@@ -20,7 +20,7 @@ export const EMPTY_REGISTRATION = {
 export type Registration = typeof EMPTY_REGISTRATION;
 
 /** A form for each kind of source. */
-export const registrationDrafts = new DraftKind<Registration>("register-site");
+export const registrationDrafts = new DraftKind<Registration>("register-site", { startsSomething: true });
 
 const REGISTER = "register a site";
 

@@ -20,7 +20,7 @@ interface NewLink {
 
 const EMPTY: NewLink = { url: "", name: "", isNewProject: false, projectName: "", projectId: "" };
 
-const drafts = new DraftKind<NewLink>("review-link");
+const drafts = new DraftKind<NewLink>("review-link", { startsSomething: true });
 const entry = drafts.entryOf("");
 const failed = new KeptState<{ failure: string | null }>({ failure: null });
 

@@ -22,7 +22,7 @@ interface PullRequestFields {
   draft: boolean;
 }
 
-const typedRequests = new DraftKind<PullRequestFields>("focus-pull-request");
+const typedRequests = new DraftKind<PullRequestFields>("focus-pull-request", { startsSomething: true });
 
 interface OpenPullRequestDialogProps {
   sessionId: string;

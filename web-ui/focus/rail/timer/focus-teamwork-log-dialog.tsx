@@ -47,7 +47,7 @@ interface LogFields {
   isComplete: boolean;
 }
 
-const logDrafts = new DraftKind<LogFields>("time of Focus to Teamwork");
+const logDrafts = new DraftKind<LogFields>("time of Focus to Teamwork", { startsSomething: true });
 const NO_PLACE: TeamworkPlace = { projectId: null, tasklistId: null, task: "none" };
 
 const TEXTS: TeamworkPlaceTexts = {

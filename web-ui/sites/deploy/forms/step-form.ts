@@ -16,8 +16,10 @@ export const stepPlace = (runId: string, idx: number): string => `deploy ${runId
 /** For a form that asks for one text. */
 export const useStepText = (place: string, name: string) => useTypedText(place + name, "");
 
-export const formsDrafts = new DraftKind<FormsDraft>("deploy forms");
-export const signOffDrafts = new DraftKind<Record<string, string>>("deploy sign-off");
+export const formsDrafts = new DraftKind<FormsDraft>("deploy forms", { startsSomething: true });
+export const signOffDrafts = new DraftKind<Record<string, string>>("deploy sign-off", {
+  startsSomething: true,
+});
 
 const entriesOf = (place: string) => [formsDrafts.entryOf(place), signOffDrafts.entryOf(place)];
 

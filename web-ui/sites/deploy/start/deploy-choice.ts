@@ -34,7 +34,7 @@ export function firstChoice({ status, liveUrl }: Site): DeployChoice {
 }
 
 /** By site. */
-export const deployDrafts = new DraftKind<DeployChoice>("deploy");
+export const deployDrafts = new DraftKind<DeployChoice>("deploy", { startsSomething: true });
 
 export function chosenTarget(
   targets: readonly DeployTarget[],

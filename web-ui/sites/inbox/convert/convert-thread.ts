@@ -9,7 +9,7 @@ import { refreshThreads } from "../list/thread-list.js";
 import { type ConvertForm, type NextStep, type ReadTask, UNREAD_TASK } from "./convert-form.js";
 
 /** By thread, until its card is made: nobody types a task twice. */
-export const convertDrafts = new DraftKind<ConvertForm>("mail-to-card");
+export const convertDrafts = new DraftKind<ConvertForm>("mail-to-card", { startsSomething: true });
 
 /** By thread and its newest mail, which may ask for something else. */
 const readings = new Map<string, KeptState<ReadTask>>();
