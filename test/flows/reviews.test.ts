@@ -61,6 +61,7 @@ it("makes one card of a request, and closes both together", async () => {
   await Promise.all([page, other].map((window) => button(window, "Convert to task").dblclick()));
   await page.getByText("Client feedback (acme v1): Use this logo").click();
   await button(page, "Mark resolved").click();
+  await page.getByText("Resolved.", { exact: true }).waitFor();
   await eventually(() => statusOf(cloud, id)).toBe("resolved");
   const cards = await api.board.getCards.query({ slug: "shop" });
   expect(cards.map(({ title }) => title)).toEqual(["Client feedback (acme v1): Use this logo"]);

@@ -27,7 +27,7 @@ export function FeedbackBar({ open: { slug, cardId }, designCardId, onSelectTask
     onDone({ openRequest }) {
       if (openRequest) {
         showToast(`Resolved here, but the client's request is still open: ${openRequest}`, "error");
-      }
+      } else showToast("Resolved.", "success");
       void pageCache.review.invalidate();
       // The first card that is resolved brings its column along.
       return Promise.all([pageCache.board.getColumns.invalidate({ slug }), refreshCards()]);
