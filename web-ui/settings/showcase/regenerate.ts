@@ -1,4 +1,5 @@
 import { errorSentence } from "../../kit/error-sentence.js";
+import { openExternalLink } from "../../kit/external-link.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
@@ -13,7 +14,9 @@ export function regenerateShowcase(): Promise<unknown> {
     try {
       const answer = await server.board.regenerateShowcase.mutate(undefined, longCall);
       if ("error" in answer) throw new Error(answer.error);
-      showToast(`Showcase updated: ${answer.url}`, "success", { sticky: true });
+      const { url } = answer;
+      const open = { label: "Open", run: () => void openExternalLink(url) };
+      showToast(`Showcase updated: ${url}`, "success", { sticky: true, actions: [open] });
     } catch (error) {
       showToast(`Showcase regenerate failed: ${errorSentence(error)}`, "error", { sticky: true, key: NAME });
     }
