@@ -3,7 +3,7 @@ import { isIntegrationEnabled } from "../../../common/integrations.js";
 import { Button } from "../../kit/button.js";
 import { CopyButton } from "../../kit/copy-button.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
-import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
+import { useDraft } from "../../kit/forms/use-draft.js";
 import { Icon } from "../../kit/icon.js";
 import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
@@ -18,7 +18,6 @@ import { draftMail, saveDraftToGmail } from "./mail-actions.js";
 import {
   begunMail,
   canDraft,
-  type MailFields,
   type MailToBegin,
   mailDrafts,
   modeOf,
@@ -103,7 +102,6 @@ function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowP
   if (draft && !isAsking) {
     const footer = (
       <>
-        <MailMark mail={mail} className="w-full" />
         <Button
           type="button"
           variant="ghost"
@@ -144,7 +142,11 @@ function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowP
   }
   const footer = (
     <>
-      <MailMark mail={mail} className="mr-auto" />
+      {mail.isChanged && (
+        <span className="mr-auto flex items-center gap-2">
+          <UnsavedMark draft={mail} />
+        </span>
+      )}
       {draft && (
         <Button
           type="button"
@@ -171,15 +173,6 @@ function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowP
         onOpen={onOpen}
       />
     </Frame>
-  );
-}
-
-function MailMark({ mail, className }: { mail: Draft<MailFields>; className: string }) {
-  if (!mail.isChanged) return null;
-  return (
-    <span className={`flex items-center gap-2 ${className}`}>
-      <UnsavedMark draft={mail} />
-    </span>
   );
 }
 
