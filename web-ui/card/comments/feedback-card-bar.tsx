@@ -13,7 +13,13 @@ export function FeedbackCardBar(props: FeedbackCardBarProps) {
       <span className="mr-1 font-medium">{isLiveSite ? "Live-site request:" : "Client feedback:"}</span>
       {!isLiveSite && (
         <>
-          <Button type="button" size="sm" disabled={applying} onClick={() => onApply("fresh")}>
+          <Button
+            type="button"
+            size="sm"
+            variant="primary"
+            disabled={applying}
+            onClick={() => onApply("fresh")}
+          >
             Apply with Claude (fresh)
           </Button>
           <Button type="button" size="sm" disabled={resuming} onClick={() => onApply("resume")}>
