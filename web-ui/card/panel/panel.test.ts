@@ -46,19 +46,26 @@ it("has a tab for each card that matters now, with what waits for the user first
 
 describe("by itself the panel", () => {
   const tab = (taskId: string) => ({ taskId });
-  const sessions = { a: session("running"), b: session("running"), gone: session("completed") };
+  const sessions = {
+    a: session("running"),
+    b: session("running"),
+    gone: session("completed"),
+    trashed: session("paused"),
+  };
   it.each([
     ["shows the first session", ["a", "b"], 2, null, true, { terminalId: "a", folds: false }],
     ["shows nothing without one", [], 0, null, true, null],
     ["shows a new session while folded", ["a", "b"], 1, "a", false, { terminalId: "b", folds: false }],
     ["stays with the user's choice while open", ["a", "b"], 1, "a", true, null],
     ["leaves a session that is over", ["a"], 2, "gone", true, { terminalId: "a", folds: false }],
+    ["leaves a card in the trash", ["a"], 2, "trashed", true, { terminalId: "a", folds: false }],
     ["folds after the last one", [], 1, "gone", true, { terminalId: "__shell__site", folds: true }],
     ["stays folded after the last one", [], 1, "gone", false, { terminalId: "__shell__site", folds: false }],
     ["stays with the shell", ["a"], 1, "__shell__site", true, null],
     ["waits for a session that isn't known yet", ["a"], 1, "new", true, null],
   ])("%s", (_, tabs, tabsBefore, activeTerminal, isExpanded, expected) => {
-    const place = { tabs: tabs.map(tab), activeTerminal, isExpanded };
+    const isTrashed = activeTerminal === "trashed";
+    const place = { tabs: tabs.map(tab), activeTerminal, isTrashed, isExpanded };
     expect(nextSelection(place, tabsBefore, sessions, "__shell__site")).toEqual(expected);
   });
 });

@@ -58,12 +58,14 @@ const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
 export interface PanelPlace {
   tabs: readonly Pick<SessionTab, "taskId">[];
   activeTerminal: string | null;
+  /** The card of the active terminal is in the trash. */
+  isTrashed: boolean;
   isExpanded: boolean;
 }
 
 /** Where the panel goes by itself. Null: it stays. Nobody asked for it, so it never opens by itself. */
 export function nextSelection(
-  { tabs, activeTerminal, isExpanded }: PanelPlace,
+  { tabs, activeTerminal, isTrashed, isExpanded }: PanelPlace,
   tabsBefore: number,
   sessions: Sessions | undefined,
   shellId: string,
@@ -73,6 +75,6 @@ export function nextSelection(
   const newest = tabs.at(-1);
   if (newest && tabs.length > tabsBefore && !isExpanded) return { terminalId: newest.taskId, folds: false };
   const state = isShellId(activeTerminal) ? undefined : sessions?.[activeTerminal]?.state;
-  if (!state || SHOWN_STATES.includes(state)) return null;
+  if (!isTrashed && (!state || SHOWN_STATES.includes(state))) return null;
   return first ? { terminalId: first.taskId, folds: false } : { terminalId: shellId, folds: isExpanded };
 }

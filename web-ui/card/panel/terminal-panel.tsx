@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from "react";
+import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import { classNames } from "../../kit/class-names.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
@@ -48,10 +49,12 @@ export function TerminalPanel(props: TerminalPanelProps) {
   const height = panelHeight.use();
   const shell = useAction(rpc.session.spawnShell);
   const gate = useAutoTimeLogGate(slug);
+  const card = cards?.find(({ id }) => id === activeTerminal);
   const isUnasked = usePanelSelection({
     tabs,
     sessionMap,
     activeTerminal,
+    isTrashed: card?.columnId === TRASH_COLUMN,
     isExpanded: expanded,
     shellId: projectShellId(slug),
     select: (terminalId) => onSelectTerminal(terminalId, true),
@@ -66,7 +69,6 @@ export function TerminalPanel(props: TerminalPanelProps) {
     return () => clearTimeout(timer);
   }, []);
 
-  const card = cards?.find(({ id }) => id === activeTerminal);
   const session = activeTerminal === null ? undefined : sessionMap?.[activeTerminal];
   const state = session?.state;
   const isWorking = tabs.some((tab) => tab.isWorking);

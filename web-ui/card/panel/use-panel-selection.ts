@@ -6,6 +6,7 @@ interface PanelSelection {
   tabs: readonly SessionTab[];
   sessionMap: SessionMap | undefined;
   activeTerminal: string | null;
+  isTrashed: boolean;
   isExpanded: boolean;
   shellId: string;
   /** By the panel itself, which must not open it. */
@@ -18,7 +19,7 @@ interface PanelSelection {
  * user did something else: then it must not take the keyboard.
  */
 export function usePanelSelection(panel: PanelSelection): boolean {
-  const { tabs, sessionMap, activeTerminal, isExpanded, shellId } = panel;
+  const { tabs, sessionMap, activeTerminal, isTrashed, isExpanded, shellId } = panel;
   // What stands here from the start came back with the board.
   const [unasked, setUnasked] = useState(isExpanded ? activeTerminal : null);
   const before = useRef<number>(undefined);
@@ -30,12 +31,17 @@ export function usePanelSelection(panel: PanelSelection): boolean {
     if (!sessionMap) return;
     const tabsBefore = before.current ?? tabs.length;
     before.current = tabs.length;
-    const next = nextSelection({ tabs, activeTerminal, isExpanded }, tabsBefore, sessionMap, shellId);
+    const next = nextSelection(
+      { tabs, activeTerminal, isTrashed, isExpanded },
+      tabsBefore,
+      sessionMap,
+      shellId,
+    );
     if (!next) return;
     if (isExpanded) setUnasked(next.terminalId);
     latest.current.select(next.terminalId);
     if (next.folds) latest.current.fold();
-  }, [tabs.length, activeTerminal, isExpanded, !sessionMap]);
+  }, [tabs.length, activeTerminal, isTrashed, isExpanded, !sessionMap]);
 
   return unasked !== null && unasked === activeTerminal;
 }
