@@ -56,7 +56,12 @@ it("gives the agent all that is typed, although the setup goes under the typing 
   expect(await name.inputValue()).toBe("taken");
   await name.fill("Checkout");
   await page.keyboard.press("Escape");
-  await button(page, "Spawn Claude").click();
+  // Also where the terminal is low.
+  const height = 400;
+  await page.setViewportSize({ width: 1280, height });
+  const start = button(page, "Spawn Claude");
+  await expect.poll(async () => (await start.boundingBox())?.y).toBeLessThan(height - 30);
+  await start.click();
   expect(await agentEvent(place.agentDir, "turn")).toMatchObject({ prompt: "Never push.\nSay so." });
   const [rename] = agentLog(place.agentDir).filter(({ event }) => event === "command-typed");
   expect(rename).toMatchObject({ name: "rename", words: "Checkout" });

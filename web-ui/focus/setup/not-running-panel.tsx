@@ -32,7 +32,8 @@ export function NotRunningPanel(props: NotRunningPanelProps) {
           ))}
         </div>
         {isClaude && <ToldFirst session={session} />}
-        <div className="flex flex-wrap justify-center gap-2">
+        {/* The texts above can be taller than the terminal. */}
+        <div className="sticky -bottom-6 flex w-full flex-wrap justify-center gap-2 bg-surface-1 py-2">
           <StartButtons session={session} canResume={canResume} spawning={spawning} onSpawn={onSpawn} />
           <Button type="button" variant="ghost" onClick={onEditSetup}>
             Edit setup
