@@ -37,7 +37,7 @@ export async function doctor(): Promise<void> {
 }
 
 export function describe(
-  { label, level, version, consequence, remedy }: Omit<DependencyRow, "id">,
+  { label, level, version, consequence, remedy, isForTeams }: Omit<DependencyRow, "id">,
   lastSeenOk: string | null,
 ): string[] {
   const details = [
@@ -46,7 +46,7 @@ export function describe(
     remedy && `Fix: ${remedy}`,
   ];
   return [
-    `  [${TAGS[level]}] ${label}${version ? `  ${version}` : ""}`,
+    `  [${isForTeams ? "team" : TAGS[level]}] ${label}${version ? `  ${version}` : ""}`,
     ...details.filter(Boolean).map((detail) => `${INDENT}${detail}`),
   ];
 }

@@ -35,6 +35,7 @@ describe("probeDependencies", () => {
       ...{
         chromeDevtoolsMcp: true,
         rirorazMcp: true,
+        hasCloud: true,
         brainReachable: true,
         harnessInstalled: true,
         harnessBundled: true,

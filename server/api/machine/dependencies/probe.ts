@@ -62,6 +62,8 @@ export interface DependencyProbe {
   showcaseEnabled: boolean;
   chromeDevtoolsMcp: boolean;
   rirorazMcp: boolean;
+  /** A team cloud is set up, whether it answers or not. */
+  hasCloud: boolean;
   brainReachable: boolean;
   stateDirWritable: boolean;
   versions: ToolVersions;
@@ -136,6 +138,7 @@ export async function probeDependencies(input: DependencyCheckInput): Promise<De
     showcaseEnabled: input.showcaseEnabled === true,
     chromeDevtoolsMcp,
     rirorazMcp,
+    hasCloud: Boolean(input.cloudUrl?.trim()),
     brainReachable,
     stateDirWritable: await isWritable(stateDir),
     versions,

@@ -22,6 +22,7 @@ export interface DependencyStatus {
     level: DependencyLevel;
     consequence: string | null;
     remedy: string | null;
+    isForTeams: boolean;
   }[];
   newlyMissing: { id: string; label: string; lastSeenOk: string | null }[];
   /** The problems that `install` can mend. */
@@ -36,12 +37,13 @@ export function dependencyStatus(): DependencyStatus {
   const failing = failingRows(last.results);
   return {
     pending: false,
-    problems: failing.map(({ id, label, level, consequence = null, remedy = null }) => ({
+    problems: failing.map(({ id, label, level, consequence = null, remedy = null, isForTeams = false }) => ({
       id,
       label,
       level,
       consequence,
       remedy,
+      isForTeams,
     })),
     newlyMissing: last.diff.newlyMissing.map(({ id, label, lastSeenOk }) => ({ id, label, lastSeenOk })),
     installable: failing.map(({ id }) => id).filter((id) => isInstallable(id, last.packageManager, failing)),

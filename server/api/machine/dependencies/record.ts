@@ -88,7 +88,9 @@ export function dependencyLogLines(
   }
   const fix = ({ remedy }: Pick<DependencyRow, "remedy">) => (remedy ? [`  Fix: ${remedy}`] : []);
   const missing = new Set(newlyMissing.map(({ id }) => id));
-  const failing = rows.filter(({ id, level }) => level !== "ok" && !missing.has(id));
+  const failing = rows.filter(
+    ({ id, level, isForTeams }) => level !== "ok" && !isForTeams && !missing.has(id),
+  );
   return [
     ...newlyMissing.flatMap((row) => {
       const since = row.lastSeenOk ? ` It was working on ${row.lastSeenOk.slice(0, 10)}.` : "";

@@ -27,6 +27,7 @@ const complete: DependencyProbe = {
   showcaseEnabled: false,
   chromeDevtoolsMcp: true,
   rirorazMcp: true,
+  hasCloud: true,
   brainReachable: true,
   stateDirWritable: true,
   versions: { git: "git version 2.39.5" },
@@ -114,6 +115,17 @@ describe("assessDependencies", () => {
       label: "Team harness (turned off in config.json)",
       level: "ok",
     });
+  });
+
+  it("names no team's tools as missing to somebody who works alone", () => {
+    const lacks = { chromeDevtoolsMcp: false, rirorazMcp: false, brainReachable: false, gh: false };
+    const tell = (hasCloud: boolean) => {
+      const rows = assess({ ...lacks, harnessInstalled: false, hasCloud });
+      const diff = diffAgainstRecord(recordFromResults(null, rows, ""), rows);
+      return [summarizeDependencies(rows), dependencyLogLines(rows, diff, false).length];
+    };
+    expect(tell(false)).toEqual(["Everything Plenara needs is installed and configured.", 0]);
+    expect(tell(true)).toEqual([expect.stringMatching(/^5 degrading — /), 10]);
   });
 
   it("is summed up in one line", () => {

@@ -16,7 +16,12 @@ export interface DependencyRow {
   consequence?: string;
   remedy?: string;
   version?: string;
+  /** It is missing, but only a team would use it, and this machine has no team cloud. */
+  isForTeams?: true;
 }
+
+/** For a team's memory, rules, designs and sites. Any other screen that needs one of them says so itself. */
+const FOR_TEAMS = ["chrome-devtools", "riroraz", "brain", "harness", "gh"];
 
 const GIT_FOR_WINDOWS = "https://git-scm.com/download/win";
 const JQ = "https://jqlang.org/download";
@@ -31,7 +36,13 @@ export function assessDependencies(probe: DependencyProbe): DependencyRow[] {
     .map((row) => {
       const version = new Map(Object.entries(probe.versions)).get(row.id);
       const remedy = row.level === "ok" ? null : remedyFor(row.id, probe);
-      return { ...row, ...(version && { version }), ...(remedy && { remedy }) };
+      const isForTeams = row.level !== "ok" && !probe.hasCloud && FOR_TEAMS.includes(row.id);
+      return {
+        ...row,
+        ...(version && { version }),
+        ...(remedy && { remedy }),
+        ...(isForTeams && { isForTeams }),
+      };
     });
 }
 
@@ -111,7 +122,9 @@ function allRows(probe: DependencyProbe): (DependencyRow | null)[] {
       consequence:
         "Shared memory, docs and card state cannot be read or written, so sessions run without the team's " +
         "accumulated context.",
-      remedy: "Check the cloud API token in Settings → Connections → Voxbury and that the Worker is up.",
+      remedy: probe.hasCloud
+        ? "Check the cloud API token in Settings → Connections → Voxbury and that the Worker is up."
+        : "Connect your team's cloud in Settings → Connections → Voxbury.",
     }),
     degraded("python3", isWindows ? "Python 3" : "python3", probe.python3, {
       consequence: "SEO page classification and the redirect scripts cannot run.",
@@ -192,7 +205,7 @@ export function overallLevel(rows: readonly Pick<DependencyRow, "level">[]): Dep
 }
 
 export function summarizeDependencies(rows: readonly DependencyRow[]): string {
-  const failing = rows.filter(({ level }) => level !== "ok");
+  const failing = rows.filter(({ level, isForTeams }) => level !== "ok" && !isForTeams);
   if (failing.length === 0) return "Everything Plenara needs is installed and configured.";
   const blocking = failing.filter(({ level }) => level === "blocked").length;
   const degrading = failing.length - blocking;

@@ -7,6 +7,7 @@ const problem = (id: string, level: "blocked" | "degraded") => ({
   level,
   consequence: null,
   remedy: null,
+  isForTeams: false,
 });
 const gone = (id: string, lastSeenOk: string | null = null) => ({ id, label: id.toUpperCase(), lastSeenOk });
 const status = (
@@ -46,8 +47,12 @@ describe("dependencyBannerState", () => {
     }
   });
 
-  it("says nothing while nothing is known or wrong", () => {
-    for (const current of [undefined, status([]), { ...status([git]), pending: true }]) {
+  it("says nothing while nothing is known or wrong, or only a team would miss it", () => {
+    const unused = { ...gh, isForTeams: true };
+    expect(dependencyBannerState(status([unused], [gone("gh")]), null)?.headline).toBe(
+      "GH has gone missing.",
+    );
+    for (const current of [undefined, status([]), status([unused]), { ...status([git]), pending: true }]) {
       expect(dependencyBannerState(current, null)).toBeNull();
     }
   });

@@ -17,15 +17,18 @@ export function dependencyBannerState(
   status: DependencyStatus | undefined,
   dismissed: string | null,
 ): DependencyBannerState | null {
-  if (!status || status.pending || status.problems.length === 0) return null;
-  const { problems, installable = [] } = status;
+  if (!status || status.pending) return null;
+  const { newlyMissing, installable = [] } = status;
+  const wasThere = (id: string) => newlyMissing.some((tool) => tool.id === id);
+  const problems = status.problems.filter(({ id, isForTeams }) => !isForTeams || wasThere(id));
+  if (problems.length === 0) return null;
   const dismissKey = problems
     .map(({ id, level }) => `${id}:${level}`)
     .sort()
     .join("|");
   if (dismissKey === dismissed) return null;
   const tone = problems.some(({ level }) => level === "blocked") ? "blocked" : "degraded";
-  return { tone, headline: headlineOf(status), problems, dismissKey, installable };
+  return { tone, headline: headlineOf({ ...status, problems }), problems, dismissKey, installable };
 }
 
 function headlineOf({ problems, newlyMissing }: DependencyStatus): string {
