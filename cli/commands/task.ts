@@ -1,4 +1,6 @@
 import { join } from "node:path";
+import { mergeCardDefaults } from "../../common/card-defaults.js";
+import { effortSchema } from "../../common/records/board.js";
 import { findNamedBase } from "../../server/agents/cards/choose-base.js";
 import { createCard } from "../../server/agents/cards/create-card.js";
 import { realPathOf } from "../../server/agents/git/refs.js";
@@ -19,12 +21,14 @@ export async function createTask(
 ): Promise<void> {
   if (!prompt.trim()) throw new Error("The task has no prompt. Say in a few words what is to be done.");
   const context = await openContext();
-  const { slug, repoPath } = await findProject(project, await context.registry.listWithSlugs());
+  const { slug, repoPath, cardDefaults } = await findProject(project, await context.registry.listWithSlugs());
   // Without a server this process starts the agent, which is Claude then, whatever new cards usually run on.
   const isClaudes = options.start && !(await findLiveOwner());
   const isolation = options.direct ? "direct" : "worktree";
   const repos = await reposOf(repoPath, project);
   const base = options.base?.trim() && (await baseOf(repoPath, repos, options.base.trim()));
+  const usual = mergeCardDefaults(cardDefaults, context.config.cardDefaults);
+  const model = (isClaudes || context.config.defaultAgent === "claude") && usual.model;
   const card = await createCard(context, {
     slug,
     origin: "command",
@@ -32,6 +36,12 @@ export async function createTask(
       title: [...prompt].slice(0, LONGEST_TITLE).join(""),
       prompt,
       isolation,
+      ...(model && { model }),
+      effort: effortSchema.safeParse(usual.effort).data,
+      autoReview: usual.autoReview,
+      autoCommit: usual.autoCommit,
+      // Without a server the agent works in the project's own folder, where it asks first.
+      dangerouslySkipPermissions: usual.skipPermissions && !isClaudes,
       ...(isClaudes && { agent: "claude" }),
       ...base,
       ...(isolation === "worktree" && { repos }),

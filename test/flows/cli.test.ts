@@ -127,9 +127,11 @@ describe("cards", () => {
   it("are created from a prompt", async () => {
     await answer("add", makeFolder("site"));
     const prompt = `${"Fix the footer. ".repeat(5)}\nAll of it.`;
+    await answer("config", "set", "cardDefaults", '{"autoCommit":false,"model":"sonnet"}');
     const said = await answer("task", "site", prompt, "--direct", "--base", "next");
     const [card] = await (await openBoard("site")).getCards();
     expect(card).toMatchObject({ prompt, columnId: "backlog", isolation: "direct", baseRef: "next" });
+    expect(card).toMatchObject({ autoCommit: false, model: "sonnet", dangerouslySkipPermissions: true });
     expect(card?.title).toBe(prompt.slice(0, 60));
     expect(said).toBe(`Created card ${card?.id}: "${card?.title}"\n`);
     await answer("add", await makeRepo({ place, at: join(place.home, "shop") }));
