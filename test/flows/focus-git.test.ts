@@ -35,6 +35,8 @@ it("commits past a slow hook while another panel is open, pushes and switches th
   const message = page.getByLabel("Commit message");
 
   await open("Changes");
+  const commit = page.getByRole("button", { name: "Commit", exact: true });
+  expect(await commit.getAttribute("title")).toBe("Stage changes first");
   const stage = page.getByRole("group", { name: "a.txt" }).getByRole("button", { name: "Stage" });
   // The folder brings a program, which the user allows first.
   await stage.click();

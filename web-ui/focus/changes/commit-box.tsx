@@ -48,6 +48,8 @@ export function CommitBox({ sessionId, status, locked, editors, onOpenCommit }: 
     const staged = status.staged.map(({ path }) => path);
     if (await confirmWithoutEdits(editors, staged)) await commit(sessionId, amend, onOpenCommit);
   };
+  const isEmpty = !hasCommit && !amend && !isCommitting;
+  const obstacle = locked ? "Claude is working" : isEmpty ? "Stage changes first" : null;
   const label = amend ? "Amend" : stagedCount > 0 ? `Commit ${stagedCount}` : "Commit";
   return (
     <form
@@ -96,9 +98,9 @@ export function CommitBox({ sessionId, status, locked, editors, onOpenCommit }: 
           <Button
             variant="primary"
             size="sm"
-            disabled={!canCommit && !locked}
+            disabled={!canCommit && !obstacle}
             title="Ctrl+Enter"
-            obstacle={locked ? "Claude is working" : null}
+            obstacle={obstacle}
           >
             {isCommitting ? "Committing…" : label}
           </Button>
