@@ -26,9 +26,9 @@ export function serverRpcClient(port: number) {
   const base = `http://127.0.0.1:${port}`;
   return {
     query: <Name extends Procedure>(name: Name, input: Of<Inputs, Name>) =>
-      inWords(port, query<Of<Outputs, Name>>(base, name, input)),
+      inWords(port, name, query<Of<Outputs, Name>>(base, name, input)),
     mutate: <Name extends Procedure>(name: Name, input: Of<Inputs, Name>) =>
-      inWords(port, mutate<Of<Outputs, Name>>(base, name, input)),
+      inWords(port, name, mutate<Of<Outputs, Name>>(base, name, input)),
   };
 }
 
@@ -40,15 +40,18 @@ function unreached(port: number, reason: string): string {
     : `Could not reach ${place}. Start it and re-run. (${reason})`;
 }
 
-async function inWords<Output>(port: number, call: Promise<Output>): Promise<Output> {
+async function inWords<Output>(port: number, name: string, call: Promise<Output>): Promise<Output> {
   try {
     return await call;
   } catch (error) {
     if (!(error instanceof ServerRpcError)) throw error;
     const { message, status, body, cause } = error;
     if (message && status !== null) throw error;
-    const sentence =
-      status === null ? unreached(port, message) : `Server returned HTTP ${status} with a non-JSON body`;
+    const answered =
+      body === undefined
+        ? `Server returned HTTP ${status} with a non-JSON body`
+        : `${name} failed: HTTP ${status}`;
+    const sentence = status === null ? unreached(port, message) : answered;
     throw new ServerRpcError(sentence, status, body, cause);
   }
 }

@@ -45,21 +45,21 @@ describe("a card's emulator", () => {
     const [first, second] = await Promise.all([ensureCardEmulator("c1"), ensureCardEmulator("c1")]);
     expect(first).toEqual(second);
     const port = portOf(first);
-    expect(first).toEqual({ port, endpoint: `http://localhost:${port}`, container: "plenara-aws-c1" });
+    expect(first).toEqual({ port, endpoint: `http://localhost:${port}`, container: "pn-aws-c1" });
     const runs = callsOf(place).filter((call) => call.startsWith("run "));
     expect(runs).toEqual([
-      "run -d --name plenara-aws-c1 --network plenara-aws-c1 " +
+      "run -d --name pn-aws-c1 --network pn-aws-c1 " +
         `-p 127.0.0.1:${port}:4566 -v /var/run/docker.sock:/var/run/docker.sock ` +
         "--label voxbury.aws.card=c1 --label voxbury.aws.role=emulator " +
         `--label voxbury.aws.owner=${dockerHost().owner} ` +
-        `-e FLOCI_BASE_URL=http://localhost:${port} -e FLOCI_DOCKER_RESOURCE_NAMESPACE=plenara-c1 ` +
+        `-e FLOCI_BASE_URL=http://localhost:${port} -e FLOCI_DOCKER_RESOURCE_NAMESPACE=pn-c1 ` +
         "-e FLOCI_DOCKER_EXTRA_LABELS_0__KEY=voxbury.aws.card -e FLOCI_DOCKER_EXTRA_LABELS_0__VALUE=c1 " +
         "-e FLOCI_DOCKER_EXTRA_LABELS_1__KEY=voxbury.aws.owner " +
         `-e FLOCI_DOCKER_EXTRA_LABELS_1__VALUE=${dockerHost().owner} floci/floci:2.6.0`,
     ]);
 
     expect(await ensureCardEmulator("c1")).toEqual(first);
-    await dockerHost().exec(["stop", "plenara-aws-c1"], 60_000);
+    await dockerHost().exec(["stop", "pn-aws-c1"], 60_000);
     expect(await ensureCardEmulator("c1")).toEqual(first);
     expect(callsOf(place).filter((call) => call.startsWith("run "))).toHaveLength(1);
   });
@@ -68,7 +68,7 @@ describe("a card's emulator", () => {
     const place = open();
     const { exec } = dockerHost();
     const card = ["--label", "voxbury.aws.card=c1"];
-    await exec(["network", "create", ...card, "plenara-aws-c1"], 60_000);
+    await exec(["network", "create", ...card, "pn-aws-c1"], 60_000);
     await exec(["run", "-d", "--name", "function", ...card, "python"], 60_000);
     await exec(["volume", "create", ...card, "data"], 60_000);
     await stopCardEmulator("c1");
@@ -77,7 +77,7 @@ describe("a card's emulator", () => {
   });
 
   const inUse = { code: 125, stderr: "Bind for 127.0.0.1 failed: port is already allocated\n" };
-  const isRunning = { stdout: "plenara-aws-c1\n" };
+  const isRunning = { stdout: "pn-aws-c1\n" };
 
   it.each<[string, Answers, object]>([
     ["no Docker", { version: { code: 1 } }, { error: "Docker is not running or not installed" }],
@@ -90,20 +90,20 @@ describe("a card's emulator", () => {
     [
       "no network",
       { network: { code: 1, stderr: "no addresses left" } },
-      { error: "Could not create network plenara-aws-c1: no addresses left" },
+      { error: "Could not create network pn-aws-c1: no addresses left" },
     ],
     ["a network from before", { network: { code: 1, stderr: "it already exists" } }, { port: 1001 }],
     [
       "no port of a running one",
       { ps: isRunning, port: { code: 1, stderr: "gone\n" } },
-      { error: "Could not read the port of plenara-aws-c1: gone" },
+      { error: "Could not read the port of pn-aws-c1: gone" },
     ],
     ["a port that is none, so it is made again", { ps: isRunning, port: { stdout: "none" } }, { port: 1001 }],
     ["a port that was taken meanwhile, so it gets another", { run: [inUse, {}] }, { port: 1002 }],
     [
       "two ports that were taken",
       { run: [inUse, inUse] },
-      { error: `Could not start plenara-aws-c1: ${inUse.stderr.trim()}` },
+      { error: `Could not start pn-aws-c1: ${inUse.stderr.trim()}` },
     ],
   ])("answers with a port or its reason: %s", async (_, answers, expected) => {
     expect(await ensureCardEmulator("c1", scripted(answers))).toMatchObject(expected);
@@ -114,9 +114,9 @@ describe("a card's emulator", () => {
     const host = scripted({}, calls);
     const late = { ...host, waitReady: async () => false };
     expect(await ensureCardEmulator("c1", late)).toEqual({
-      error: "plenara-aws-c1 was not ready within 30s",
+      error: "pn-aws-c1 was not ready within 30s",
     });
-    expect(calls.at(-1)).toBe("rm -f -v plenara-aws-c1");
+    expect(calls.at(-1)).toBe("rm -f -v pn-aws-c1");
   });
 });
 
@@ -127,7 +127,7 @@ it("tells what it could not remove, and goes on", async () => {
   expect(calls.filter((call) => call.includes("rm"))).toEqual([
     "rm -f -v a b",
     "volume rm -f v",
-    "network rm plenara-aws-c1",
+    "network rm pn-aws-c1",
   ]);
 });
 

@@ -7,7 +7,7 @@ export const OWNER_LABEL = "voxbury.aws.owner";
 
 /** Of the container and of its network. */
 export function emulatorName(cardId: string): string {
-  return `plenara-aws-${cardId}`;
+  return `pn-aws-${cardId}`;
 }
 
 export const EMULATOR_LOG = "aws-emulator";

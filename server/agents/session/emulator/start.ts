@@ -97,7 +97,7 @@ export function emulatorRunArgs(cardId: string, name: string, port: number, owne
   const labels = [`${CARD_LABEL}=${cardId}`, `${ROLE_LABEL}=emulator`, `${OWNER_LABEL}=${owner}`];
   const variables = [
     `FLOCI_BASE_URL=http://localhost:${port}`,
-    `FLOCI_DOCKER_RESOURCE_NAMESPACE=plenara-${cardId}`,
+    `FLOCI_DOCKER_RESOURCE_NAMESPACE=pn-${cardId}`,
     // The emulator starts containers of its own; these labels let them be found and removed with it.
     `FLOCI_DOCKER_EXTRA_LABELS_0__KEY=${CARD_LABEL}`,
     `FLOCI_DOCKER_EXTRA_LABELS_0__VALUE=${cardId}`,
