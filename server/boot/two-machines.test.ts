@@ -246,5 +246,7 @@ describe("an agent at work on another machine", () => {
     const cards: Readonly<Card>[] = await (await a.ctx.getBoardManager(slug)).getCards();
     expect(cards.map(({ id }) => id)).toEqual([cardId]);
     expect(await a.ctx.registry.get(slug)).toMatchObject({ cloudSynced: true });
+    const [project] = await a.app.project.list();
+    expect(project?.isUnlisted === true).toBe(!cloud.projects.has(slug));
   });
 });

@@ -1,6 +1,7 @@
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { type TeamworkFlags, teamworkFlags } from "../../../common/teamwork-flags.js";
 import { DocsCloudClient } from "../../cloud/docs/docs-cloud-client.js";
+import { isUnlisted } from "../../store/board/last-board.js";
 import type { ProjectMetaPatch, ProjectWithSlug } from "../../store/projects/project-registry.js";
 import { requireProject, requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { getHistory, type TaskHistoryEntry } from "../../store/projects/task-history.js";
@@ -9,6 +10,14 @@ import { asBadRequest } from "./as-bad-request.js";
 import { type DocKeywordProposal, proposeDocKeywords } from "./doc-keywords/propose-doc-keywords.js";
 
 type Context = Pick<ServerContext, "registry">;
+
+/** `isUnlisted`: the team cloud doesn't have the project any more, and its board can only be read. */
+export async function listProjects({
+  registry,
+}: Context): Promise<(ProjectWithSlug & { isUnlisted?: boolean })[]> {
+  const projects = await registry.listWithSlugs();
+  return projects.map((project) => (isUnlisted(project.slug) ? { ...project, isUnlisted: true } : project));
+}
 
 export async function getProject(
   ctx: Context,

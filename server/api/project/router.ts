@@ -33,7 +33,7 @@ const baseRefs = z.record(z.string(), z.string());
 const age = z.object({ minAgeDays: z.number().int().min(1).default(7) }).prefault({});
 
 export const projectRouter = router({
-  list: procedure.query(({ ctx }) => ctx.registry.listWithSlugs()),
+  list: procedure.query(({ ctx }) => projects.listProjects(ctx)),
   damaged: procedure.query(() => damagedProjects()),
   get: procedure.input(project).query(({ ctx, input }) => projects.getProject(ctx, input)),
   localStatus: procedure.input(project).query(({ ctx, input }) => projects.localStatus(ctx, input)),

@@ -48,6 +48,11 @@ const outdated = new Set<string>();
 /** Whether the copy is older than what somebody here has seen. The next question is about what they see from now on. */
 export const takeOutdated = (slug: string): boolean => outdated.delete(slug);
 
+/** Projects that the team cloud no longer had when their board was read last. */
+const unlisted = new Set<string>();
+
+export const isUnlisted = (slug: string): boolean => unlisted.has(slug);
+
 /**
  * The board of a project in the team cloud, also when the cloud doesn't have the project any more: that may be a mishap,
  * or somebody else's wish. Until the person here decides, it can be read as it was.
@@ -55,12 +60,14 @@ export const takeOutdated = (slug: string): boolean => outdated.delete(slug);
 export function orLastBoard(store: BoardStore, workersUrl: string): BoardStore {
   const { slug } = store;
   const last = async (error: unknown) => {
-    const board = isUnlisted(error) ? await readLastBoard(slug, workersUrl) : null;
+    const board = isGone(error) ? await readLastBoard(slug, workersUrl) : null;
     if (!board) throw error;
+    unlisted.add(slug);
     return { ...board, cards: board.cards.map(cardFromRow) };
   };
   const seen = new Map<string, string>();
   const see = (read: string, cards: Readonly<Card>[]) => {
+    unlisted.delete(slug);
     const now = cards.map(({ id, columnId, updatedAt }) => `${id} ${columnId} ${updatedAt}`).join("\n");
     if ((seen.get(read) ?? now) !== now) outdated.add(slug);
     seen.set(read, now);
@@ -94,14 +101,14 @@ export function orLastBoard(store: BoardStore, workersUrl: string): BoardStore {
         try {
           return await Reflect.apply(member, target, input);
         } catch (error) {
-          throw isUnlisted(error) ? readOnly() : error;
+          throw isGone(error) ? readOnly() : error;
         }
       };
     },
   });
 }
 
-const isUnlisted = (error: unknown) => isRefusal(error, 404) && error.reason === "Project not found";
+const isGone = (error: unknown) => isRefusal(error, 404) && error.reason === "Project not found";
 
 const findCard = (cards: readonly Card[], cardId: string) => cards.find(({ id }) => id === cardId) ?? null;
 
