@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from "react";
+import { taskIdFromLabel } from "../../../common/worktree-label.js";
 import { Button } from "../../kit/button.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { Field } from "../../kit/field.js";
@@ -9,6 +10,7 @@ import { emptyListText } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
 import { StatusDot } from "../../kit/status-dot.js";
+import { useCardLists } from "../../shell/cards/card-lists.js";
 import { whyNoBranches } from "../../shell/cards/repo-branches.js";
 import { type ShownRun, useProjectRun } from "./use-project-run.js";
 
@@ -22,6 +24,8 @@ export interface RunProjectPanelProps {
 export function RunProjectPanel({ slug, open, onClose }: RunProjectPanelProps) {
   const branches = rpc.project.branches.useQuery({ slug }, { enabled: open });
   const shape = rpc.project.repoShape.useQuery({ slug }, { enabled: open }).data;
+  const { cards } = useCardLists(open ? slug : null);
+  const titles = new Map(cards?.map(({ id, title }) => [id, title]));
   const [picked, setPicked] = useState<string | null>(null);
   const { run, isActive, isBusy, start, stop } = useProjectRun(slug, open);
   const offered = branches.data?.branches ?? [];
@@ -69,11 +73,10 @@ export function RunProjectPanel({ slug, open, onClose }: RunProjectPanelProps) {
           >
             <SearchableSelect
               value={(isActive && run?.branch) || branch}
-              options={offered.map(({ name, isRemote }) => ({
-                value: name,
-                label: name,
-                ...(isRemote && { secondary: "remote" }),
-              }))}
+              options={offered.map(({ name, isRemote }) => {
+                const secondary = isRemote ? "remote" : titles.get(taskIdFromLabel(name));
+                return { value: name, label: name, ...(secondary && { secondary }) };
+              })}
               placeholder="Pick a branch"
               emptyLabel={emptyListText(branches, "No branches found")}
               loading={branches.isPending}
