@@ -28,13 +28,13 @@ export interface BranchDrift {
   before: string;
 }
 
-export function describeMerge(merged: readonly MergedWork[]): string {
+export function describeMerge(merged: readonly MergedWork[], { isUnpushed = false } = {}): string {
   const arrived = merged.filter(({ unmoved }) => !unmoved);
   const requests = [...new Set(merged.flatMap(({ request }) => request ?? []))];
   const areMerged = `${requests.join(" and ")} ${requests.length === 1 ? "is" : "are"} merged`;
   if (arrived.length > 0) {
     const rest = requests.length > 0 ? ` ${areMerged} already.` : "";
-    return `Merged into ${branchesOf(arrived)}.${rest}`;
+    return `Merged into ${branchesOf(arrived)}${isUnpushed ? ", not pushed" : ""}.${rest}`;
   }
   if (requests.length > 0) return `Nothing to merge: ${areMerged}.`;
   const known = merged.filter(({ unmoved }) => unmoved === "known");

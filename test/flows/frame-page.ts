@@ -41,7 +41,7 @@ const answers: Record<string, ProcedureAnswer> = {
   "project.gitStatus": () => ({
     shape: "single",
     branch: "main",
-    isSentUp: false,
+    isSentUp: null,
     changedFiles: 0,
     insertions: 0,
     deletions: 0,

@@ -143,6 +143,21 @@ it("says where the work went, unless there is more to tell", async () => {
   end();
 });
 
+it.each([
+  ["a remote has the branch, and nobody pushes", "main", true, undefined, "Merged into main, not pushed."],
+  ["it was pushed", "main", true, { state: "pushed", branch: "main" } as const, "Merged into main."],
+  ["no remote has it", "main", null, undefined, "Merged into main."],
+  ["another branch is checked out", "dev", true, undefined, "Merged into main."],
+])("says where the work went when %s", async (_, branch, isSentUp, push, message) => {
+  const { last, end } = open([]);
+  const status = getQueryKey(rpc.project.gitStatus, { slug: "shop" }, "query");
+  queryClient.setQueryData(status, { shape: "single", branch, isSentUp });
+  showMergeNotice({ ok: true, merged: [{ branch: "main" }], ...(push && { push }) }, input);
+  await vi.waitFor(() => expect(last()).toMatchObject({ message }));
+  queryClient.removeQueries({ queryKey: status });
+  end();
+});
+
 it("says once that completing pushes, however many cards are completed in a row", () => {
   const { shown, end } = open([]);
   const push = { state: "pushed", branch: "main" } as const;

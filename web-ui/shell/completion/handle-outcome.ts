@@ -3,6 +3,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { showToast, type ToastAction, takeBackToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../cards/about-card.js";
 import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js";
+import { pageCache } from "../page-cache.js";
 import { pushNoticeText } from "../session-actions.js";
 import { completionName, whileCompleting } from "./completing.js";
 import { type CompletionOutcome, completionOutcome, type FollowUp } from "./outcome.js";
@@ -106,7 +107,13 @@ export function showPushNotice(result: ApproveResult, { slug, taskId }: ApproveI
 /** Says where a card's work went, when the completion left nothing else to be said, and which cards that starts. */
 export function showMergeNotice(result: ApproveResult, input: ApproveInput): void {
   if (!result.ok) return;
-  void tellWhatStarts(input, completionOutcome(result) ? "" : describeMerge(result.merged ?? []));
+  const { merged = [], push } = result;
+  // The bar has read it. Nobody pushed since, so the branch is ahead of its remote one by now.
+  const here = pageCache.project.gitStatus.getData({ slug: input.slug });
+  const hasRemote =
+    typeof here?.isSentUp === "boolean" && merged.some(({ branch }) => branch === here.branch);
+  const news = describeMerge(merged, { isUnpushed: !push && hasRemote });
+  void tellWhatStarts(input, completionOutcome(result) ? "" : news);
 }
 
 export function showCompletionFailure(error: unknown, { slug, taskId }: ApproveInput): void {

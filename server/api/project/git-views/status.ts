@@ -11,11 +11,11 @@ export interface WorkingChanges extends ChangeCounts {
   shape: RepoShape["kind"] | null;
   /** What is checked out, also before its first commit. Null where that is no branch, and outside of one repository. */
   branch: string | null;
-  /** It holds nothing that its remote branch doesn't have. */
-  isSentUp: boolean;
+  /** It holds nothing that its remote branch doesn't have. Null where it has no remote branch. */
+  isSentUp: boolean | null;
 }
 
-const NO_CHANGES = { branch: null, isSentUp: false, changedFiles: 0, insertions: 0, deletions: 0 };
+const NO_CHANGES = { branch: null, isSentUp: null, changedFiles: 0, insertions: 0, deletions: 0 };
 
 export async function workingChanges(
   ctx: Pick<ServerContext, "registry">,
@@ -49,8 +49,8 @@ function changesIn(folder: string): Promise<Omit<WorkingChanges, "shape"> | null
     // New files count too, which the figures leave out.
     const branch = branchOf(head);
     // Without counts git only says whether the two differ, as "main...origin/main [different]".
-    const [, upstream = " "] = head.split("...");
-    const isSentUp = branch !== null && !upstream.includes(" ");
+    const [, upstream = "[gone]"] = head.split("...");
+    const isSentUp = branch === null || upstream.endsWith("[gone]") ? null : !upstream.includes(" ");
     return { ...parseShortStat(figures), branch, isSentUp, changedFiles: files.length };
   });
 }
