@@ -157,7 +157,7 @@ it("leads the keyboard into each screen that somebody goes to", async () => {
   await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe("MAIN");
 });
 
-it("tells who only listens that a task waits for them, also where no project is open", async () => {
+it("tells who only listens that a task waits for them, also where another project is open", async () => {
   const session = {
     kind: "card",
     projectSlug: "site",
@@ -174,11 +174,19 @@ it("tells who only listens that a task waits for them, also where no project is 
   });
   const page = await openPage(url);
   await page.getByText("Homepage").first().waitFor();
+  const isTold = () =>
+    page
+      .getByRole("status", { name: "Agents" })
+      .getByText("Homepage needs input")
+      .waitFor({ state: "attached" });
   needsInput = true;
-  await page
-    .getByRole("status", { name: "Agents" })
-    .getByText("Homepage needs input")
-    .waitFor({ state: "attached" });
+  await isTold();
+  needsInput = false;
+  await page.getByRole("navigation", { name: "Projects" }).getByText("Shop", { exact: true }).click();
+  await page.getByText("Homepage needs input").waitFor({ state: "detached" });
+  await page.waitForResponse((response) => response.url().includes("activeSessions"));
+  needsInput = true;
+  await isTold();
 });
 
 describe("a screen that can't be fetched", () => {

@@ -48,6 +48,10 @@ describe("the terminal on a card's screen", () => {
     await expect.poll(text).toContain("❯ c?😀");
     await page.keyboard.press("Escape");
     await expect.poll(text).toContain("Interrupted");
+    // Read out once it stands still, without the spinner of before.
+    const spoken = () => view.getByRole("log").textContent();
+    await expect.poll(spoken).toContain("Interrupted");
+    expect(await spoken()).not.toContain("esc to interrupt");
     expect(typedTo(site)).toBe("c?😀\x1b");
     expect(await page.getByRole("heading", { name: "Fix the login", level: 2 }).isVisible()).toBe(true);
     expect(await page.getByRole("dialog").count()).toBe(0);

@@ -37,7 +37,8 @@ export function PromptPopover({ sessionId, trigger, onClose }: PromptPopoverProp
     >
       <div ref={panel} tabIndex={-1} className="flex flex-col gap-2 outline-none">
         <header className="flex items-start gap-2">
-          <h3 className="min-w-0 flex-1 pt-1 font-semibold wrap-anywhere">
+          {/* It comes after the dialog, whose beginning is read out by then. */}
+          <h3 aria-live="polite" className="min-w-0 flex-1 pt-1 font-semibold wrap-anywhere">
             {prompt?.question ?? "Claude is asking:"}
           </h3>
           <IconButton label="Close" size="sm" onClick={onClose}>

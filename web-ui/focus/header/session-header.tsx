@@ -184,7 +184,10 @@ function AgentState(props: SessionHeaderProps) {
       </>
     );
   }
-  if (!running) return <Badge>not running</Badge>;
   const words = { working: "Claude working", idle: "Claude idle", none: "running", waiting: "running" };
-  return <Badge tone="running">{words[turn]}</Badge>;
+  return (
+    <span role="status">
+      <Badge tone={running ? "running" : "neutral"}>{running ? words[turn] : "not running"}</Badge>
+    </span>
+  );
 }

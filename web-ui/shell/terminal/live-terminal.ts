@@ -5,6 +5,7 @@ import { followTextWithoutKeys } from "./own-text-input.js";
 import { type KeyboardUse, PassingBy } from "./passing-by.js";
 import { pastedFile } from "./pasted-files.js";
 import { ReadBack } from "./read-back.js";
+import { readNewLines } from "./read-new-lines.js";
 import { ScreenWriter } from "./screen-writer.js";
 import { leaveTerminal } from "./terminal-focus.js";
 import { isAgentTerminalId, uploadTargetOf } from "./terminal-id.js";
@@ -39,6 +40,7 @@ export class LiveTerminal {
   private readonly readBack: ReadBack | null;
   private readonly stopFollowing: () => void;
   private stopTextInput: (() => void) | null = null;
+  private stopReading: (() => void) | null = null;
   private readonly listening = new AbortController();
   private readonly passing: PassingBy;
 
@@ -111,6 +113,8 @@ export class LiveTerminal {
       isOn && terminal.textarea
         ? followTextWithoutKeys(terminal.textarea, (text) => this.link.type(text))
         : null;
+    this.stopReading?.();
+    this.stopReading = isOn ? readNewLines(terminal) : null;
   }
 
   setBlinking(isOn: boolean): void {
@@ -120,6 +124,7 @@ export class LiveTerminal {
   dispose(): void {
     this.stopFollowing();
     this.stopTextInput?.();
+    this.stopReading?.();
     this.listening.abort();
     this.link.dispose();
     this.clipboard.dispose();

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { rpc } from "../../../kit/rpc.js";
 import type { ProjectCards } from "../../project-records.js";
+import type { ActiveSession } from "../../sessions/session-snapshot.js";
 import type { SessionStates } from "../frame.js";
 
 /** Long enough to be read out, and then nobody comes upon old news. */
@@ -52,13 +53,21 @@ export function SpokenSessions({ project, sessions, cards, openCard }: SpokenSes
   useEffect(() => {
     if (sessions && cards) look(sessions, new Map(cards.map(({ id, title }) => [id, title])));
   }, [sessions, cards]);
-  // Where no project is open, whoever waits for an answer is told of all the same. The bar polls them.
+  // Whoever waits for an answer elsewhere is told of too: a session in Focus, another project's card. The bar polls them.
   const anywhere = rpc.project.activeSessions.useQuery(undefined, { enabled: false }).data;
+  const asked = useRef<ReadonlySet<string> | null>(null);
+  const lookElsewhere = useEffectEvent((asking: readonly ActiveSession[]) => {
+    const last = asked.current;
+    asked.current = new Set(asking.map(({ taskId }) => taskId));
+    const others = asking.filter(
+      ({ kind, projectSlug, taskId }) => !last?.has(taskId) && (kind === "focus" || projectSlug !== project),
+    );
+    if (last && others.length > 0)
+      setText(others.map(({ taskTitle }) => `${taskTitle} needs input`).join(". "));
+  });
   useEffect(() => {
-    if (project !== null || !anywhere) return;
-    const asking = anywhere.map(({ taskId, needsInput }) => [taskId, { state: "", needsInput }]);
-    look(Object.fromEntries(asking), new Map(anywhere.map(({ taskId, taskTitle }) => [taskId, taskTitle])));
-  }, [project, anywhere]);
+    if (anywhere) lookElsewhere(anywhere.filter(({ needsInput }) => needsInput));
+  }, [anywhere]);
   useEffect(() => {
     if (text === "") return;
     const timer = setTimeout(() => setText(""), STAYS_MS);
