@@ -17,6 +17,8 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
    * tells the reason too: neither keys nor fingers show a tooltip.
    */
   obstacle?: string | null;
+  /** Still at work on its last press. It takes no other, and keeps the keyboard, which a disabled button loses. */
+  isBusy?: boolean;
   /** Merges, ends or deletes something, as a "done" or "danger" button does: see `watchPresses`. */
   isGrave?: boolean;
   ref?: Ref<HTMLButtonElement>;
@@ -68,7 +70,15 @@ const sizeClasses: Record<ButtonSize, string> = {
 
 /** Gives no type of its own: a button in a form that must not submit it says `type="button"`. */
 export function Button(props: ButtonProps) {
-  const { variant = "secondary", size = "md", isQuiet = false, obstacle, className, ...own } = props;
+  const {
+    variant = "secondary",
+    size = "md",
+    isQuiet = false,
+    isBusy = false,
+    obstacle,
+    className,
+    ...own
+  } = props;
   const { isOn = own["aria-pressed"], isGrave = variant === "done" || variant === "danger", ...rest } = own;
   const isChoice = isOn !== undefined && (variant === "primary" || variant === "secondary");
   const pressed = isOn === true ? pressedClasses[variant] : undefined;
@@ -77,24 +87,34 @@ export function Button(props: ButtonProps) {
       ? [QUIET, QUIET_RESPONSE]
       : [variantClasses[variant], responseClasses[variant]];
   const look = isChoice ? choiceClasses[isOn ? "chosen" : "open"] : plain;
-  const responds = !isChoice && !pressed && own["aria-disabled"] !== true;
+  const responds = !isChoice && !pressed && !isBusy && own["aria-disabled"] !== true;
   return (
     <button
       data-chosen={isOn}
       data-grave={isGrave || undefined}
       {...rest}
+      {...(isBusy && busy)}
       {...(obstacle && obstructed(obstacle))}
       className={classNames(
         "inline-flex shrink-0 items-center max-w-full justify-center gap-1.5 rounded-control font-medium",
         "transition-colors disabled:opacity-50",
         pressed ?? look,
         obstacle ? "cursor-not-allowed opacity-50" : responds && response,
+        isBusy && "cursor-default opacity-50",
         variant !== "icon" && sizeClasses[size],
         className,
       )}
     />
   );
 }
+
+const busy: ButtonHTMLAttributes<HTMLButtonElement> = {
+  "aria-disabled": true,
+  onClick: (event) => {
+    event.preventDefault();
+    event.stopPropagation();
+  },
+};
 
 /** For a button that is drawn in place, such as a row of a list: what says why it can't be pressed. */
 export function obstructed(reason: string): ButtonHTMLAttributes<HTMLButtonElement> {

@@ -158,7 +158,7 @@ function SessionButtons({ open, controls, leading, hasAnswers, actions }: Sessio
           variant={hasAnswers ? "ghost" : "done"}
           isGrave
           isQuiet={leading !== "complete"}
-          disabled={actions.isCompleting}
+          isBusy={actions.isCompleting}
           onClick={actions.complete}
         >
           Complete
@@ -186,7 +186,7 @@ function SessionButtons({ open, controls, leading, hasAnswers, actions }: Sessio
           variant="ghost"
           isGrave
           title="Push this card's branch, then complete the card: merge its work into the base branch and move it to Done."
-          disabled={actions.isCompleting}
+          isBusy={actions.isCompleting}
           onClick={actions.finish}
         >
           {actions.isFinishing ? "Finishing..." : "Finish"}
