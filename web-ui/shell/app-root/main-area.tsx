@@ -28,7 +28,11 @@ export function MainArea({ names: { name, title }, children }: MainAreaProps) {
     if (isOther && isOnTheWay()) focusMain();
   }, [name]);
   return (
-    <main tabIndex={-1} aria-label={name} className="flex min-h-0 flex-1 flex-col outline-none">
+    <main
+      tabIndex={-1}
+      aria-label={name}
+      className="flex min-h-0 flex-1 flex-col outline-none [@media(max-height:24rem)]:overflow-y-auto"
+    >
       {children}
     </main>
   );
