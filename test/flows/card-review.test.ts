@@ -382,6 +382,19 @@ it("keeps what somebody reads of a card's changes in its place while the agent g
   }
 });
 
+it("marks no closing tag whose beginning a card's changes leave out", async () => {
+  const lines = [" </section>", "-<p>189 €</p>", "+<p>199 €</p>", ""];
+  const diff = ["diff --git a/a.html b/a.html", "--- a/a.html", "+++ b/a.html", "@@ -9,2 +9,2 @@", ...lines];
+  const counts = { changedFiles: 1, insertions: 1, deletions: 1 };
+  const repository = { repo: null, newFiles: [], truncated: false, diff: diff.join("\n"), ...counts };
+  const work = { kind: "here", isProjectFolder: false, repositories: [repository] };
+  const { page } = await openServedCard({ "session.changes": () => work });
+  await button(page, "Show Changes").click();
+  const tag = page.getByText("section", { exact: true });
+  await tag.waitFor();
+  expect(await tag.evaluate((one) => getComputedStyle(one).backgroundColor)).toBe("rgba(0, 0, 0, 0)");
+});
+
 it("tells why there are no commits to see", async () => {
   const refuse = () => {
     throw new Error("The folder is away");

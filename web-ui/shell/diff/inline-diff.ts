@@ -10,7 +10,7 @@ import {
 } from "@codemirror/state";
 import { Decoration, EditorView, lineNumbers, WidgetType } from "@codemirror/view";
 import { counted } from "../../kit/counted.js";
-import { focusEditorTheme } from "../editor/theme.js";
+import { excerptTheme } from "../editor/theme.js";
 import { type ChangedBlock, changedLines, type TextRange } from "./changed-lines.js";
 import { editsBetween, startsOf } from "./line-changes.js";
 import { LETTERS } from "./merge-diff.js";
@@ -50,7 +50,7 @@ export function showInline(options: InlineDiffOptions): InlineDiff {
         EditorState.readOnly.of(true),
         EditorView.editable.of(false),
         extensions,
-        focusEditorTheme,
+        excerptTheme,
         EditorView.lineWrapping,
         slot.of(contentOf(options.text, options.language)),
       ],

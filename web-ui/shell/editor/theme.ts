@@ -132,8 +132,14 @@ const highlighting = HighlightStyle.define([
   { tag: t.strong, fontWeight: "bold" },
   { tag: t.inserted, color: "var(--text-color-running)" },
   { tag: t.deleted, color: "var(--text-color-blocked)" },
+]);
+
+const mistakes = HighlightStyle.define([
   { tag: t.invalid, color: color("invalid"), backgroundColor: tint(color("invalid"), 22) },
 ]);
 
+/** For pieces of a file, where a closing tag may have its opening one in a line that is left out. */
+export const excerptTheme: Extension = [look, syntaxHighlighting(highlighting)];
+
 /** How every editor of the Focus screen looks. */
-export const focusEditorTheme: Extension = [look, syntaxHighlighting(highlighting)];
+export const focusEditorTheme: Extension = [excerptTheme, syntaxHighlighting(mistakes)];
