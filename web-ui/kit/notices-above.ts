@@ -22,7 +22,8 @@ export function useNoticesAbove(bar: RefObject<HTMLElement | null>): void {
     return () => {
       observer.disconnect();
       bars.delete(element);
-      place();
+      // What comes in the place of its screen isn't there yet, and another bar may stand too high without it.
+      requestAnimationFrame(place);
     };
   }, [bar]);
 }

@@ -108,7 +108,7 @@ export function CardActionBar(props: CardActionBarProps) {
           />
         </div>
       </div>
-      <CompletionProgressToast slug={slug} taskId={cardId} active={isCompleting} />
+      <CompletionProgressToast slug={open.project?.slug ?? slug} taskId={cardId} active={isCompleting} />
     </footer>
   );
 }

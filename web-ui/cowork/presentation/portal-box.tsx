@@ -28,9 +28,10 @@ export function PortalBox({ itemId, plan, choices, hasDeck, formerClient }: Port
   const { html, isBuilding, build, isPublishing, publish } = usePortal(itemId, plan);
   const whose = formerClient === undefined ? null : formerClient || "a client without a name";
   const gate = useFeatureGate("reviewLinks");
-  const preview = useRef<HTMLDivElement>(null);
+  const buttons = useRef<HTMLDivElement>(null);
   const buildAndShow = async () => {
-    if (await build(choices)) requestAnimationFrame(() => preview.current?.scrollIntoView());
+    // With the preview below them.
+    if (await build(choices)) requestAnimationFrame(() => buttons.current?.scrollIntoView());
   };
   return (
     <BuilderBox title="Client portal">
@@ -60,7 +61,7 @@ export function PortalBox({ itemId, plan, choices, hasDeck, formerClient }: Port
           }}
         />
       )}
-      <div className="flex flex-wrap items-center gap-3">
+      <div ref={buttons} className="flex flex-wrap items-center gap-3">
         <Button type="button" disabled={isBuilding} onClick={() => void buildAndShow()}>
           {isBuilding ? "Building portal..." : "Build portal"}
         </Button>
@@ -94,11 +95,7 @@ export function PortalBox({ itemId, plan, choices, hasDeck, formerClient }: Port
         <p className="text-label text-warn">{`What the tabs beside the proposal show was made for ${whose}.`}</p>
       )}
       {plan.portalUrl && <PublishedAt url={plan.portalUrl} client={whose} />}
-      {html !== null && (
-        <div ref={preview}>
-          <PagePreview title="Portal preview" html={html} />
-        </div>
-      )}
+      {html !== null && <PagePreview title="Portal preview" html={html} />}
     </BuilderBox>
   );
 }

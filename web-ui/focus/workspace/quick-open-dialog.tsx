@@ -32,7 +32,7 @@ export function QuickOpenDialog(props: QuickOpenDialogProps) {
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === "ArrowDown") setAt(Math.min(at + 1, items.length - 1));
+    if (event.key === "ArrowDown") setAt(Math.max(0, Math.min(at + 1, items.length - 1)));
     else if (event.key === "ArrowUp") setAt(Math.max(at - 1, 0));
     else if (event.key === "Enter") pick(items[at]);
     else return;
