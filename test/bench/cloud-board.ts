@@ -1,3 +1,4 @@
+import { defaultColumns } from "../../common/records/columns.js";
 import type { CloudHandler, CloudReply, Route } from "./cloud-http.js";
 
 /** A row as the cloud keeps it: names in snake case, lists and objects as JSON texts. */
@@ -13,13 +14,10 @@ export interface CloudProject {
 }
 
 export function newCloudProject(slug: string, more: Partial<CloudProject> = {}): CloudProject {
-  const titles = { backlog: "Backlog", "in-progress": "In Progress", review: "Review", done: "Done" };
-  const columns = Object.entries(titles).map(([id, title], position) => ({
-    id,
-    title,
-    locked: 1,
-    gate_type: null,
-    position,
+  const columns = defaultColumns().map(({ locked, gateType, ...column }) => ({
+    ...column,
+    locked: Number(locked),
+    gate_type: gateType,
   }));
   return { slug, name: slug, repo_url: null, columns, cards: [], dependencies: [], ...more };
 }

@@ -56,7 +56,7 @@ export { type MarrowbyService, openMarrowby } from "./marrowby.js";
 export { GREETING, type McpClient, openMcpClient, readMessages } from "./mcp-client.js";
 export { type LocalModel, openLocalModel } from "./model-server.js";
 export { openPerson, type Person, type PersonOptions } from "./person.js";
-export { filePlace, freePort, openPlace, type Place, type PlaceOptions } from "./place.js";
+export { endTmuxServers, filePlace, freePort, openPlace, type Place, type PlaceOptions } from "./place.js";
 export { isAlive } from "./processes.js";
 export {
   type ProgramOptions,

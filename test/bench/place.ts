@@ -195,7 +195,7 @@ export function leftOverError(left: readonly { pid: number; command: string }[])
 }
 
 /** Terminals outlive the program on purpose, so their servers are ended here, by their sockets. */
-function endTmuxServers(root: string): void {
+export function endTmuxServers(root: string): void {
   const folder = join(root, "tmux");
   if (!existsSync(folder)) return;
   for (const user of readdirSync(folder)) {
