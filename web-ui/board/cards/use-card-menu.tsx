@@ -1,10 +1,14 @@
 import type { MenuItem } from "../../kit/dropdown-menu.js";
-import { BlockingCardPicker } from "../../shell/cards/blocking-card-picker.js";
 import { trashCards } from "../../shell/cards/move-card.js";
 import { startCard } from "../../shell/cards/start-card.js";
 import type { ListedCard } from "../../shell/cards/types.js";
+import { dialogOnDemand } from "../../shell/on-demand.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
 import { useBoard } from "../board-context.js";
+
+const BlockingCardPicker = dialogOnDemand(() =>
+  import("../../shell/cards/blocking-card-picker.js").then((file) => file.BlockingCardPicker),
+);
 
 interface Situation {
   /** Focus works on it, and alone changes it. */
@@ -27,6 +31,6 @@ export function useCardMenu(card: ListedCard, { isReadOnly, isTakenUp }: Situati
 /** Apart from the card, which a poll may take away meanwhile. */
 function askForBlocker(slug: string, cardId: string): Promise<void> {
   return askInDialog<void>((close) => (
-    <BlockingCardPicker slug={slug} cardId={cardId} onPicked={() => close()} onCancel={() => close()} />
+    <BlockingCardPicker slug={slug} cardId={cardId} onClose={() => close()} />
   ));
 }

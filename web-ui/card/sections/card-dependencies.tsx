@@ -64,9 +64,7 @@ export function CardDependencies({ slug, cardId }: CardSectionProps) {
           onRemove={(other) => remove.run({ slug, fromCardId: cardId, toCardId: other })}
         />
       </div>
-      {picking === "blocker" && (
-        <BlockingCardPicker slug={slug} cardId={cardId} onPicked={stopPicking} onCancel={stopPicking} />
-      )}
+      {picking === "blocker" && <BlockingCardPicker slug={slug} cardId={cardId} onClose={stopPicking} />}
       {picking === "downstream" && (
         <DownstreamCardPicker
           slug={slug}

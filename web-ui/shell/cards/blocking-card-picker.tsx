@@ -7,12 +7,11 @@ import type { ListedCard } from "./types.js";
 export interface BlockingCardPickerProps {
   slug: string;
   cardId: string;
-  onPicked: () => void;
-  onCancel: () => void;
+  onClose: () => void;
 }
 
 /** Makes a card wait for another one. */
-export function BlockingCardPicker({ slug, cardId, onPicked, onCancel }: BlockingCardPickerProps) {
+export function BlockingCardPicker({ slug, cardId, onClose }: BlockingCardPickerProps) {
   const cache = rpc.useUtils();
   const dependencies = rpc.board.getDependencies.useQuery({ slug }).data;
   const add = useAction(rpc.board.addDependency, {
@@ -26,8 +25,8 @@ export function BlockingCardPicker({ slug, cardId, onPicked, onCancel }: Blockin
       offer={(cards, search) => dependencies && blockersToOffer(cards, dependencies, cardId, search)}
       emptyText="No other cards available to block by."
       isBusy={add.isBusy}
-      onPick={(blockerId) => add.run({ slug, fromCardId: blockerId, toCardId: cardId }, onPicked)}
-      onCancel={onCancel}
+      onPick={(blockerId) => add.run({ slug, fromCardId: blockerId, toCardId: cardId }, onClose)}
+      onCancel={onClose}
     />
   );
 }

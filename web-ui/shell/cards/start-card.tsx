@@ -3,14 +3,18 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { startFailureMessage } from "../card-texts.js";
+import { dialogOnDemand } from "../on-demand.js";
 import { askInDialog } from "../page-dialogs.js";
 import { refusalCause } from "../refusal.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
 import { aboutCard } from "./about-card.js";
 import { refreshCards } from "./card-lists.js";
 import { storeEdits } from "./open-edits.js";
-import { TakeOverPrimaryDialog } from "./take-over-primary-dialog.js";
 import { askAboutUpdate } from "./update-question.js";
+
+const TakeOverPrimaryDialog = dialogOnDemand(() =>
+  import("./take-over-primary-dialog.js").then((file) => file.TakeOverPrimaryDialog),
+);
 
 type StartInput = RpcInputs["session"]["start"];
 
@@ -104,7 +108,7 @@ export async function withTakeOver<Result>(
           existingName={typeof existingName === "string" && existingName ? existingName : "Someone else"}
           isBegunElsewhere={whose?.kind === "elsewhere"}
           onResolved={() => answer(true)}
-          onCancel={() => answer(false)}
+          onClose={() => answer(false)}
         />
       ));
       if (!isTaken) return null;

@@ -15,12 +15,12 @@ export interface TakeOverPrimaryDialogProps {
   isBegunElsewhere: boolean;
   /** The card is the user's now. */
   onResolved: () => void;
-  onCancel: () => void;
+  onClose: () => void;
 }
 
 /** Asks before a card changes hands. */
 export function TakeOverPrimaryDialog(props: TakeOverPrimaryDialogProps) {
-  const { slug, cardId, existingName, isBegunElsewhere, onResolved, onCancel } = props;
+  const { slug, cardId, existingName, isBegunElsewhere, onResolved, onClose } = props;
   const me = rpc.teamwork.getMe.useQuery(undefined, { staleTime: FRESH_MS }).data;
   const change = useAction(rpc.board.setPrimaryAssignee, {
     onDone: () => {
@@ -36,10 +36,10 @@ export function TakeOverPrimaryDialog(props: TakeOverPrimaryDialogProps) {
       closesBeside
       size="sm"
       title={`${existingName} is the primary`}
-      onClose={onCancel}
+      onClose={onClose}
       footer={
         <>
-          <Button type="button" variant="ghost" size="sm" onClick={onCancel}>
+          <Button type="button" variant="ghost" size="sm" onClick={onClose}>
             Cancel
           </Button>
           <Button

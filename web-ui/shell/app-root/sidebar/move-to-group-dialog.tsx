@@ -11,10 +11,10 @@ interface MoveToGroupDialogProps {
   excludedIds: ReadonlySet<string>;
   /** Null for the top level. */
   onPick: (groupId: string | null) => void;
-  onCancel: () => void;
+  onClose: () => void;
 }
 
-export function MoveToGroupDialog({ title, folders, excludedIds, onPick, onCancel }: MoveToGroupDialogProps) {
+export function MoveToGroupDialog({ title, folders, excludedIds, onPick, onClose }: MoveToGroupDialogProps) {
   const targets = folders
     .filter(({ id }) => !excludedIds.has(id))
     .map(({ id }) => ({ id, path: pathText(id, folders) }))
@@ -22,8 +22,8 @@ export function MoveToGroupDialog({ title, folders, excludedIds, onPick, onCance
   return (
     // Unlike other dialogs, this one changes nothing by itself, so a press beside it is enough to leave it.
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape and the close button do the same.
-    <div className="contents" onMouseDown={(event) => isBeside(event.target) && onCancel()}>
-      <Modal open size="sm" title={title} onClose={onCancel} className="max-h-[70vh]!">
+    <div className="contents" onMouseDown={(event) => isBeside(event.target) && onClose()}>
+      <Modal open size="sm" title={title} onClose={onClose} className="max-h-[70vh]!">
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the rows inside. */}
         <div onKeyDown={moveBetweenRows} className="-mx-2 flex flex-col">
           <TargetRow icon="home" name="Root (no group)" onPick={() => onPick(null)} />

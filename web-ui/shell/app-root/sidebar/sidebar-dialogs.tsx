@@ -1,8 +1,7 @@
 import { ConfirmDialog } from "../../../kit/confirm-dialog.js";
 import { PromptDialog } from "../../../kit/prompt-dialog.js";
-import { StartSiteWorkDialog } from "../screens.js";
+import { MoveToGroupDialog, StartSiteWorkDialog } from "../screens.js";
 import { withSubgroups } from "./levels.js";
-import { MoveToGroupDialog } from "./move-to-group-dialog.js";
 import type { Group, Project } from "./records.js";
 import type { SidebarChanges } from "./sidebar-changes.js";
 
@@ -66,7 +65,7 @@ export function SidebarDialogs({ question, onClose, groups, changes }: SidebarDi
           title="Move group to…"
           folders={groups}
           excludedIds={withSubgroups(question.group.id, groups)}
-          onCancel={onClose}
+          onClose={onClose}
           onPick={(newParentId) => {
             onClose();
             changes.moveGroup({ id: question.group.id, newParentId });
@@ -79,7 +78,7 @@ export function SidebarDialogs({ question, onClose, groups, changes }: SidebarDi
           title="Move project to…"
           folders={groups}
           excludedIds={NONE}
-          onCancel={onClose}
+          onClose={onClose}
           onPick={(folderId) => {
             onClose();
             changes.moveProject({ slug: question.project.id, folderId });
