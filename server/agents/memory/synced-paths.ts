@@ -37,6 +37,11 @@ export function isNamedByProject(path: string, extraPaths: readonly string[]): b
   return extraPaths.some((extra) => withSlashes(extra) === withSlashes(path));
 }
 
+/** Whether agents follow a file wherever it lies, and the project hasn't listed it. Many libraries have one. */
+export function areInstructions(path: string, extraPaths: readonly string[]): boolean {
+  return lastSegment(withSlashes(path)) === "CLAUDE.md" && !isNamedByProject(path, extraPaths);
+}
+
 /** Settings of one machine and files that hold keys: no copy of them leaves it. */
 export function isSecretPath(path: string): boolean {
   const key = withSlashes(path);

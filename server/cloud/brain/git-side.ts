@@ -85,13 +85,19 @@ export class GitSide {
   }
 
   /**
-   * Those of the paths that a commit has changed which is no part of the default branch, neither here nor at origin. It may
-   * be anybody's: a pull request that somebody only looks at.
+   * Those of the tracked paths that an uncommitted edit has changed, or a commit that the default branch lacks, both here and
+   * at origin. Either may come from a pull request that somebody only looks at.
    */
   async unmergedFiles(repo: string, paths: readonly string[]): Promise<Set<string>> {
-    const merged = paths.length > 0 ? await this.defaultBranch(repo) : [];
     const unmerged = new Set<string>();
+    const status = ["status", "--porcelain", "-z", "--no-renames", "--untracked-files=no"];
     for (const some of inPortions(paths)) {
+      const entries = await this.read(repo, ["--literal-pathspecs", ...status, "--", ...some]);
+      for (const entry of entries.split("\0")) unmerged.add(entry.slice(3));
+    }
+    const committed = paths.filter((path) => !unmerged.has(path));
+    const merged = committed.length > 0 ? await this.defaultBranch(repo) : [];
+    for (const some of inPortions(committed)) {
       // A merge is looked at too: it can bring a text that neither side had.
       const log = ["log", "--format=", "--name-only", "--no-renames", "-c", "-z", "--full-history"];
       const range = ["--ignore-missing", "HEAD", "--not", ...merged];
@@ -99,6 +105,11 @@ export class GitSide {
       for (const name of names.split("\0")) unmerged.add(name.trim());
     }
     return unmerged;
+  }
+
+  /** Empty when no branch is checked out. */
+  async branchOf(repo: string): Promise<string> {
+    return (await gitRead(repo, ["symbolic-ref", "--quiet", "--short", "HEAD"], this.options)).stdout.trim();
   }
 
   /** Its references; of a repository that has none what its main checkout stands on. */
