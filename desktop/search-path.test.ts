@@ -48,6 +48,7 @@ it.each([
   ["/usr/bin:/usr/local/bin", "linux", "/usr/bin:/usr/local/bin:/opt/homebrew/bin:/home/a/.local/bin"],
   ["", "darwin", "/opt/homebrew/bin:/usr/local/bin:/home/a/.local/bin"],
   ["/x::/x", "linux", "/x:/x:/opt/homebrew/bin:/usr/local/bin:/home/a/.local/bin"],
+  ["./node_modules/.bin:.:/x", "linux", "/x:/opt/homebrew/bin:/usr/local/bin:/home/a/.local/bin"],
 ] as const)("adds the usual folders to %j on %s", (path, platform, wanted) => {
   expect(augmentPath(path, platform, "/home/a")).toBe(wanted);
 });

@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { join, posix, win32 } from "node:path";
 
 /** Where installers put a user's tools: a program that is started from a desktop often has a shorter search path. */
 export function usualFolders(platform = process.platform, home = homedir()): string[] {
@@ -8,10 +8,13 @@ export function usualFolders(platform = process.platform, home = homedir()): str
     : ["/opt/homebrew/bin", "/usr/local/bin", join(home, ".local", "bin")];
 }
 
-/** A search path with these folders at its end, so that whatever is found there can be started, too. */
+/**
+ * A search path with these folders at its end, so that whatever is found there can be started, too. A relative one, such as
+ * "./node_modules/.bin", would be looked up in each project's folder, where anybody may have put a "git".
+ */
 export function augmentPath(path: string, platform = process.platform, home = homedir()): string {
-  const separator = platform === "win32" ? ";" : ":";
-  const folders = path.split(separator).filter(Boolean);
+  const { delimiter, isAbsolute } = platform === "win32" ? win32 : posix;
+  const folders = path.split(delimiter).filter((folder) => isAbsolute(folder));
   const extra = usualFolders(platform, home).filter((folder) => !folders.includes(folder));
-  return [...folders, ...extra].join(separator);
+  return [...folders, ...extra].join(delimiter);
 }
