@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { openPage, openTeamCloud, startServer } from "../bench/index.js";
+import { makeRepo, openPage, openTeamCloud, serveOverSsh, startServer } from "../bench/index.js";
 import { serveFrame } from "./frame-page.js";
 import { openSite } from "./session-server.js";
 
@@ -23,7 +23,8 @@ it("lists the cards of all projects, and joins one of the team", async () => {
   const cloud = await openTeamCloud();
   const now = new Date().toISOString();
   const row = { column_id: "review", created_at: now, updated_at: now, position: 0 };
-  cloud.addProject("shop", { name: "Shop", cards: [{ ...row, id: "c1", title: "Sell more", prompt: "" }] });
+  const cards = [{ ...row, id: "c1", title: "Sell more", prompt: "" }];
+  cloud.addProject("shop", { name: "Shop", repo_url: "git@host.test:shop.git", cards });
   cloud.addProject("old", { name: "Old" });
   cloud.addProject("vediza-dav", { name: "Vediza DAV" });
   cloud.documents.set("/api/whoami", { name: "Kim", role: "admin", isAdmin: true });
@@ -39,6 +40,7 @@ it("lists the cards of all projects, and joins one of the team", async () => {
     },
   }));
   const site = await openSite();
+  serveOverSsh(site.place, "host.test", "shop.git", await makeRepo({ place: site.place }));
   await site.addCard();
   await site.addCard({ title: "Long done", columnId: "done" });
   const config = join(site.place.dataDir, "config.json");
@@ -85,4 +87,7 @@ it("lists the cards of all projects, and joins one of the team", async () => {
   await expect.poll(() => sale.isEnabled()).toBe(true);
   await sale.click();
   await page.getByRole("heading", { name: "Sell more", level: 2 }).waitFor();
+  await button(page, "Fetch the files").click();
+  await expect.poll(() => button(page, "Start Task").isEnabled()).toBe(true);
+  expect(existsSync(join(site.place.home, "shop/.git"))).toBe(true);
 });

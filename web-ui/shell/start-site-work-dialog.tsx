@@ -81,7 +81,7 @@ export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartS
         </p>
         <p className="text-warn">
           Use this only for a site with no code repository. For a codebase, join the project with its folder
-          in project setup.
+          under + Project.
         </p>
         <Field label="Folder" hint="A new or empty folder.">
           <Input value={folder} onChange={(event) => draft.change({ folder: event.target.value })} />
@@ -108,14 +108,16 @@ export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartS
 
 /** Empty as long as nothing is known. */
 function useProposals(slug: string, isOpen: boolean): { folder: string; siteUrl: string } {
-  const config = rpc.config.get.useQuery();
-  const startPath = config.data?.projectBrowseStartPath?.trim();
-  const home = rpc.project.browse.useQuery({}, { enabled: isOpen && config.isFetched && !startPath });
   const sites = rpc.reviewSites.list.useQuery(undefined, { enabled: isOpen, retry: false });
   const site = sites.data?.sites.find(({ project_slug }) => project_slug === slug);
-  return { folder: proposedFolder(startPath || home.data?.current, slug), siteUrl: site?.start_url ?? "" };
+  return { folder: useProposedFolder(slug, isOpen), siteUrl: site?.start_url ?? "" };
 }
 
-function proposedFolder(base: string | undefined, slug: string): string {
+/** Where a project's folder is proposed to lie; empty as long as that isn't known. */
+export function useProposedFolder(slug: string, isNeeded = true): string {
+  const config = rpc.config.get.useQuery();
+  const startPath = config.data?.projectBrowseStartPath?.trim();
+  const home = rpc.project.browse.useQuery({}, { enabled: isNeeded && config.isFetched && !startPath });
+  const base = startPath || home.data?.current;
   return base ? `${base.replace(/[/\\]+$/, "")}/${slug}` : "";
 }

@@ -82,7 +82,6 @@ export function startObstacle({
   if (hasFolder) return null;
   return {
     label: "Start Task (browse only)",
-    title:
-      "Browse only — this project has no local repo. A teammate with the codebase needs to start this task.",
+    title: "Browse only — the project's files aren't on this computer.",
   };
 }

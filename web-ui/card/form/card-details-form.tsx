@@ -1,13 +1,11 @@
 import type { ReactNode } from "react";
-import { Button } from "../../kit/button.js";
 import { Skeleton } from "../../kit/loading.js";
 import { StatusDot } from "../../kit/status-dot.js";
 import { Notice } from "../../shell/cards/notice.js";
-import { askInDialog } from "../../shell/page-dialogs.js";
-import { StartSiteWorkDialog } from "../../shell/start-site-work-dialog.js";
 import { TicketNotice } from "../ticket-notice.js";
 import type { OpenCard } from "../use-open-card.js";
 import { CardFields } from "./card-fields.js";
+import { NoFolderNotice } from "./no-folder-notice.js";
 import { useColumns } from "./use-columns.js";
 
 /** A card whose agent doesn't work: everything that it is made of. */
@@ -33,33 +31,6 @@ export function CardDetailsForm({ open }: { open: OpenCard }) {
         {card && (focus ? <FocusSummary open={open} /> : <CardFields open={open} card={card} />)}
       </div>
     </div>
-  );
-}
-
-function NoFolderNotice({ open: { slug, project } }: { open: OpenCard }) {
-  const setUp = () =>
-    askInDialog<void>((close) => (
-      <StartSiteWorkDialog
-        open
-        slug={project?.slug ?? slug}
-        projectName={project?.name ?? slug}
-        onClose={() => close()}
-      />
-    ));
-  return (
-    <Notice
-      actions={
-        <Button type="button" size="sm" onClick={() => void setUp()}>
-          Start working on this site
-        </Button>
-      }
-    >
-      <strong className="font-medium">No working folder yet.</strong>{" "}
-      <span className="text-muted">
-        Start Task needs a folder on this computer. For a site you work on through its admin login, set one up
-        here.
-      </span>
-    </Notice>
   );
 }
 
