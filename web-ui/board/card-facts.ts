@@ -16,6 +16,8 @@ const ME_FRESH_MS = 300_000;
 /** What is known of one card beside the card itself. Each part stays the same object until it changes. */
 export interface CardFacts {
   session: CardSession | undefined;
+  /** Somebody of the team has it, and no agent has worked on it here: there is nothing to merge. */
+  isElsewhere: boolean;
   landed: Landed | undefined;
   focus: FocusLink | undefined;
   notice: TicketNotice | undefined;
@@ -28,7 +30,12 @@ export interface CardFacts {
 export type FactsOf = (card: ListedCard) => CardFacts;
 
 /** Asks once for the whole board. A board of hundreds of cards would otherwise keep thousands of timers. */
-export function useCardFacts(slug: string, sessions: SessionMap | undefined, ownerOf: OwnerOf): FactsOf {
+export function useCardFacts(
+  slug: string,
+  sessions: SessionMap | undefined,
+  ownerOf: OwnerOf,
+  isShared: boolean,
+): FactsOf {
   const landed = useLanded();
   const focus = rpc.focus.list.useQuery(undefined, {
     refetchInterval: FOCUS_POLL_MS,
@@ -42,6 +49,7 @@ export function useCardFacts(slug: string, sessions: SessionMap | undefined, own
   return useMemo<FactsOf>(
     () => (card) => ({
       session: sessions?.[card.id],
+      isElsewhere: isShared && !!card.primaryAssigneeName && !sessions?.[card.id],
       landed: landed?.[card.id],
       focus: focus?.[card.id],
       notice: notices?.[card.id],
@@ -49,7 +57,7 @@ export function useCardFacts(slug: string, sessions: SessionMap | undefined, own
       owner: ownerOf(card),
       isPrimaryMe: myId !== null && String(card.primaryAssigneeUserId ?? "") === myId,
     }),
-    [sessions, landed, focus, notices, scopes, ownerOf, myId],
+    [sessions, isShared, landed, focus, notices, scopes, ownerOf, myId],
   );
 }
 

@@ -113,7 +113,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
         <div className="flex min-w-0 flex-wrap items-center gap-1">
           {line.isPlace && <Line line={line} />}
           {isAtGate && !focus && hasFailed && <ResumeButton cardId={card.id} />}
-          {isAtGate && !focus && <CompleteButton card={card} />}
+          {isAtGate && !focus && !props.isElsewhere && <CompleteButton card={card} />}
           <UpdatedAgo updatedAt={card.updatedAt} />
         </div>
       </SurfaceCard>

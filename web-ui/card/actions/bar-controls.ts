@@ -12,6 +12,8 @@ export interface BarSituation {
   isLive: boolean;
   isFocusManaged: boolean;
   hasFolder: boolean;
+  /** A colleague has begun it on another machine, and nothing of it is here. */
+  isBegunElsewhere: boolean;
   pushesOnComplete: boolean;
   /** A completion has left something to be decided, and the likeliest answer stands above the bar. */
   hasAnswers?: boolean;
@@ -55,12 +57,12 @@ export function barControls(situation: BarSituation): BarControls {
 
 /**
  * The next step, whose button alone is filled. None where the terminal has the keyboard or offers the step itself, where a
- * question about the completion is open, nor for a card that is done.
+ * question about the completion is open, where a colleague has the work, nor for a card that is done.
  */
 export function leadingButton(situation: BarSituation): "start" | "complete" | "resume" | null {
-  const { columnId, sessionState, needsInput, offersResume, hasAnswers } = situation;
-  // "Complete" would only bring the same question again.
-  if (hasAnswers) return null;
+  const { columnId, sessionState, needsInput, offersResume, hasAnswers, isBegunElsewhere } = situation;
+  // "Complete" would only bring the same question again, and a start a second agent.
+  if (hasAnswers || isBegunElsewhere) return null;
   const { start, complete, session } = barControls(situation);
   if (start) return "start";
   if (session !== "resume" || needsInput || offersResume) return null;

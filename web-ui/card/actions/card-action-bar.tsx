@@ -1,4 +1,5 @@
 import { useRef } from "react";
+import { workElsewhere } from "../../../common/completion/outcome.js";
 import { Button } from "../../kit/button.js";
 import { DropdownMenu } from "../../kit/dropdown-menu.js";
 import { Icon } from "../../kit/icon.js";
@@ -8,6 +9,7 @@ import { CompletionOutcomePanel } from "../../shell/completion/completion-outcom
 import { useOpenDesignForCard } from "../card-places.js";
 import { showChanges } from "../show-changes.js";
 import type { OpenCard } from "../use-open-card.js";
+import { useWorkElsewhere } from "../use-work-elsewhere.js";
 import { type BarControls, barControls, leadingButton, startObstacle } from "./bar-controls.js";
 import { CompletionProgressToast } from "./completion-progress-toast.js";
 import { DesignButtons, revisedDesign } from "./design-buttons.js";
@@ -32,6 +34,7 @@ export function CardActionBar(props: CardActionBarProps) {
   const { open, actions, publish, offersResume, hasAnswers, onBack, onSelectTask } = props;
   const { slug, cardId, columnId, isLive, hasFolder } = open;
   const { outcome } = actions;
+  const elsewhere = useWorkElsewhere(open);
   const situation = {
     columnId,
     sessionState: open.session?.state,
@@ -40,6 +43,7 @@ export function CardActionBar(props: CardActionBarProps) {
     isLive,
     isFocusManaged: !!open.focus,
     hasFolder,
+    isBegunElsewhere: elsewhere?.isThisPerson === false,
     pushesOnComplete: open.project?.pushOnComplete === true,
     hasAnswers,
   };
@@ -79,6 +83,7 @@ export function CardActionBar(props: CardActionBarProps) {
             open={open}
             controls={controls}
             leading={leadingButton(situation)}
+            completeObstacle={elsewhere && workElsewhere(elsewhere.owner)}
             hasAnswers={hasAnswers}
             actions={actions}
           />
@@ -117,11 +122,13 @@ interface SessionButtonsProps {
   open: OpenCard;
   controls: BarControls;
   leading: ReturnType<typeof leadingButton>;
+  completeObstacle: string | null;
   hasAnswers: boolean;
   actions: SessionActions;
 }
 
-function SessionButtons({ open, controls, leading, hasAnswers, actions }: SessionButtonsProps) {
+function SessionButtons(props: SessionButtonsProps) {
+  const { open, controls, leading, completeObstacle, hasAnswers, actions } = props;
   const obstacle = startObstacle({ isFocusManaged: !!open.focus, hasFolder: open.hasFolder });
   const resume = controls.session === "resume" && (
     <Button
@@ -141,7 +148,7 @@ function SessionButtons({ open, controls, leading, hasAnswers, actions }: Sessio
         <Button
           type="button"
           size="sm"
-          variant="primary"
+          variant={leading === "start" ? "primary" : "ghost"}
           obstacle={obstacle?.title}
           disabled={actions.isStarting}
           onClick={actions.start}
@@ -154,6 +161,7 @@ function SessionButtons({ open, controls, leading, hasAnswers, actions }: Sessio
         <Button
           type="button"
           size="sm"
+          obstacle={completeObstacle}
           // The pointer still rests on it, which would fill it beside the answer.
           variant={hasAnswers ? "ghost" : "done"}
           isGrave

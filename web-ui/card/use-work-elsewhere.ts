@@ -1,0 +1,18 @@
+import { BACKLOG_COLUMN } from "../../common/records/columns.js";
+import { type RpcOutputs, rpc } from "../kit/rpc.js";
+import type { OpenCard } from "./use-open-card.js";
+
+type WorkElsewhere = Extract<RpcOutputs["session"]["whoseWork"], { kind: "elsewhere" }>;
+
+/** Who has begun the card on another machine while nothing of it is on this one; null also until that is known. */
+export function useWorkElsewhere({
+  slug,
+  cardId,
+  columnId,
+  project,
+  isLive,
+}: OpenCard): WorkElsewhere | null {
+  const enabled = project?.cloudSynced === true && columnId !== BACKLOG_COLUMN && !isLive;
+  const whose = rpc.session.whoseWork.useQuery({ slug, taskId: cardId }, { enabled }).data;
+  return enabled && whose?.kind === "elsewhere" ? whose : null;
+}
