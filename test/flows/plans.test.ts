@@ -211,7 +211,8 @@ it("keeps a proposal through Escape and a reload, and polishes what was typed la
   await shown.getByText("Two smiles, one visit.").waitFor();
   const words = await shown.innerText();
   expect(words).toContain("$2,500 ad spend, 4 posts");
-  expect(words).toContain("[to confirm]");
+  const blanks = words.split("[to confirm]").length - 1;
+  await page.getByText(`Your client reads “[to confirm]” in ${blanks} places.`).waitFor();
   expect(words).not.toContain("Nobody else does this.");
   // One layer after the other.
   await page.keyboard.press("Escape");

@@ -1,9 +1,10 @@
 import type { PlanOutput } from "../../../common/cowork/plans/marketing-plan.js";
 import { readPlan } from "../../../common/cowork/plans/read-plan.js";
+import { TO_CONFIRM } from "../../../common/cowork/plans/to-confirm.js";
 import { hasIdentity } from "../../../common/org-brand.js";
 import { linkAddress } from "../../../common/web-address.js";
 import { currentBrand } from "../../store/brand/current-brand.js";
-import { agencyName, TO_CONFIRM } from "./plan/portal-record.js";
+import { agencyName } from "./plan/portal-record.js";
 
 /** A plan as its client gets it: they read whose it is and who sent it, and its last button leads somewhere. */
 export function planForClient(output: unknown, preparedFor?: string): PlanOutput {

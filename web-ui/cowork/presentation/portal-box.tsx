@@ -11,6 +11,7 @@ import { BuilderBox } from "./builder-box.js";
 import { builderTexts, saveButton, saveLanding } from "./builder-texts.js";
 import { DeadButtonNote } from "./dead-button-note.js";
 import { PagePreview } from "./page-preview.js";
+import { ToConfirmNote } from "./to-confirm-note.js";
 import { usePortal } from "./use-portal.js";
 
 interface PortalBoxProps {
@@ -88,6 +89,7 @@ export function PortalBox({ itemId, plan, choices, hasDeck, formerClient }: Port
             </Button>
             <FeatureGateReason subject="Client review links" reason={gate.reason} />
             <DeadButtonNote html={html} />
+            <ToConfirmNote html={html} />
           </>
         )}
       </div>

@@ -28,6 +28,7 @@ import {
 import { PagePreview } from "./page-preview.js";
 import { PortalBox } from "./portal-box.js";
 import { SceneBox } from "./scene-box.js";
+import { ToConfirmNote } from "./to-confirm-note.js";
 import { useDeck } from "./use-deck.js";
 
 interface PresentationBuilderProps {
@@ -180,6 +181,7 @@ function DeckActions({ itemId, planTitle, html }: { itemId: string; planTitle: s
       </Button>
       <FeatureGateReason subject="Client review links" reason={gate.reason} />
       <DeadButtonNote html={html} />
+      <ToConfirmNote html={html} />
       <Button
         type="button"
         variant="primary"

@@ -1,10 +1,9 @@
 import type { PlanPortal } from "../../../../common/cowork/plans/marketing-plan.js";
 import { hexColor } from "../../../../common/cowork/plans/read-plan.js";
 import type { MarketingIntake } from "../../../../common/cowork/plans/schemas.js";
+import { TO_CONFIRM } from "../../../../common/cowork/plans/to-confirm.js";
 import { hasIdentity, type OrgBrand } from "../../../../common/org-brand.js";
 import { currentBrand } from "../../../store/brand/current-brand.js";
-
-export const TO_CONFIRM = "[to confirm]";
 
 /** As the agency signs what it gives to clients. */
 export function agencyName(brand: Readonly<OrgBrand> = currentBrand()): string {

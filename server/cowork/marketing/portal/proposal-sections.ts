@@ -1,9 +1,9 @@
 import type { PlanPortal } from "../../../../common/cowork/plans/marketing-plan.js";
 import type { PresentationDna } from "../../../../common/cowork/plans/presentation.js";
 import type { Proposal } from "../../../../common/cowork/plans/proposal.js";
+import { TO_CONFIRM } from "../../../../common/cowork/plans/to-confirm.js";
 import { portalFacts } from "../deck/sections/frame.js";
 import { type Content, html, joined, type Markup } from "../markup.js";
-import { TO_CONFIRM } from "../plan/portal-record.js";
 import { editionOf } from "./edition.js";
 
 interface Section {

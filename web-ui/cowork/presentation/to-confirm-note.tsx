@@ -1,0 +1,11 @@
+import { TO_CONFIRM } from "../../../common/cowork/plans/to-confirm.js";
+import { counted } from "../../kit/counted.js";
+
+/** Stands beside what publishes a page. */
+export function ToConfirmNote({ html }: { html: string }) {
+  const count = html.split(TO_CONFIRM).length - 1;
+  if (count === 0) return null;
+  return (
+    <p className="text-label text-warn">{`Your client reads “${TO_CONFIRM}” in ${counted(count, "place")}.`}</p>
+  );
+}
