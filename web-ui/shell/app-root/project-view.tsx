@@ -28,18 +28,25 @@ interface ProjectViewProps {
 
 /** The active project: an open card, or its board and what belongs to it. Each screen begins anew with its project. */
 export function ProjectView(props: ProjectViewProps) {
-  const { at, go, project } = props;
+  const { at, go, project, data } = props;
   const lastCard = useRef<string | null>(null);
   useEffect(() => {
     lastCard.current = at.card;
   });
+  const clickedCard = useRef<string | null>(null);
   if (at.card !== null) {
+    const { card } = at;
+    const close = () => {
+      // Its agent may have been started meanwhile. Without one, an empty panel would cover half of the board.
+      if (card === clickedCard.current && data.sessionMap?.[card]) go.selectTerminal(card);
+      go.closeCard();
+    };
     return (
-      <CardLayer key={project} onEscape={go.closeCard}>
+      <CardLayer key={project} onEscape={close}>
         <TaskDetailView
           slug={project}
-          taskId={at.card}
-          onBack={go.closeCard}
+          taskId={card}
+          onBack={close}
           onSelectTask={go.selectCard}
           onOpenScope={go.showOutOfScope}
           onOpenBranch={go.showBranch}
@@ -55,7 +62,7 @@ export function ProjectView(props: ProjectViewProps) {
     case "git":
       return <GitHistory key={project} slug={project} initialBranch={at.gitBranch} onBack={go.showBoard} />;
     case "board":
-      return <Board key={project} {...props} lastCard={lastCard} />;
+      return <Board key={project} {...props} lastCard={lastCard} clickedCard={clickedCard} />;
   }
 }
 
@@ -79,9 +86,11 @@ function focusUnlessElsewhere(element: HTMLElement | null): void {
 interface BoardProps extends ProjectViewProps {
   /** The card that was open until now. */
   lastCard: RefObject<string | null>;
+  /** The card that was last clicked on the board, which shows its terminal when the card is closed. */
+  clickedCard: RefObject<string | null>;
 }
 
-function Board({ at, go, project, data, lastCard }: BoardProps) {
+function Board({ at, go, project, data, lastCard, clickedCard }: BoardProps) {
   const { sessionMap, cards, pendingCount } = data;
   const [settingsTab, openSettings] = useState<"Sync" | "Build" | "Marrowby" | null>(null);
   const search = at.search?.slug === project ? at.search : null;
@@ -108,7 +117,9 @@ function Board({ at, go, project, data, lastCard }: BoardProps) {
           sessionMap={sessionMap}
           cards={cards}
           onOpenCardElsewhere={go.openCard}
-          onSelectTerminal={go.selectTerminal}
+          onSelectTerminal={(card) => {
+            clickedCard.current = card;
+          }}
           onOpenTask={go.selectCard}
           onToggleGit={go.toggleGit}
           onToggleMemory={go.toggleMemory}
