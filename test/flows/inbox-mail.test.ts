@@ -305,6 +305,7 @@ it("archives what it can, and finds a run of drafts again", async () => {
   await page.getByRole("heading", { name: "Projects" }).waitFor();
   await draftReplies();
   await results.getByText("2 drafts").waitFor();
+  await rowOf(page, "Two").getByText("Draft", { exact: true }).waitFor();
   await page.reload();
   await showInbox(page);
   await button(page, "Draft run results").click();

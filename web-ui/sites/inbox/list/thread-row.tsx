@@ -54,6 +54,7 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
             {participants.join(", ") || from || "(no sender)"}
           </span>
           {messageCount >= 2 && <span className="digits text-label text-faint">{messageCount}</span>}
+          {thread.hasDraft && <Badge>Draft</Badge>}
           {cardTitle !== undefined && (
             <Badge tone="accent" title={cardTitle}>
               Card
