@@ -25,6 +25,7 @@ interface InboxContentProps {
   onDraftReplies: () => void;
   onReply: (thread: InboxThread) => void;
   onCreateCard: (thread: InboxThread) => void;
+  onAssign: (thread: InboxThread) => void;
 }
 
 export function InboxContent(props: InboxContentProps) {
@@ -66,7 +67,7 @@ export function InboxContent(props: InboxContentProps) {
 }
 
 function Columns(props: InboxContentProps & { failure: string | null }) {
-  const { inbox, failure, isRunning, onDraftReplies, onReply, onCreateCard } = props;
+  const { inbox, failure, isRunning, onDraftReplies, onReply, onCreateCard, onAssign } = props;
   const { active, targets, selected } = inbox;
   const columns = useRef<HTMLDivElement>(null);
   const reader = useRef<HTMLElement>(null);
@@ -145,6 +146,7 @@ function Columns(props: InboxContentProps & { failure: string | null }) {
                   listReadAt={inbox.list.dataUpdatedAt}
                   onDraft={() => onReply(active)}
                   onCreateCard={() => onCreateCard(active)}
+                  onAssign={() => onAssign(active)}
                 />
               ) : (
                 <p className="p-6 text-muted">Select a thread to read.</p>

@@ -70,6 +70,7 @@ export function InboxManager({ onClose, onOpenCard, onCompose }: InboxManagerPro
         onDraftReplies={() => setToDraft(inbox.targets)}
         onReply={setAnswered}
         onCreateCard={setConverted}
+        onAssign={setAssigned}
       />
       {isComposing && <EmailWorkflow onClose={closeNewMail} onSaved={() => void refreshThreads()} />}
       {answered && <ReplyWorkflow thread={answered} onClose={() => setAnswered(null)} />}
@@ -84,7 +85,9 @@ export function InboxManager({ onClose, onOpenCard, onCompose }: InboxManagerPro
           }}
         />
       )}
-      {bulk.areResultsOpen && <ResultsDialog bulk={bulk} onOpenCard={onOpenCard} onAssign={setAssigned} />}
+      {bulk.areResultsOpen && (
+        <ResultsDialog bulk={bulk} threads={inbox.threads} onOpenCard={onOpenCard} onAssign={setAssigned} />
+      )}
       {assigned && <AssignProjectDialog row={assigned} onClose={() => setAssigned(null)} />}
       {converted && (
         <ConvertDialog

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import type { BulkDraftItem } from "../../../../common/mail/bulk-draft.js";
 import { gmailThreadUrl } from "../../../../common/mail/gmail-pages.js";
+import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { Badge } from "../../../kit/badge.js";
 import { Button } from "../../../kit/button.js";
 import { counted } from "../../../kit/counted.js";
@@ -12,12 +13,14 @@ import { startCardOfRun } from "./use-bulk-run.js";
 interface ResultSectionsProps {
   items: readonly BulkDraftItem[];
   run: StoredRun;
+  threads: readonly InboxThread[];
   startingId: string | null;
   onOpenCard?: ((slug: string, cardId: string) => void) | undefined;
   onAssign: (row: RunRow) => void;
 }
 
-export function ResultSections({ items, run, startingId, onOpenCard, onAssign }: ResultSectionsProps) {
+export function ResultSections(props: ResultSectionsProps) {
+  const { items, run, threads, startingId, onOpenCard, onAssign } = props;
   const drafted = items.filter(({ draft }) => draft);
   const withCard = items.filter(({ card }) => card);
   const skipped = items.filter((item) => item.skipped);
@@ -67,9 +70,14 @@ export function ResultSections({ items, run, startingId, onOpenCard, onAssign }:
       <Section title="Skipped" rows={skipped}>
         {(item) => {
           const row = rowOf(item);
+          const needsProject = item.skipped?.startsWith("Needs project");
+          const assigned =
+            needsProject && threads.find(({ threadId }) => threadId === item.threadId)?.project;
+          if (assigned)
+            return <ResultRow title={subjectOf(item)} detail={`Belongs to ${assigned.name} now`} />;
           return (
             <ResultRow title={subjectOf(item)} detail={item.skipped}>
-              {row && item.skipped?.startsWith("Needs project") && (
+              {row && needsProject && (
                 <Button type="button" size="sm" onClick={() => onAssign(row)}>
                   Assign project
                 </Button>

@@ -1,4 +1,5 @@
 import type { BulkDraftItem, BulkDraftStatus } from "../../../../common/mail/bulk-draft.js";
+import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { Button } from "../../../kit/button.js";
 import { Spinner } from "../../../kit/loading.js";
 import { Modal } from "../../../kit/modal.js";
@@ -8,6 +9,8 @@ import type { BulkRun } from "./use-bulk-run.js";
 
 interface ResultsDialogProps {
   bulk: BulkRun;
+  /** As they are now. */
+  threads: readonly InboxThread[];
   onOpenCard?: ((slug: string, cardId: string) => void) | undefined;
   onAssign: (row: RunRow) => void;
 }
