@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
 import {
+  apiOf,
   expectPageError,
   makeRepo,
   openPage,
@@ -26,11 +27,12 @@ async function openSite({ isConnected = false } = {}) {
     return isTaken ? { status: 422, json: { error: "Project already exists" } } : undefined;
   });
   cloud.documents.set("/api/whoami", { name: "Ann", isAdmin: true });
+  cloud.documents.set("/api/memory/corpus", { memories: [] });
   const access = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
   if (isConnected) await runProgram(place, ["config", "set", "cloud", JSON.stringify(access)]);
-  const { url } = await startServer(place);
+  const server = await startServer(place);
   const stored = async () => JSON.parse(await readFile(join(place.dataDir, "config.json"), "utf8"));
-  return { cloud, url, stored };
+  return { cloud, url: server.url, api: apiOf(server), stored };
 }
 
 async function openConnections(page: Page, tab: string): Promise<void> {
@@ -46,7 +48,7 @@ async function openProject(page: Page): Promise<void> {
 }
 
 it("takes a board to the team and back", async () => {
-  const { url, cloud, stored } = await openSite();
+  const { url, api, cloud, stored } = await openSite();
   const page = await openPage(url);
   await openConnections(page, "Voxbury");
   await page.getByRole("switch", { name: "Enable Voxbury sync" }).click();
@@ -63,6 +65,9 @@ it("takes a board to the team and back", async () => {
   await token.press("Enter");
   await page.getByText("Voxbury sync configured").waitFor();
   await expect.poll(() => token.inputValue()).toBe("");
+  // The notice of missing tools no longer calls the cloud unreachable.
+  const missing = async () => (await api.dependencies.status.query()).problems.map(({ id }) => id);
+  await expect.poll(missing, { timeout: 30_000 }).not.toContain("brain");
   await page.keyboard.press("Escape");
   await dialog(page).waitFor({ state: "detached" });
 

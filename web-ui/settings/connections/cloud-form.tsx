@@ -8,6 +8,7 @@ import { SavedField } from "../../kit/forms/saved-field.js";
 import { SecretField } from "../../kit/forms/secret-field.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { StatusDot } from "../../kit/status-dot.js";
+import { checkToolsAgain } from "../../shell/check-tools.js";
 import { keychainReadError, tokenStorageNote } from "../../shell/machine-texts.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { changeConfig } from "../../shell/save-config.js";
@@ -22,10 +23,9 @@ type CloudChange = Partial<NonNullable<AppConfig["cloud"]>>;
 async function changeCloud(change: CloudChange): Promise<void> {
   await changeConfig("cloud", (stored) => ({ ...stored, ...change }));
   // Its first answer tells whether the token counts there.
-  void pageCache.project.cloudProjects
-    .fetch()
-    .catch(() => undefined)
-    .then(() => pageCache.config.get.invalidate());
+  const answer = pageCache.project.cloudProjects.fetch();
+  void answer.catch(() => undefined).then(() => pageCache.config.get.invalidate());
+  void answer.then(checkToolsAgain, () => undefined);
 }
 
 const transports = [

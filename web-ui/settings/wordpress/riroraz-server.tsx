@@ -1,6 +1,5 @@
 import { SavedField } from "../../kit/forms/saved-field.js";
-import { longCall, server } from "../../kit/rpc.js";
-import { pageCache } from "../../shell/page-cache.js";
+import { checkToolsAgain } from "../../shell/check-tools.js";
 import { textSetting } from "../../shell/saved-settings.js";
 import type { ConfiguredPaneProps } from "../dialog/panes.js";
 
@@ -15,15 +14,8 @@ export default function RirorazServerField({ config }: ConfiguredPaneProps) {
       {...path}
       onSave={async (typed) => {
         await path.onSave(typed);
-        void lookAgain();
+        void checkToolsAgain();
       }}
     />
   );
-}
-
-/** What is missing on this machine is looked up once, and the path is part of it. */
-async function lookAgain(): Promise<void> {
-  // The path is saved all the same.
-  await server.dependencies.recheck.mutate(undefined, longCall).catch(() => {});
-  await pageCache.dependencies.status.invalidate();
 }
