@@ -12,14 +12,14 @@ const POLL_MS = 30_000;
 
 type HistoryEntry = RpcOutputs["project"]["history"][number];
 
-/** What happened last to a project's cards. */
+/** What happened last to a project's cards on this machine. */
 export function ProjectHistoryDialog({ slug, onClose }: { slug: string; onClose: () => void }) {
   const history = rpc.project.history.useQuery({ slug }, { refetchInterval: POLL_MS });
   const { data: entries, refetch } = history;
   const failure = useReadFailure(history);
   const now = useNow();
   return (
-    <Modal open size="md" title="Task History" onClose={onClose}>
+    <Modal open size="md" title="Task history on this computer" onClose={onClose}>
       {failure && <ReadFailure text={failure} onTryAgain={() => void refetch()} />}
       {entries && entries.length > 0 ? (
         <ul className="-my-2 divide-y divide-hairline">
