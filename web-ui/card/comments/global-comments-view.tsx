@@ -95,7 +95,7 @@ function Nothing({ isSearch }: { isSearch: boolean }) {
       <p className="max-w-[60ch] text-muted">
         {isSearch
           ? "Try a different query or clear the search."
-          : "Open any card and write under Comments to start a thread."}
+          : "Open any card and write under Comments to start a thread. What clients write on designs is under Sites → Reviews."}
       </p>
     </div>
   );
