@@ -159,6 +159,12 @@ it("makes a plan, its deck and its client's page, by keyboard", async () => {
   // A browser lets only the one in front draw at full speed.
   const window = windows.at(-1);
   if (!window) throw new Error("There is a window.");
+  const shareInSight = (line: Element) =>
+    new Promise((answer) => {
+      new IntersectionObserver(([entry]) => answer(entry?.intersectionRatio)).observe(line);
+    });
+  const address = dialog(window, "Build presentation").getByText("Published at");
+  expect(await address.evaluate(shareInSight)).toBe(1);
   await window.getByLabel("Landing page address").fill("https://pages.test/offer");
   await button(window, "Build portal").click();
   await openTab(window, "Creative");

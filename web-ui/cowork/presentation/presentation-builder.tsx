@@ -94,7 +94,8 @@ export function PresentationBuilder({ itemId, planTitle, onClose }: Presentation
           </p>
         )}
         {html !== null && (
-          <div ref={preview} className="flex scroll-mt-4 flex-col gap-3">
+          // Published, it gets its address above it: a browser that kept the preview in place would hide that.
+          <div ref={preview} className="flex scroll-mt-4 flex-col gap-3 [overflow-anchor:none]">
             {plan.publishedUrl && <PublishedAt url={plan.publishedUrl} />}
             <PagePreview title="Presentation preview" html={html} />
           </div>
