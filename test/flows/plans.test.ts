@@ -368,14 +368,18 @@ it("says why something can't be done, and offers what can", async () => {
 
   await page.getByRole("button", { name: /^Another plan/ }).click();
   await page.getByText("The server restarted.").waitFor();
+  procedures.set("coworker.runMarketingPlan", () => ({}));
+  await button(page, "Try again").click();
+  await dialog(page, "Another plan").waitFor({ state: "hidden" });
+  const sent = () => calls.filter(({ procedure }) => procedure === "coworker.runMarketingPlan").at(-1)?.input;
+  expect(sent()).toEqual(input);
+  await page.getByRole("button", { name: /^Another plan/ }).click();
   await button(page, "Change the inputs").click();
   await page.getByLabel("Business name").fill("Brightside Dental");
-  procedures.set("coworker.runMarketingPlan", () => ({}));
   for (let step = 0; step < 9; step += 1) await button(page, "Next").click();
   await button(page, "Generate plan").click();
   await dialog(page, "Marketing plan").waitFor({ state: "hidden" });
-  const sent = calls.find(({ procedure }) => procedure === "coworker.runMarketingPlan")?.input;
-  expect(sent).toEqual({ ...input, businessName: "Brightside Dental" });
+  expect(sent()).toEqual({ ...input, businessName: "Brightside Dental" });
 });
 
 it("follows the client who is chosen, and keeps what was typed over a reload", async () => {

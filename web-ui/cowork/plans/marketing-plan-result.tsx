@@ -6,11 +6,14 @@ import { Spinner } from "../../kit/loading.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
+import { useIsShown } from "../../kit/use-is-shown.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import type { ItemViewProps } from "../item-views.js";
 import { useStudioGate } from "../presentation/paid-work.js";
 import { PresentationBuilder } from "../presentation/presentation-builder.js";
+import { useKeptBrief } from "./kept-briefs.js";
 import { MarketingPlanBrief } from "./marketing-plan-brief.js";
+import { briefOf, isComplete } from "./plan-brief.js";
 import { PlanDocument } from "./plan-document.js";
 
 type Props = Pick<ItemViewProps, "item" | "onClose">;
@@ -25,9 +28,12 @@ export function MarketingPlanResult({ item, onClose }: Props) {
   const footer = (
     <DialogFooter onCancel={onClose} cancelLabel="Close">
       {hasFailed && (
-        <Button type="button" variant="primary" onClick={() => setChanging(true)}>
-          Change the inputs
-        </Button>
+        <>
+          <Button type="button" onClick={() => setChanging(true)}>
+            Change the inputs
+          </Button>
+          <TryAgain item={item} onClose={onClose} />
+        </>
       )}
     </DialogFooter>
   );
@@ -45,6 +51,26 @@ export function MarketingPlanResult({ item, onClose }: Props) {
         </p>
       )}
     </Modal>
+  );
+}
+
+/** Most plans fail for a reason outside of their brief, such as a restart. */
+function TryAgain({ item, onClose }: Props) {
+  const [initial] = useState(() => briefOf(item.input));
+  const { brief, start, isStarting } = useKeptBrief(item.id, initial);
+  const isShown = useIsShown();
+  const tryAgain = async () => {
+    if ((await start()) && isShown()) onClose();
+  };
+  return (
+    <Button
+      type="button"
+      variant="primary"
+      disabled={!isComplete(brief) || isStarting}
+      onClick={() => void tryAgain()}
+    >
+      Try again
+    </Button>
   );
 }
 
