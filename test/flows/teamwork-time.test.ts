@@ -41,6 +41,7 @@ it("mirrors cards as Teamwork tasks, and logs their time on one task however oft
   await settings.getByRole("combobox", { name: /^Teamwork project/ }).click();
   await page.getByRole("option", { name: /Shop/ }).click();
   await settings.getByText("Sync existing cards").waitFor();
+  await settings.getByText("Completing a card logs its time to Teamwork").waitFor();
   expect(teamwork.tasklists.map(({ name }) => name)).toContain("Inbox");
   await page.keyboard.press("Escape");
 

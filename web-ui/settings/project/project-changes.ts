@@ -6,8 +6,13 @@ import type { ProjectRecord } from "./groups.js";
 export function useProjectChange({ id }: ProjectRecord): (change: ProjectChange) => Promise<unknown> {
   const cache = rpc.useUtils();
   const { mutateAsync } = rpc.project.updateMeta.useMutation({
-    // Some screens ask for a project by its id and others by its slug.
-    onSuccess: () => Promise.all([cache.project.list.invalidate(), cache.project.get.invalidate()]),
+    // Some screens ask for a project by its id and others by its slug. Where its time goes follows from its settings.
+    onSuccess: () =>
+      Promise.all([
+        cache.project.list.invalidate(),
+        cache.project.get.invalidate(),
+        cache.time.cardDestinations.invalidate(),
+      ]),
   });
   return (change) => mutateAsync({ ...change, slug: id });
 }
