@@ -169,7 +169,7 @@ describe("project.joinProject", () => {
       ["../up", "", false, "BAD_REQUEST", "Up can't be joined"],
       ["shop", occupied, true, "CONFLICT", `${occupied} already exists and is not a clone of ${ADDRESS}.`],
       ["shop", gone, false, "BAD_REQUEST", `${gone} does not exist.`],
-      ["shop", gone, true, "INTERNAL_SERVER_ERROR", "Git clone failed: "],
+      ["shop", gone, true, "FORBIDDEN", "Git on this computer has no access to the files of Shop."],
       ["shop", mine, false, "CONFLICT", `${mine} is already registered as "Mine". Choose another folder.`],
       ["local", gone, true, "BAD_REQUEST", "to clone: /srv/local is a folder on another machine. Choose"],
       ["trick", gone, true, "BAD_REQUEST", "Trick has no shared repository to clone. Choose"],

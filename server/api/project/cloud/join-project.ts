@@ -150,6 +150,9 @@ async function assertFreePlace(
   }
 }
 
+const NO_ACCESS =
+  /repository not found|permission denied|authentication failed|could not read username|error: 403/i;
+
 async function provideClone(
   folder: string,
   shared: CloudProject,
@@ -171,7 +174,12 @@ async function provideClone(
     if (error instanceof FolderNotTrustedError) throw error;
     if (error instanceof NotThatRepositoryError) throw new RpcError("CONFLICT", error.message);
     if (error instanceof NoSuchFolderError) throw new RpcError("BAD_REQUEST", error.message);
-    throw new RpcError("INTERNAL_SERVER_ERROR", `Git clone failed: ${errorMessage(error)}`);
+    const reason = errorMessage(error);
+    if (NO_ACCESS.test(reason)) {
+      const sentence = `Git on this computer has no access to the files of ${name}. Ask whoever looks after ${address}.`;
+      throw new RpcError("FORBIDDEN", sentence);
+    }
+    throw new RpcError("INTERNAL_SERVER_ERROR", `Git clone failed: ${reason}`);
   }
 }
 
