@@ -49,7 +49,11 @@ export function useCardFacts(
   return useMemo<FactsOf>(
     () => (card) => ({
       session: sessions?.[card.id],
-      isElsewhere: isShared && !!card.primaryAssigneeName && !sessions?.[card.id],
+      isElsewhere:
+        isShared &&
+        !!card.primaryAssigneeName &&
+        !sessions?.[card.id] &&
+        (myId === null || String(card.primaryAssigneeUserId ?? "") !== myId),
       landed: landed?.[card.id],
       focus: focus?.[card.id],
       notice: notices?.[card.id],
