@@ -7,7 +7,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
-import { cardsBeneath } from "../completion/hand-on-base.js";
+import { cardsBeneath, handOnBase } from "../completion/hand-on-base.js";
 import type { AgentsContext } from "../context.js";
 import { cleanupTaskWorktree } from "../git/worktrees.js";
 import { withCard } from "../session/card-queue.js";
@@ -101,6 +101,7 @@ export async function emptyTrash(
   const slug = await slugOf(ctx, key);
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const repo = await repoOf(ctx, slug);
+  await retargetOpenCards(board);
   const failures: unknown[] = [];
   const elsewhere: TrashWork["elsewhere"] = [];
   await mapSideBySide(await board.getCards(TRASH_COLUMN), GIT_CALLS_AT_ONCE, (card) =>
@@ -112,6 +113,16 @@ export async function emptyTrash(
   );
   if (failures.length > 0) throw failures[0];
   return { elsewhere };
+}
+
+/** Cards that began from the branch of a trashed one could not start without it, or be merged where they belong. */
+async function retargetOpenCards(board: BoardStore): Promise<void> {
+  const open = await board.getCards(undefined, { excludeColumns: [DONE_COLUMN] });
+  // One after another, since a trashed card may have begun from the branch of another one.
+  for (const id of new Set(open.flatMap(cardsBeneath))) {
+    const card = await board.getCard(id);
+    if (card?.columnId === TRASH_COLUMN) await handOnBase({ board }, card);
+  }
 }
 
 async function repoOf({ registry }: AgentsContext, slug: string): Promise<string | undefined> {
