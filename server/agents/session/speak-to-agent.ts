@@ -1,5 +1,7 @@
+import { join } from "node:path";
 import { isTurnOpen } from "../../../common/open-turn.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
+import { entryExists } from "../../lib/file-there.js";
 import { log } from "../../lib/log.js";
 import { takeCard } from "../cards/take-card.js";
 import type { AgentsContext } from "../context.js";
@@ -27,7 +29,10 @@ export async function speakToAgent(
   const { cardId, card, project, sessions } = session;
   const record = await sessions.get(cardId);
   const isOwed = record !== null && owedTexts(record).length > 0;
-  const workspace = record?.workspacePath || (await prepareWorkspace(ctx, session));
+  const folder = record?.workspacePath;
+  // The agent of a card in several repositories lives above them, also while one of its worktrees was moved away.
+  const areThere = await Promise.all((card.repos ?? []).map((repo) => entryExists(join(folder ?? "", repo))));
+  const workspace = folder && !areThere.includes(false) ? folder : await prepareWorkspace(ctx, session);
   if (!record) await sessions.create(cardId, workspace, card.totalTimeMs ?? 0);
   await sessions.setTmuxSocket(cardId, tmuxSocket(cardId));
   const isAttached = ctx.terminalManager.isAlive(cardId);
