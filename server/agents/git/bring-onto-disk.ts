@@ -5,12 +5,14 @@ import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js"
 import { gitRead } from "./run-git.js";
 
 /**
- * An agent's git leaves new commits in memory for up to half a minute. If the power fails after they have landed, they are empty,
- * and git can't read the base any more.
+ * An agent's git leaves new commits in memory for half a minute, on some laptops for ten. If the power fails after they have
+ * landed, they are empty, and git can't read the base any more.
  */
 export async function bringOntoDisk(repo: string, tip: string, base: string): Promise<void> {
   const git = await resolveGitEntry(repo);
-  const { stdout } = await gitRead(repo, ["rev-list", "--objects", "--no-object-names", tip, `^${base}`]);
+  // Without `--missing`, a partial clone fetches what it lacks, file by file.
+  const options = ["--objects", "--no-object-names", "--missing=allow-any"];
+  const { stdout } = await gitRead(repo, ["rev-list", ...options, tip, `^${base}`]);
   if (!git) return;
   await mapSideBySide(stdout.split("\n").filter(Boolean), FILES_AT_ONCE, (id) =>
     // Objects in a pack have no file of their own: git waits for the disk when it writes a pack.
