@@ -80,7 +80,7 @@ export function mergeFailureText(stop: StoppedMerge, { isAgentAsked, toAgentIn }
 
 /** What the card's agent can do about it, in a text for it. Null where only a person can help. */
 export function requestToAgent(stop: StoppedMerge): string | null {
-  if (stop.reason === "conflict") return conflictHandBackMessage(stop.branchName, stop.files);
+  if (stop.reason === "conflict") return conflictHandBackMessage(stop.branchName, stop.files, stop);
   if (stop.reason === "modulesUnsent") return modulesUnsentHandBackMessage(stop.branchName, stop.error);
   return stop.reason === "commitRefused" ? commitRefusedHandBackMessage(stop.branchName, stop.error) : null;
 }

@@ -10,7 +10,12 @@ it.each([
   [
     "no files",
     conflictHandBackMessage("b", []),
-    "files:\n  (git named none; run `git merge` to see why. If the histories are unrelated",
+    "files:\n  (git did not name the files; run `git merge` again",
+  ],
+  [
+    "unrelated histories",
+    conflictHandBackMessage("b", [], { isUnrelated: true }),
+    "files:\n  (none: the two have no commit in common",
   ],
   [
     "git's lines",
