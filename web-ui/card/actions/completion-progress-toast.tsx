@@ -18,11 +18,12 @@ export function CompletionProgressToast({ active, ...rest }: CompletionProgressT
 }
 
 function Progress({ slug, taskId }: Omit<CompletionProgressToastProps, "active">) {
-  const progress = rpc.session.completionProgress.useQuery(
+  const { data } = rpc.session.completionProgress.useQuery(
     { taskId },
-    // Without `gcTime`, a second try would first show how the last one ended.
     { refetchInterval: POLL_MS, retry: false, gcTime: 0 },
-  ).data;
+  );
+  // Until this try begins, the server tells how the last one ended.
+  const progress = data?.done ? null : data;
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
     const timer = setInterval(() => setNow(Date.now()), SECOND_MS);
