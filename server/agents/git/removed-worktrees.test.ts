@@ -81,10 +81,7 @@ it("what an agent has named in an answer is a result, also among what tools make
     ["assistant", "I look at build/log.txt first."],
     ["assistant", "As MAIL.md asks, the archive is build/ios/App.xcarchive. I copied .env.local for it."],
     ["user", "And for Android?"],
-    [
-      "assistant",
-      `It is \`build/outputs/app.aab\` (see [the symbols](${worktree}/build/outputs/mapping.txt)).`,
-    ],
+    ["assistant", `It is build/outputs/app.aab—with [the symbols](${worktree}/build/outputs/mapping.txt).`],
   ];
   const lines = said.map(([type, text]) => ({
     type,

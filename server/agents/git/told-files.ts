@@ -1,6 +1,5 @@
 import { stat } from "node:fs/promises";
 import { relative, resolve } from "node:path";
-import { withoutEnd } from "../../../common/without-end.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { type ConversationEntry, userWords, wordsOf } from "../conversation/entry.js";
 import { newestConversation } from "../conversation/find-conversation.js";
@@ -16,7 +15,8 @@ export async function toldFiles(worktree: string): Promise<string[]> {
   const conversation = await newestConversation(workspace);
   const entries = conversation ? await lastEntries(conversation.path).catch(() => []) : [];
   const words = answersIn(entries).flatMap((answer) => answer.split(/[\s`'"()<>[\]*]+/));
-  const names = words.map((word) => withoutEnd(word, ".,:;!?")).filter((word) => word.includes("."));
+  // Whatever comes after a file's ending, such as a dash, belongs to the sentence.
+  const names = words.flatMap((word) => /^.*\.\w+/.exec(word) ?? []);
   const told: string[] = [];
   for (const place of new Set(names.map((name) => resolve(workspace, name)))) {
     const found = isInside(place, worktree) && place !== worktree && (await stat(place).catch(() => null));
