@@ -12,7 +12,7 @@ export async function mountsBelow(folder: string): Promise<string[]> {
   // "/dev/sda on /home/me/disk type ext4 (rw)", and without the type on macOS.
   const places = stdout.split("\n").map((line) => {
     const [, ...rest] = line.slice(0, Math.max(line.lastIndexOf(" ("), 0)).split(" on ");
-    return rest.join(" on ").split(" type ")[0] ?? "";
+    return rest.join(" on ").replace(/ type \S+$/, "");
   });
   return places
     .filter((place) => place !== "" && place !== top && isInside(place, top))
