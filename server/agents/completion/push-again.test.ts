@@ -61,6 +61,16 @@ it("names the files in which both sides changed the same lines", async () => {
   expect(await git(repo, "status", "--porcelain")).toBe("");
 });
 
+it("says how to join a new repository with the one that its host has made", async () => {
+  const readme = await git(colleague, "commit-tree", "-m", "Readme", "HEAD^{tree}");
+  await git(colleague, "push", "--quiet", "--force", "origin", `${readme}:main`);
+  const { state, error = "" } = await pushAgain(repo, "main");
+  expect(state).toBe("rejected");
+  const [, command = ""] = /`git (.+)` on 'main', then send it up again\.$/.exec(error) ?? [];
+  await git(repo, ...command.split(" "));
+  expect(await pushAgain(repo, "main")).toEqual({ state: "pushed", branch: "main" });
+});
+
 it("pushes a branch that was never pushed", async () => {
   await git(repo, "branch", "dev");
   expect(await pushAgain(repo, "dev")).toEqual({ state: "pushed", branch: "dev" });
