@@ -49,6 +49,11 @@ it.each([
   ["", "darwin", "/opt/homebrew/bin:/usr/local/bin:/home/a/.local/bin"],
   ["/x::/x", "linux", "/x:/x:/opt/homebrew/bin:/usr/local/bin:/home/a/.local/bin"],
   ["./node_modules/.bin:.:/x", "linux", "/x:/opt/homebrew/bin:/usr/local/bin:/home/a/.local/bin"],
+  [
+    '"C:\\My tools";bin;D:\\x',
+    "win32",
+    '"C:\\My tools";D:\\x;/home/a/AppData/Roaming/npm;/home/a/.local/bin',
+  ],
 ] as const)("adds the usual folders to %j on %s", (path, platform, wanted) => {
   expect(augmentPath(path, platform, "/home/a")).toBe(wanted);
 });

@@ -14,7 +14,9 @@ export function usualFolders(platform = process.platform, home = homedir()): str
  */
 export function augmentPath(path: string, platform = process.platform, home = homedir()): string {
   const { delimiter, isAbsolute } = platform === "win32" ? win32 : posix;
-  const folders = path.split(delimiter).filter((folder) => isAbsolute(folder));
+  // Windows also takes folders in quotes.
+  const bare = (folder: string) => (platform === "win32" ? folder.replace(/^"/, "") : folder);
+  const folders = path.split(delimiter).filter((folder) => isAbsolute(bare(folder)));
   const extra = usualFolders(platform, home).filter((folder) => !folders.includes(folder));
   return [...folders, ...extra].join(delimiter);
 }
