@@ -1,6 +1,6 @@
 import { dirname, join, relative, sep } from "node:path";
-import { findBase } from "../../agents/git/find-base.js";
 import { ignoredAmong } from "../../agents/git/ignored.js";
+import { usualRemote } from "../../agents/git/refs.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { entryExists } from "../../lib/file-there.js";
 import { foldersUpwards } from "../../lib/paths-inside.js";
@@ -68,7 +68,7 @@ export class GitSide {
 
   /** Those of the untracked paths that were in the repository once. The team moved or deleted these files. */
   async formerFiles(repo: string, paths: readonly string[]): Promise<Set<string>> {
-    const head = paths.length > 0 ? await this.headOf(repo) : null;
+    const head = paths.length > 0 ? await this.commitOf(repo, "HEAD") : null;
     if (!head) return new Set();
     const known = deletions.get(head) ?? new Map<string, boolean>();
     const unknown = paths.filter((path) => !known.has(path));
@@ -84,27 +84,36 @@ export class GitSide {
     return new Set(former.filter((path) => !ignored.includes(path)));
   }
 
-  /**
-   * Those of the tracked paths that an uncommitted edit has changed, or a commit that the default branch lacks, both here and
-   * at origin. Either may come from a pull request that somebody only looks at.
-   */
-  async unmergedFiles(repo: string, paths: readonly string[]): Promise<Set<string>> {
-    const unmerged = new Set<string>();
-    const status = ["status", "--porcelain", "-z", "--no-renames", "--untracked-files=no"];
+  /** Those of the paths that the default branch has, with the ids of their texts there. */
+  async landedFiles(repo: string, paths: readonly string[]): Promise<Map<string, string[]>> {
+    const landed = new Map<string, string[]>();
+    const branches = paths.length > 0 ? await this.defaultBranch(repo) : [];
     for (const some of inPortions(paths)) {
-      const entries = await this.read(repo, ["--literal-pathspecs", ...status, "--", ...some]);
-      for (const entry of entries.split("\0")) unmerged.add(entry.slice(3));
+      const entries = await Promise.all(branches.map((ref) => this.entriesOf(repo, ref, some)));
+      for (const { path, id } of entries.flat()) landed.set(path, [...(landed.get(path) ?? []), id]);
     }
-    const committed = paths.filter((path) => !unmerged.has(path));
-    const merged = committed.length > 0 ? await this.defaultBranch(repo) : [];
-    for (const some of inPortions(committed)) {
-      // A merge is looked at too: it can bring a text that neither side had.
-      const log = ["log", "--format=", "--name-only", "--no-renames", "-c", "-z", "--full-history"];
-      const range = ["--ignore-missing", "HEAD", "--not", ...merged];
-      const names = await this.read(repo, ["--literal-pathspecs", ...log, ...range, "--", ...some]);
-      for (const name of names.split("\0")) unmerged.add(name.trim());
+    return landed;
+  }
+
+  /** Of the files that git tracks, here or on the default branch, whether each has the text of that branch. */
+  async haveLanded(repo: string, paths: readonly string[]): Promise<Map<string, boolean>> {
+    const [landed, ids] = await Promise.all([this.landedFiles(repo, paths), this.idsOf(repo, paths)]);
+    const others = paths.filter((path) => !landed.has(path));
+    const states = await this.statesOf(repo, others);
+    return new Map([
+      ...others.filter((path) => states.get(path)?.isTracked).map((path) => [path, false] as const),
+      ...[...landed].map(([path, texts]) => [path, texts.includes(ids.get(path) ?? "")] as const),
+    ]);
+  }
+
+  /** The ids that git would give to the texts of files. */
+  private async idsOf(repo: string, paths: readonly string[]): Promise<Map<string, string>> {
+    const ids = new Map<string, string>();
+    for (const some of inPortions(paths)) {
+      const lines = (await this.read(repo, ["hash-object", "--", ...some])).split("\n");
+      for (const [index, path] of some.entries()) ids.set(path, lines[index] ?? "");
     }
-    return unmerged;
+    return ids;
   }
 
   /** Empty when no branch is checked out. */
@@ -112,28 +121,20 @@ export class GitSide {
     return (await gitRead(repo, ["symbolic-ref", "--quiet", "--short", "HEAD"], this.options)).stdout.trim();
   }
 
-  /** Its references; of a repository that has none what its main checkout stands on. */
+  /**
+   * The branch here and the one that it follows, since a team may have merged what isn't pulled yet. Other remotes may be
+   * strangers'. Of a repository without a default branch it is what the main checkout stands on.
+   */
   private async defaultBranch(repo: string): Promise<string[]> {
-    for (const name of [await this.nameAtRemote(repo), ...USUAL_BRANCHES]) {
-      const { refs = [], undecided } = (await findBase(repo, name)) ?? {};
-      // A remote that nobody chose may be a stranger's.
-      const known = undecided ? refs.filter((ref) => ref.startsWith("refs/heads/")) : refs;
-      if (known.length > 0) return known;
+    const copies = `refs/remotes/${await usualRemote(repo)}/`;
+    const head = await gitRead(repo, ["symbolic-ref", "--quiet", `${copies}HEAD`], this.options);
+    for (const name of [head.stdout.trim().slice(copies.length), ...USUAL_BRANCHES].filter(Boolean)) {
+      const refs = [`refs/heads/${name}`, copies + name];
+      const found = await this.read(repo, ["for-each-ref", "--format=%(refname) %(upstream)", ...refs]);
+      const [branch] = found.split("\n");
+      if (branch) return branch.split(" ").filter(Boolean);
     }
     return ["main-worktree/HEAD"];
-  }
-
-  /** What the default branch is called at origin, or else at all other remotes. */
-  private async nameAtRemote(repo: string): Promise<string | null> {
-    const args = ["for-each-ref", "--format=%(refname) %(symref)", "refs/remotes/**/HEAD"];
-    const names = new Map<string, string>();
-    for (const line of (await this.read(repo, args)).split("\n")) {
-      const [head = "", leadsTo = ""] = line.split(" ");
-      const remote = head.slice(0, -"HEAD".length);
-      if (leadsTo) names.set(remote, leadsTo.slice(remote.length));
-    }
-    const [name = null, ...others] = new Set(names.values());
-    return names.get("refs/remotes/origin/") ?? (others.length === 0 ? name : null);
   }
 
   /** Whether HEAD holds just this text. */
@@ -164,26 +165,27 @@ export class GitSide {
     folders.delete(".");
     const submodules: string[] = [];
     for (const some of inPortions([...folders])) {
-      const entries = await this.headEntries(repo, some);
+      const entries = await this.entriesOf(repo, "HEAD", some);
       submodules.push(...entries.filter(({ mode }) => mode === SUBMODULE).map(({ path }) => path));
     }
     return submodules;
   }
 
   private async headBlobs(repo: string, paths: readonly string[]): Promise<[string, string][]> {
-    return (await this.headEntries(repo, paths)).map(({ path, id }) => [path, id]);
+    return (await this.entriesOf(repo, "HEAD", paths)).map(({ path, id }) => [path, id]);
   }
 
-  private async headEntries(
+  private async entriesOf(
     repo: string,
+    ref: string,
     paths: readonly string[],
   ): Promise<{ mode: string; id: string; path: string }[]> {
-    const args = ["ls-tree", "-z", "HEAD", "--", ...paths];
+    const args = ["ls-tree", "-z", ref, "--", ...paths];
     const { code, stdout } = await gitRead(repo, args, this.options);
     if (code !== 0) {
-      // A new repository has no HEAD yet.
-      if ((await this.headOf(repo)) === null) return [];
-      throw new Error(`git can't say what HEAD holds in ${repo}`);
+      // A new repository has no HEAD yet, and a branch may follow one that is gone.
+      if ((await this.commitOf(repo, ref)) === null) return [];
+      throw new Error(`git can't say what ${ref} holds in ${repo}`);
     }
     return stdout
       .split("\0")
@@ -195,10 +197,10 @@ export class GitSide {
       });
   }
 
-  private async headOf(repo: string): Promise<string | null> {
-    const args = ["rev-parse", "--verify", "--quiet", "HEAD"];
+  private async commitOf(repo: string, ref: string): Promise<string | null> {
+    const args = ["rev-parse", "--verify", "--quiet", ref];
     const { code, stdout } = await gitRead(repo, args, this.options);
-    if (code !== 0 && code !== 1) throw new Error(`git can't read HEAD in ${repo}`);
+    if (code !== 0 && code !== 1) throw new Error(`git can't read ${ref} in ${repo}`);
     return stdout.trim() || null;
   }
 
