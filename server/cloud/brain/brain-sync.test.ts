@@ -373,6 +373,19 @@ it("knows a card's text in the one commit that the team has made of its branch",
   expect((await sync(card, "end")).pushed?.sort()).toEqual(["CLAUDE.md", "app/CLAUDE.md"]);
 });
 
+it("lets git bring what others have merged", async () => {
+  const repo = await makeRepo({ files: { "CLAUDE.md": "ours" } });
+  const card = join(repo, "..", "card");
+  await git(repo, "worktree", "add", "-q", card);
+  put(repo, "app/CLAUDE.md", "new");
+  await git(repo, "add", "app");
+  await git(repo, "commit", "-qm", "App");
+  await sync(repo);
+  for (const phase of ["heartbeat", "sync-now"] as const) expect(await sync(card, phase)).toEqual({});
+  await git(card, "merge", "-q", "main");
+  expect(read(card, "app/CLAUDE.md")).toBe("new");
+});
+
 it("ends where another repository begins", async () => {
   const theirs = await makeRepo({ files: { "CLAUDE.md": "theirs", "app/CLAUDE.md": "theirs" } });
   const repo = await makeRepo({ files: { "a.txt": "a" } });

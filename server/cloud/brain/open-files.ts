@@ -197,6 +197,11 @@ export function findMissing(sync: OpenSync, files: readonly OpenFile[]): Promise
     if (repo === null) return own;
     const untracked = paths.filter((_, index) => !own[index]?.state.isTracked);
     const former = await sync.git.formerFiles(repo, untracked);
-    return without(sync, own, (file) => former.has(pathOf(file)));
+    // Git brings these, and would refuse a merge or pull over files that are there already.
+    const landed = await sync.git.landedFiles(
+      repo,
+      untracked.filter((path) => !former.has(path)),
+    );
+    return without(sync, own, (file) => former.has(pathOf(file)) || landed.has(pathOf(file)));
   });
 }
