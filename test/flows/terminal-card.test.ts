@@ -3,7 +3,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { describe, expect, it } from "vitest";
-import { agentEvent, agentLog, git, releaseAgent, startServer } from "../bench/index.js";
+import { agentEvent, agentLog, bytesReceived, git, releaseAgent, startServer } from "../bench/index.js";
 import { hideTmux, openSite, startsOf } from "./session-server.js";
 import { startAgent, typedTo } from "./terminal-agent.js";
 import { openBoard, terminalText } from "./terminal-page.js";
@@ -116,7 +116,7 @@ describe("the terminal on a card's screen", () => {
     expect(await git(site.repo, "show", "main:README.md")).toBe("Half of it");
   });
 
-  it("says that the agent isn't running when the user types", async () => {
+  it("says that the agent isn't running when the user types, but not while it is resumed", async () => {
     const site = await openSite();
     const { server, id, api } = await startAgent(site, "until: never");
     const page = await openCard(server.url, id);
@@ -131,7 +131,11 @@ describe("the terminal on a card's screen", () => {
     };
     await expect.poll(type, { timeout: 15_000 }).toBe(true);
     await page.getByRole("button", { name: "Resume", exact: true }).click();
-    await ended.waitFor({ state: "hidden" });
+    expect(await ended.isVisible()).toBe(false);
+    await terminal.click();
+    await page.keyboard.type("hello");
+    await expect.poll(() => bytesReceived(site.place.agentDir).toString()).toContain("hello");
+    expect(await ended.isVisible()).toBe(false);
   });
 
   it("tells that no agent works on the card any more, and brings it back", async () => {

@@ -7,6 +7,7 @@ import { focusTerminal, focusTerminalSoon } from "../../shell/terminal/terminal-
 import type { TerminalState } from "../../shell/terminal/terminal-link.js";
 import { TerminalView } from "../../shell/terminal/terminal-tab.js";
 import type { TerminalHandle } from "../../shell/terminal/terminal-view.js";
+import { useHoldsFor } from "../../shell/use-holds-for.js";
 
 const SESSION_POLL_MS = 3_000;
 /** After its own restart the server takes a while to find its agents again. */
@@ -129,18 +130,4 @@ function GoneSession({ slug, taskId, hasRestarted, isNext, onResumed }: GoneSess
       </Button>
     </div>
   );
-}
-
-/** Whether something has been so for a while without a break. */
-function useHoldsFor(isSo: boolean, ms: number): boolean {
-  const [isLong, setLong] = useState(false);
-  useEffect(() => {
-    if (!isSo) return;
-    const timer = setTimeout(() => setLong(true), ms);
-    return () => {
-      clearTimeout(timer);
-      setLong(false);
-    };
-  }, [isSo, ms]);
-  return isLong;
 }

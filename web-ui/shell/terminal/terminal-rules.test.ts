@@ -23,7 +23,7 @@ describe("what is typed", () => {
     );
   });
 
-  it("waits for a connection in order, and is dropped as a whole when that takes long", () => {
+  it("waits for a connection in order, each key for a moment", () => {
     let now = 0;
     let drops = 0;
     const held = new HeldKeys(
@@ -41,8 +41,9 @@ describe("what is typed", () => {
     now += 3_000;
     expect(held.take()).toEqual([]);
     held.add("b");
-    now += 3_000;
+    now += 2_999;
     held.add("c");
+    now += 1;
     expect(held.take()).toEqual(["c"]);
     expect(drops).toBe(2);
   });

@@ -10,6 +10,7 @@ import {
 } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
+import { useHoldsFor } from "../use-holds-for.js";
 import { terminalDebugLogger } from "./debug-log.js";
 import { TERMINAL_COLORS } from "./emulator.js";
 import { LiveTerminal } from "./live-terminal.js";
@@ -58,22 +59,20 @@ export function TerminalView(props: TerminalViewProps) {
   const [isCutOff, setCutOff] = useState(false);
   /** The user has typed, but no program runs in this terminal. */
   const [isUnheard, setUnheard] = useState(false);
-  const unheardSoon = useRef<ReturnType<typeof setTimeout>>(undefined);
+  // Until then, the keys still reach a program that is starting.
+  const isUnheardForLong = useHoldsFor(isUnheard, MAX_HOLD_MS);
   const files = useTerminalUpload(terminalId, (text) => live.current?.type(text));
 
   const onState = useEffectEvent((state: TerminalState) => {
-    if (state.isAlive) {
-      clearTimeout(unheardSoon.current);
-      unheardSoon.current = undefined;
-      setUnheard(false);
-    }
+    if (state.isAlive) setUnheard(false);
     props.onState?.(state);
   });
   const onCopy = useEffectEvent((text: string) => props.onCopy?.(text));
-  const onIdleKey = useEffectEvent(() => {
-    if (props.onIdleKey) props.onIdleKey();
-    // Until then, the keys still reach a program that is starting.
-    else unheardSoon.current ??= setTimeout(() => setUnheard(true), MAX_HOLD_MS);
+  const onIdleKey = useEffectEvent(() => (props.onIdleKey ? props.onIdleKey() : setUnheard(true)));
+  const onKeyboard = useEffectEvent((use: KeyboardUse) => {
+    setKeyboard(use);
+    // The user may have gone to press "Resume", and what they type after that arrives.
+    if (use === "none") setUnheard(false);
   });
   const onFile = useEffectEvent((file: File) => void files.upload(file));
   const focus = (occasion: string) => {
@@ -95,7 +94,7 @@ export function TerminalView(props: TerminalViewProps) {
       onIdleKey,
       onFile,
       onReady,
-      onKeyboard: setKeyboard,
+      onKeyboard,
       onCutOff: setCutOff,
       hintId,
     });
@@ -128,7 +127,7 @@ export function TerminalView(props: TerminalViewProps) {
         className="min-h-0 flex-1 overflow-hidden [&>.xterm]:p-2 [&_.xterm-viewport]:bg-transparent!"
       />
       <KeyboardMark id={hintId} use={keyboard} />
-      {(isCutOff || isUnheard) && (
+      {(isCutOff || isUnheardForLong) && (
         <p role="alert" className="absolute inset-x-0 top-0 bg-elev px-2.5 py-1 text-label text-ink">
           {isCutOff ? "Not connected." : "Not running."} What you type doesn't arrive.
         </p>

@@ -24,10 +24,9 @@ export function cleanPastedText(text: string): string {
 /** Later than this, nobody expects any more that what they typed still arrives. */
 export const MAX_HOLD_MS = 3_000;
 
-/** What is typed while there is no way to the program: kept in order for a moment, then dropped as a whole. */
+/** What is typed while there is no way to the program: kept in order, each key for a moment. */
 export class HeldKeys {
-  private texts: string[] = [];
-  private since = 0;
+  private keys: { text: string; at: number }[] = [];
 
   constructor(
     private readonly onDropped: () => void,
@@ -36,21 +35,21 @@ export class HeldKeys {
 
   add(text: string): void {
     this.dropOld();
-    if (this.texts.length === 0) this.since = this.now();
-    this.texts.push(text);
+    this.keys.push({ text, at: this.now() });
   }
 
   take(): string[] {
     this.dropOld();
-    const { texts } = this;
-    this.texts = [];
-    return texts;
+    const { keys } = this;
+    this.keys = [];
+    return keys.map(({ text }) => text);
   }
 
   private dropOld(): void {
-    if (this.texts.length === 0 || this.now() - this.since < MAX_HOLD_MS) return;
-    this.texts = [];
-    this.onDropped();
+    const now = this.now();
+    const kept = this.keys.filter(({ at }) => now - at < MAX_HOLD_MS);
+    if (kept.length < this.keys.length) this.onDropped();
+    this.keys = kept;
   }
 }
 
