@@ -1,5 +1,11 @@
 import { spawn } from "node:child_process";
-import { attachArgs, bringOwnKeys, lastingTmux, tmuxSocket } from "../../server/agents/terminal/tmux.js";
+import {
+  attachArgs,
+  bringOwnKeys,
+  lastingTmux,
+  tmuxSocket,
+  WITHOUT_SETTINGS,
+} from "../../server/agents/terminal/tmux.js";
 
 /** The person's terminal, as far as its size goes. */
 export interface SizedTerminal {
@@ -64,7 +70,8 @@ export async function attachToAgent(cardId: string, port: number): Promise<numbe
   try {
     const { TMUX: _, ...env } = process.env;
     // Without a UTF-8 locale tmux would draw "_" for the agent's signs.
-    return await spawnAttached(lastingTmux(), ["-u", ...attachArgs(tmuxSocket(cardId))], env);
+    const words = ["-u", ...WITHOUT_SETTINGS, ...attachArgs(tmuxSocket(cardId))];
+    return await spawnAttached(lastingTmux(), words, env);
   } finally {
     stopFollowing();
   }
