@@ -92,19 +92,24 @@ describe("uploads", () => {
     expect(await readFile(join(getDesignUploadsDir(), uploadId, "Old-site.html"), "utf8")).toBe("<p>");
   });
 
-  it("writes nothing beneath a project's disk that isn't connected", async () => {
+  it("writes nothing into a project's folder that is away", async () => {
+    await (await server.ctx.getSessionManager("site")).create("d1ec7", repo);
     await changeMeta("site", (meta) => {
       meta.repositoryAt = repo;
     });
-    await rename(repo, `${repo}-away`);
-    await mkdir(repo);
-    const error = `${repo} is empty. If it lies on another disk, connect that, then attach the file again.`;
-    expect(await answerTo("/api/upload-image?slug=site&filename=a.png", post("png"))).toEqual([
+    const upload = (target: string) => answerTo(`/api/upload-image?${target}&filename=a.png`, post("png"));
+    const refused = (start: string) => [
       409,
-      { error },
-    ]);
-    expect(await readdir(repo)).toEqual([]);
-    await rmdir(repo);
+      { error: expect.stringMatching(`^${repo} ${start}.*, then attach the file again\\.$`) },
+    ];
+    await rename(repo, `${repo}-away`);
+    for (const target of ["slug=site", "taskId=d1ec7"]) {
+      expect(await upload(target)).toEqual(refused("does not exist"));
+      // As beneath a disk that isn't connected.
+      await mkdir(repo);
+      expect(await upload(target)).toEqual(refused("is empty"));
+      await rmdir(repo);
+    }
     await rename(`${repo}-away`, repo);
   });
 

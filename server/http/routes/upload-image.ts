@@ -1,5 +1,6 @@
 import { join } from "node:path";
-import { diskIsAway, isDiskAway } from "../../agents/git/disk-away.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
+import { findFolderTrouble } from "../../agents/session/card-session.js";
 import {
   type StoredUpload,
   storeUpload,
@@ -30,14 +31,12 @@ const TARGETS: Record<string, (ctx: ServerContext, id: string, kind: string | nu
   async taskId(ctx, id) {
     const found = await findSession(ctx, id);
     if (!found) throw new UploadRefusedError(404, `No active session found for taskId "${id}"`);
-    return saveForAgent(found.session.workspacePath || found.project.repoPath);
+    return saveForAgent(found.project, found.session.workspacePath);
   },
   async slug(ctx, key) {
     const project = await ctx.registry.get(key);
     if (!project) throw new UploadRefusedError(404, `No project found for slug "${key}"`);
-    if (await isDiskAway(project.repoPath))
-      throw new UploadRefusedError(409, diskIsAway(project.repoPath, "attach the file again"));
-    return saveForAgent(project.repoPath);
+    return saveForAgent(project);
   },
 };
 
@@ -72,7 +71,10 @@ function saveIn(folder: string): Save {
   return (filename, bytes) => storeUpload(folder, filename, bytes);
 }
 
-function saveForAgent(worktreeRoot: string): Save {
-  if (!worktreeRoot) throw new UploadRefusedError(400, "Could not resolve save location");
-  return (filename, bytes) => storeWorktreeUpload(worktreeRoot, filename, bytes);
+async function saveForAgent(project: Pick<ProjectMeta, "repoPath">, workspace?: string): Promise<Save> {
+  const folder = workspace || project.repoPath;
+  if (!folder) throw new UploadRefusedError(400, "Could not resolve save location");
+  const trouble = folder === project.repoPath && (await findFolderTrouble(project, "attach the file again"));
+  if (trouble) throw new UploadRefusedError(409, trouble);
+  return (filename, bytes) => storeWorktreeUpload(folder, filename, bytes);
 }
