@@ -5,6 +5,7 @@ import {
   enhanceClaudeMd as rewriteClaudeMd,
 } from "../../agents/agent/enhance-claude-md.js";
 import { realPathOf } from "../../agents/git/refs.js";
+import { findFolderTrouble } from "../../agents/session/card-session.js";
 import { replaceForeignFile } from "../../lib/atomic-write.js";
 import { changedElsewhere } from "../../lib/edits/merge-edits.js";
 import { mergeTyped } from "../../lib/edits/merge-texts.js";
@@ -53,6 +54,8 @@ export async function writeClaudeMd(
       "Browse-only projects have no CLAUDE.md — no local repo to keep it in.",
     );
   }
+  const trouble = await findFolderTrouble({ repoPath }, `save ${NAME} again`);
+  if (trouble) throw new RpcError("PRECONDITION_FAILED", trouble);
   await writes.run(repoPath, async () => {
     if (began === undefined) return writeInstructionsFile(repoPath, content);
     const incoming = (await readClaudeMd(ctx, { slug })).content ?? "";

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { lstat, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { lstat, mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
@@ -15,6 +15,7 @@ import {
   getProjectMetaPath,
   getProjectSessionsPath,
 } from "../../store/paths.js";
+import { changeMeta } from "../../store/projects/project-metas.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import { listVolumes } from "./list-volumes.js";
 import { projectRouter } from "./router.js";
@@ -288,6 +289,18 @@ describe("CLAUDE.md", () => {
       cause: { code: "CONFLICT", cause: { fields: ["text"] } },
     });
     expect(await readFile(join(repo, "CLAUDE.md"), "utf8")).toBe("# Store\n");
+  });
+
+  it("is not written beneath a disk that isn't connected", async () => {
+    const repo = await makeRepo();
+    await ctx.registry.add(repo, "Shop");
+    await changeMeta("shop", (meta) => {
+      meta.repositoryAt = repo;
+    });
+    await rm(repo, { recursive: true });
+    await mkdir(repo);
+    await expect(write("new")).rejects.toThrow(`${repo} is empty.`);
+    expect(await readdir(repo)).toEqual([]);
   });
 
   it.each(["../outside.md", ".git/config"])("is not written through a link to %s", async (target) => {
