@@ -35,10 +35,10 @@ export async function markAnswers(
 }
 
 /**
- * True as well when git can't say. It knows nothing behind a link, and what lies in a submodule is known there alone: so
+ * Whether git brings this file of a `.claude` folder. True as well when git can't say. It knows nothing behind a link, and what lies in a submodule is known there alone: so
  * it is asked for the file's own place as well.
  */
-async function isTracked(path: string): Promise<boolean> {
+export async function isTracked(path: string): Promise<boolean> {
   const [folder, place] = await Promise.all([realpath(dirname(dirname(path))), realpath(path)]).catch(
     () => [],
   );
