@@ -191,6 +191,15 @@ describe("CloudBoardClient", () => {
     expect(project.cards.map(({ id }) => id)).toEqual([card.id]);
   });
 
+  it("keeps a card that an earlier request created if the rest of its fields is refused", async () => {
+    const { slug, store, project } = openBoard();
+    const input = cardInput("One", { notes: "Note" });
+    const { id } = await store.createCard(input, "press-1");
+    cloud.replace(`PUT /api/projects/${slug}/cards/*`, { status: 400, json: { error: "Too long" } });
+    await expect(store.createCard(input, "press-1")).rejects.toThrow("Too long");
+    expect(project.cards.map((card) => card.id)).toEqual([id]);
+  });
+
   it("lets no id lead to another address", async () => {
     const { store, requests, slug } = openBoard();
     for (const id of ["..", ".", "", "a/b", "a\\b", "a\n"]) {

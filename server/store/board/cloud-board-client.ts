@@ -90,13 +90,15 @@ export class CloudBoardClient implements BoardStore {
   }
 
   async createCard(input: CardInput, wish?: string): Promise<Card> {
-    const card = await this.sendNewCard(input, wish);
+    const { card, isNew } = await this.sendNewCard(input, wish);
     const later = laterFields(card);
     if (Object.keys(later).length === 0) return card;
     try {
       return await this.updateCard(card.id, later);
     } catch (error) {
-      // Half a card would be taken for a whole one.
+      // An earlier request may have created the card, and somebody may be working on it.
+      if (!isNew) throw error;
+      // Without these fields, the card would look complete.
       await this.deleteCard(card.id).catch((failure: unknown) =>
         logFailure("board", `${card.id} of ${this.slug} stays without a part of its fields`, failure),
       );
@@ -104,19 +106,26 @@ export class CloudBoardClient implements BoardStore {
     }
   }
 
-  /** When the answer is lost, or the id was taken by a card that this machine has never seen, the board tells which. */
-  private async sendNewCard(input: CardInput, wish: string | undefined): Promise<Card> {
+  /**
+   * Creates the card. If the answer is lost or the id is taken, checks whether the card on the board is the requested one.
+   * `isNew` is false if an earlier request with the same `wish` may have created it.
+   */
+  private async sendNewCard(
+    input: CardInput,
+    wish: string | undefined,
+  ): Promise<{ card: Card; isNew: boolean }> {
     const draw = drawerFor(wish);
     for (let tries = 1; ; tries++) {
       const card = newCard(await drawCardId(draw), input);
       const request = { method: "POST", json: newCardBody(card) };
       try {
         const answer = await this.ask("/cards", anObjectOrNothing(), request);
-        return { ...card, id: cardFromRow(answer).id || card.id };
+        return { card: { ...card, id: cardFromRow(answer).id || card.id }, isNew: true };
       } catch (error) {
         if (!mayHaveHappened(error) && !isRefusal(error, 409)) throw error;
         const there = await this.getCard(card.id).catch(() => null);
-        if (there && isMadeOf(there, card, wish)) return { ...card, ...filledFields(there) };
+        if (there && isMadeOf(there, card, wish))
+          return { card: { ...card, ...filledFields(there) }, isNew: wish === undefined };
         if (!there || tries === DRAWS) throw error;
       }
     }
