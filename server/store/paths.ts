@@ -23,8 +23,11 @@ export function getDefaultWorktreeDir(): string {
 /** The worktrees of sessions in Focus lie beside those of cards. */
 export const getFocusWorktreesDir = () => join(dirname(getDefaultWorktreeDir()), "focus-worktrees");
 
-/** Removed worktrees wait here to be deleted. It lies among the others, so on their disk, and one rename moves them. */
-export const getRemovedWorktreesDir = () => join(getDefaultWorktreeDir(), "removed");
+/**
+ * Removed worktrees wait here to be deleted, and their results stay for good: nobody may take the folder for a bin. It is among the
+ * other worktrees, so on their disk, and one rename moves them.
+ */
+export const getRemovedWorktreesDir = () => join(getDefaultWorktreeDir(), "finished");
 
 /** An empty variable counts as unset: read as a path it would mean the current folder. */
 function folderFromEnvironment(...names: string[]): string | null {

@@ -144,7 +144,7 @@ describe("worktrees", () => {
     expect(dry.slice(6)).toEqual(["", "Would remove 2 worktree(s); would keep 4. Re-run with --apply.", ""]);
     expect(worktrees()).toHaveLength(7);
 
-    const container = join(place.worktreeDir, "removed/aaaaa");
+    const container = join(place.worktreeDir, "finished/aaaaa");
     mkdirSync(container, { recursive: true });
     await updateJsonFile(getRemovedWorktreesPath(), () => ({ [container]: { cardId: "aaaaa", kept: [] } }));
     const left = `  left  ${container}  (has files that only root can delete, as of a container)`;
@@ -159,7 +159,7 @@ describe("worktrees", () => {
     const applied = await lines("--apply");
     expect(applied.slice(0, 6).sort()).toEqual([...kept, "  removed  clean", "  removed  ended"]);
     expect(applied.slice(6)).toEqual([left, "", "Removed 2 worktree(s); kept 4.", ""]);
-    expect(worktrees()).toEqual(["dirty", "loose", "multi", "removed", "runni", "start"]);
+    expect(worktrees()).toEqual(["dirty", "finished", "loose", "multi", "runni", "start"]);
     expect(existsSync(join(root, "api"))).toBe(true);
   });
 

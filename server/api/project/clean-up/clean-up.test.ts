@@ -25,7 +25,7 @@ it("deletes the merged branches of cards without a worktree, and no others", asy
       `worktree add --quiet -b plenara/held ${join(place.worktreeDir, "held")}`,
     ],
   });
-  await mkdir(join(place.worktreeDir, "removed/abc12"), { recursive: true });
+  await mkdir(join(place.worktreeDir, "finished/abc12"), { recursive: true });
   await ctx.registry.add(repo, "Shop");
   await ctx.registry.add("", "Browsed");
   await ctx.registry.add("/none", "Gone");
