@@ -7,7 +7,7 @@ import { agentProjectDir } from "../conversation/find-conversation.js";
 import { placeFiles } from "../session/workspace-files.js";
 import { isThere, makeCard, write } from "./card.fixture.js";
 import { removeWorktree } from "./remove-worktree.js";
-import { clearRemovedWorktrees, keptOf } from "./removed-worktrees.js";
+import { clearRemovedWorktrees, keptOf, putAway, undoCutOffRemovals } from "./removed-worktrees.js";
 import { areWorktreesAway } from "./worktrees-folder.js";
 
 vi.mock("node:fs/promises", async (original) => {
@@ -145,6 +145,15 @@ it("what was written in the last moment is kept, also in a project with submodul
   });
   await removeWorktree({ repo, path: worktree, cardId: "b8c9d" });
   expect(await keptOf("b8c9d")).toMatchObject([{ files: ["late.txt"] }]);
+});
+
+it("a worktree whose removal was cut off stays for good where something new is in its place", async () => {
+  const { worktree } = await makeCard();
+  const place = await putAway(worktree, "d0e1f");
+  await write(worktree, { "new.txt": "" });
+  await undoCutOffRemovals();
+  await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
+  expect(await keptOf("d0e1f")).toEqual([{ path: place, files: await readdir(place) }]);
 });
 
 it("a worktree stays while something else is mounted in it", async () => {

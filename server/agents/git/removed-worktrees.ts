@@ -1,13 +1,15 @@
-import { mkdir, readdir, rm, rmdir, statfs } from "node:fs/promises";
+import { mkdir, readdir, rename, rm, rmdir, statfs } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { LeftBehind } from "../../../common/completion/results.js";
 import { entryExists } from "../../lib/file-there.js";
 import { inBackground } from "../../lib/in-background.js";
+import { logFailure } from "../../lib/log.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { readJsonFile, updateJsonFile } from "../../store/json-file.js";
 import { getRemovedWorktreesDir, getRemovedWorktreesPath } from "../../store/paths.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { withCard } from "../session/card-queue.js";
 import { moveAcrossFilesystems } from "./copy-files.js";
 import { freeName } from "./keep-files.js";
 import { isOfTools } from "./made-by-tools.js";
@@ -20,7 +22,9 @@ const MAX_WAITING_KB = 5 * 1024 * 1024;
 
 interface RemovedWorktree {
   cardId: string;
-  /** What nobody else has, by its paths there. It stays for good. Absent while the folder is being moved. */
+  /** Where the folder was. Absent once `kept` says what stays of it. */
+  from?: string;
+  /** What nobody else has, by its paths there. It stays for good. */
   kept?: readonly string[];
   /** When the rest is deleted. Absent afterwards. */
   goesAt?: number;
@@ -38,9 +42,33 @@ export async function putAway(folder: string, cardId: string, part = ""): Promis
   const top = getRemovedWorktreesDir();
   const place = join(top, await freeName(top, join(assertPlainName(cardId, "card id"), part)));
   await mkdir(dirname(place), { recursive: true, mode: 0o700 });
-  await note(place, { cardId });
+  await note(place, { cardId, from: folder });
   await moveAcrossFilesystems(folder, place);
   return place;
+}
+
+/**
+ * Moves folders back whose removal a kill has cut off before anybody knew what stays of them. There git and the card's agent find
+ * them again, and the next removal starts over. Never throws.
+ */
+export async function undoCutOffRemovals(): Promise<void> {
+  for (const [place, { cardId, from }] of Object.entries(await readRemoved())) {
+    if (from === undefined) continue;
+    // In the card's turn, since a completion may just be putting the folder away.
+    await withCard(cardId, () => moveBack(place)).catch((error: unknown) =>
+      logFailure("worktree", `${place} could not be moved back to ${from}`, error),
+    );
+  }
+}
+
+async function moveBack(place: string): Promise<void> {
+  const { cardId, from } = (await readRemoved())[place] ?? {};
+  if (cardId === undefined || from === undefined || (await areWorktreesAway(place))) return;
+  const isMoved = await entryExists(place);
+  // Its agent may have gone on there. What was moved then stays for good, and the card's answer names it.
+  if (isMoved && (await entryExists(from))) return note(place, { cardId, kept: await readdir(place) });
+  if (isMoved) await rename(place, from);
+  await note(place, undefined);
 }
 
 /** Deletes all but the `kept` paths of a folder that was put away: its caches now, the rest in a few days or with `isNow`. */

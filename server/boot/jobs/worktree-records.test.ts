@@ -3,6 +3,8 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
+import { putAway } from "../../agents/git/removed-worktrees.js";
+import { createWorktree } from "../../agents/git/worktrees.js";
 import { createServerContext } from "../create-server-context.js";
 import { listeningJobs } from "../listening-jobs.js";
 
@@ -20,6 +22,19 @@ it("a repository works again after a power cut has left a worktree's link empty"
   await recovery?.run(new AbortController().signal);
   expect(await git(repo, "branch")).toContain("card");
   expect(await git(worktree, "status", "--porcelain")).toBe("");
+});
+
+it("a card's worktree is back in its place after its removal was cut off", async () => {
+  const place = openPlace({ apply: true });
+  const repo = await makeRepo({ place, files: { ".gitignore": "*.pdf" } });
+  const worktree = await createWorktree(repo, "a1b2c", "main");
+  await writeFile(join(worktree, "offer.pdf"), "");
+  await putAway(worktree, "a1b2c");
+
+  const ctx = createServerContext(defaultConfig());
+  const recovery = listeningJobs(ctx).find(({ tag }) => tag === "tmux-reattach");
+  await recovery?.run(new AbortController().signal);
+  expect(await git(worktree, "status", "--porcelain", "--ignored")).toBe("!! offer.pdf");
 });
 
 it("a user's own folder is whole again after git was cut off while it brought a card's work there", async () => {
