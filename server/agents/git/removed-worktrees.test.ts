@@ -156,6 +156,21 @@ it("a worktree whose removal was cut off stays for good where something new is i
   expect(await keptOf("d0e1f")).toEqual([{ path: place, files: await readdir(place) }]);
 });
 
+it("a worktree that can't be moved away stays, and its results are named", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "*.pdf\n" } });
+  await write(worktree, { "offer.pdf": "" });
+  const move = vi.mocked(rename).getMockImplementation();
+  vi.mocked(rename).mockImplementation(async (from, to) => {
+    if (from === worktree) throw new Error("EROFS: read-only file system");
+    await move?.(from, to);
+  });
+  expect(await removeWorktree({ repo, path: worktree, cardId: "e0f1a" })).toMatchObject({
+    isRemoved: false,
+    files: ["offer.pdf"],
+  });
+  expect(await isThere(join(worktree, "offer.pdf"))).toBe(true);
+});
+
 it("a worktree stays while something else is mounted in it", async () => {
   const { repo, worktree } = await makeCard({ files: { ".gitignore": "live/\n" } });
   await write(worktree, { "live/index.html": "" });
