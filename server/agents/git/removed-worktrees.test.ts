@@ -1,7 +1,8 @@
-import { mkdir, readdir, realpath, rename, statfs, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readdir, realpath, rename, statfs, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { filePlace, git, makeRepo } from "../../../test/bench/index.js";
+import { runProcess } from "../../lib/process/run-process.js";
 import { getRemovedWorktreesDir } from "../../store/paths.js";
 import { agentProjectDir } from "../conversation/find-conversation.js";
 import { placeFiles } from "../session/workspace-files.js";
@@ -18,6 +19,7 @@ vi.mock("node:fs/promises", async (original) => {
 const DAY_MS = 24 * 60 * 60_000;
 const RESULTS = ["m\uFFFD.pdf", "offer.pdf"];
 const cardId = "a1b2c";
+const NOBODY = 65_534;
 
 async function filesIn(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
@@ -182,4 +184,21 @@ it("a worktree stays while something else is mounted in it", async () => {
       files: ["live/"],
     });
   expect(await isThere(join(mount, "index.html"))).toBe(true);
+});
+
+it("write-protected caches go as well", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": ".cache/\n" } });
+  await write(worktree, { ".cache/go/a@v1/a.go": "" });
+  await chmod(join(worktree, ".cache/go/a@v1"), 0o555);
+  // Nothing is protected from root.
+  const isRoot = process.geteuid?.() === 0;
+  if (isRoot) await runProcess("chown", ["-R", String(NOBODY), filePlace().root]);
+  if (isRoot) process.seteuid?.(NOBODY);
+  try {
+    await removeWorktree({ repo, path: worktree, cardId: "f1a2b" });
+    await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
+    expect(await isThere(join(getRemovedWorktreesDir(), "f1a2b"))).toBe(false);
+  } finally {
+    if (isRoot) process.seteuid?.(0);
+  }
 });

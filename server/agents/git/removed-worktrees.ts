@@ -1,4 +1,4 @@
-import { mkdir, readdir, rename, rm, rmdir, statfs } from "node:fs/promises";
+import { chmod, mkdir, readdir, rename, rm, rmdir, statfs } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { LeftBehind } from "../../../common/completion/results.js";
 import { entryExists } from "../../lib/file-there.js";
@@ -164,6 +164,8 @@ async function note(place: string, removed: RemovedWorktree | undefined): Promis
 async function clear(top: string, mayGo: (path: string) => boolean, folder = ""): Promise<void> {
   const entries = await readdir(join(top, folder), { withFileTypes: true }).catch(() => []);
   const paths = entries.map((entry) => folder + entry.name + (entry.isDirectory() ? "/" : "")).filter(mayGo);
+  // Go and others write-protect their caches.
+  if (paths.length > 0) await chmod(join(top, folder), 0o700).catch(() => undefined);
   // Containers leave files that only other accounts can delete.
   await mapSideBySide(paths, FILES_AT_ONCE, async (path) => {
     if (!path.endsWith("/")) await rm(join(top, path)).catch(() => undefined);
