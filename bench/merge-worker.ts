@@ -1,4 +1,4 @@
-import { mergeAndCleanWorktree } from "../server/agents/git/merge-back.js";
+import { mergeAndCleanWorktree } from "../server/agents/merging/merge-back.js";
 import * as syncedKeys from "../server/cloud/brain/synced-bug-rows.js";
 import { scanFolder } from "../server/store/trust/folder-trust.js";
 

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { dirname, join, normalize } from "node:path";
-import { KEPT_FOR, LOADED_ON_DEMAND, PAGE_ROOMS, SERVER_ROOMS } from "./rooms.mjs";
+import { GIT_ROOMS, KEPT_FOR, LOADED_ON_DEMAND, PAGE_ROOMS, SERVER_ROOMS } from "./rooms.mjs";
 import { sourceFiles } from "./source-files.mjs";
 
 const IMPORT =
@@ -52,7 +52,7 @@ function brokenRule(file, target, how) {
   if (owners && how !== "type" && !owners.some((owner) => file.startsWith(owner))) {
     return `only ${owners.join(", ")} may import this`;
   }
-  for (const rooms of [SERVER_ROOMS, PAGE_ROOMS]) {
+  for (const rooms of [GIT_ROOMS, SERVER_ROOMS, PAGE_ROOMS]) {
     const from = placeOf(file, rooms);
     const to = placeOf(target, rooms);
     if (!from) continue;

@@ -16,6 +16,7 @@ function wrongImportsOf(file, text) {
 describe("findWrongImports", () => {
   it.each([
     ["a store that uses a router", "server/store/a.ts", 'import { b } from "../api/b.js";'],
+    ["git that merges cards", "server/agents/git/a.ts", 'import { b } from "../merging/b.js";'],
     ["an import over several lines", "common/a.ts", 'import {\n  b,\n} from "../server/lib/b.js";'],
     ["a module loaded on demand", "server/store/a.ts", 'const b = await import("../agents/b.js");'],
     ["something passed on", "server/lib/a.ts", 'export * from "../store/b.js";'],

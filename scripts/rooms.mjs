@@ -14,6 +14,9 @@ export const SERVER_ROOMS = [
   ["cli", "mcp", "desktop"],
 ];
 
+/** Rooms within `server/agents`, also from left to right. */
+export const GIT_ROOMS = [["server/agents/git"], ["server/agents/worktrees"], ["server/agents/merging"]];
+
 export const PAGE_ROOMS = [
   ["common"],
   ["web-ui/kit"],

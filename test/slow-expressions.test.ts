@@ -25,7 +25,7 @@ const LEFT: readonly [file: string, expression: RegExp, reads: string][] = [
   ["server/agents/agent/structured-call.ts", /\s*\n\s*/g, "the program's own prompts"],
   ["server/agents/agent/versions.ts", /\d+\.\d+\.\d+(?:-[0-9A-Za-z.]+)?/, "what an agent says of itself"],
   ["server/agents/git/git-log.ts", /^(.+?)\|(\s*\d+.*)$/, "the path of a file"],
-  ["server/agents/git/made-by-tools.ts", /([^/]+)\/$/, "the path of a folder"],
+  ["server/agents/worktrees/made-by-tools.ts", /([^/]+)\/$/, "the path of a folder"],
   ["server/agents/memory/conflict-copies.ts", /^.+\.conflict\..+\.[a-z0-9]+$/i, "the name of a file"],
   ["server/agents/terminal/screen-prompt.ts", /\s*│?\s*$/, "a row of a terminal"],
   ["server/api/machine/dependencies/probe.ts", /^\s*Command: *(.*?)\s*$/m, "what Claude says of a server"],

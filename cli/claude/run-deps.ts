@@ -1,6 +1,6 @@
 import { findTranscriptById } from "../../server/agents/conversation/find-conversation.js";
-import { cardWorktreeDir } from "../../server/agents/git/worktrees.js";
 import { isTmuxAvailable, tmuxHasSession, tmuxSocket } from "../../server/agents/terminal/tmux.js";
+import { cardWorktreeDir } from "../../server/agents/worktrees/worktrees.js";
 import { wait } from "../../server/lib/wait.js";
 import { getPkgVersion } from "../../server/store/paths.js";
 import { ProjectRegistry } from "../../server/store/projects/project-registry.js";

@@ -61,7 +61,7 @@ async function takeOffSilence(slug: string, cardId: string, since: number): Prom
 
 async function beforeCommit(workspace: string, baseRef: string | null): Promise<void> {
   try {
-    const { leaveOutForeignBugRows } = await import("../../server/agents/git/brain-logs.js");
+    const { leaveOutForeignBugRows } = await import("../../server/agents/worktrees/brain-logs.js");
     const syncedKeys = await import("../../server/cloud/brain/synced-bug-rows.js");
     await leaveOutForeignBugRows(workspace, baseRef, syncedKeys);
   } catch {

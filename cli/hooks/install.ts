@@ -1,6 +1,6 @@
 import { resolve } from "node:path";
 import { installAgentHooks, settingsLocalPath } from "../../server/agents/agent/agent-hooks.js";
-import { hideSessionFiles } from "../../server/agents/git/exclude.js";
+import { hideSessionFiles } from "../../server/agents/worktrees/exclude.js";
 import { isFolder } from "../../server/lib/file-there.js";
 import { fail, print } from "../output.js";
 

@@ -1,8 +1,8 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { inspectWorktree, type WorktreeInspection } from "../../server/agents/git/inspect-worktree.js";
-import { contentOf, openFilesOf } from "../../server/agents/git/worktree-content.js";
-import { worktreeExists } from "../../server/agents/git/worktrees.js";
+import { contentOf, openFilesOf } from "../../server/agents/worktrees/worktree-content.js";
+import { worktreeExists } from "../../server/agents/worktrees/worktrees.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { getDefaultWorktreeDir } from "../../server/store/paths.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-by-side.js";

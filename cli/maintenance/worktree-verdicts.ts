@@ -1,5 +1,5 @@
 import type { SessionState } from "../../common/records/session.js";
-import type { WorktreeHold } from "../../server/agents/git/remove-worktree.js";
+import type { WorktreeHold } from "../../server/agents/worktrees/remove-worktree.js";
 
 export interface JudgedWorktree {
   /** Null without a record. */

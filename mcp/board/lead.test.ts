@@ -2,7 +2,7 @@ import { mkdir, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { agentProjectDir } from "../../server/agents/conversation/find-conversation.js";
-import { commit, makeColleague } from "../../server/agents/git/card.fixture.js";
+import { commit, makeColleague } from "../../server/agents/merging/card.fixture.js";
 import { startedAfter } from "../../server/agents/session/auto-advance.js";
 import { withCard } from "../../server/agents/session/card-queue.js";
 import { type OpenBoard, openBoard } from "../../server/api/board/board.fixture.js";

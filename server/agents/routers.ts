@@ -9,9 +9,8 @@ import { cardChanges } from "./completion/card-changes.js";
 import { finishCard } from "./completion/finish-card.js";
 import { completionProgressOf } from "./completion/progress.js";
 import type { AgentsContext } from "./context.js";
-import { allLanded } from "./git/landed-upstream.js";
 import { gitFailure } from "./git/run-git.js";
-import { beginWorktreesAgain } from "./git/worktrees-folder.js";
+import { allLanded } from "./merging/landed-upstream.js";
 import { startedAfter } from "./session/auto-advance.js";
 import { dismissEndedAgent, endedAgents } from "./session/ended-agents.js";
 import { ingestHook } from "./session/hook-procedure.js";
@@ -30,6 +29,7 @@ import {
 import { startAllSessions } from "./session/start-all.js";
 import { startSession } from "./session/start-session.js";
 import { openShell, readTerminal, retryPush, sendText } from "./session/terminal-procedures.js";
+import { beginWorktreesAgain } from "./worktrees/worktrees-folder.js";
 
 const { router, procedure } = createProcedureKit<AgentsContext>();
 

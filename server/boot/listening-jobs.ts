@@ -25,7 +25,7 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
           "./recovery.js"
         );
         const { fillEmptyRecords } = await import("./jobs/worktree-records.js");
-        const { undoCutOffRemovals } = await import("../agents/git/removed-worktrees.js");
+        const { undoCutOffRemovals } = await import("../agents/worktrees/removed-worktrees.js");
         await fillEmptyRecords().catch((error: unknown) =>
           logFailure("worktree", "git's records of worktrees could not be looked at", error),
         );

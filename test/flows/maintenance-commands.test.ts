@@ -10,9 +10,9 @@ import {
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import type { SessionState } from "../../common/records/session.js";
-import { createMultiRepoWorktree } from "../../server/agents/git/multi-repo.js";
-import { createWorktree } from "../../server/agents/git/worktrees.js";
+import { createMultiRepoWorktree } from "../../server/agents/merging/multi-repo.js";
 import { createTmuxSession, tmuxSocket } from "../../server/agents/terminal/tmux.js";
+import { createWorktree } from "../../server/agents/worktrees/worktrees.js";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { loadConfig } from "../../server/store/config.js";
 import { updateJsonFile } from "../../server/store/json-file.js";

@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { onTestFinished, vi } from "vitest";
-import { createWorktree } from "../../server/agents/git/worktrees.js";
+import { createWorktree } from "../../server/agents/worktrees/worktrees.js";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { ensureDesignDnaProject } from "../../server/sites/designs/design-project.js";
 import { loadConfig } from "../../server/store/config.js";

@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
 import { isAppHookCommand } from "../../lib/self-invocation.js";
-import { createWorktree } from "../git/worktrees.js";
+import { createWorktree } from "../worktrees/worktrees.js";
 import {
   agentHooksSettings,
   hasAgentHooks,

@@ -11,7 +11,7 @@ import { handOnBase } from "../completion/hand-on-base.js";
 import { branchWithOpenWork } from "../completion/open-work.js";
 import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
-import { landedFor } from "../git/landed-upstream.js";
+import { landedFor } from "../merging/landed-upstream.js";
 import { stopCardTurns, withCard } from "../session/card-queue.js";
 import { sessionPlace, slugOf } from "../session/card-session.js";
 import { pauseAgent } from "../session/pause-session.js";

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { git, makeRepo } from "../../../test/bench/index.js";
 import { type CardPlace, colleagueOf, openCardPlace } from "../../../test/flows/card-work.fixture.js";
-import { commit, write } from "../git/card.fixture.js";
+import { commit, write } from "../merging/card.fixture.js";
 import { approveCard } from "./approve-card.js";
 import { cardChanges } from "./card-changes.js";
 

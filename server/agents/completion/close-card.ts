@@ -9,7 +9,7 @@ import { removeTaskMcpConfig } from "../agent/task-mcp-config.js";
 import { reachDone } from "../cards/reach-done.js";
 import type { AgentsContext } from "../context.js";
 import type { BranchCommit } from "../git/inspect-worktree.js";
-import { forgetLanded } from "../git/landed-upstream.js";
+import { forgetLanded } from "../merging/landed-upstream.js";
 import type { SessionPlace } from "../session/card-session.js";
 import { endAgent } from "../session/end-agent.js";
 import { removeChipFiles } from "../session/remove-chip-files.js";

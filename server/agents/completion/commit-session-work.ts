@@ -2,11 +2,11 @@ import { basename, join } from "node:path";
 import type { PushResult } from "../../../common/completion/results.js";
 import { branchForWorktree } from "../../../common/worktree-label.js";
 import { assertPlainName } from "../../lib/plain-name.js";
-import { captureUncommittedWork, type SyncedBugKeys } from "../git/capture.js";
 import { findBase } from "../git/find-base.js";
-import { pushBeside } from "../git/push.js";
 import { heldLock } from "../git/run-past-lock.js";
-import { worktreeExists } from "../git/worktrees.js";
+import { captureUncommittedWork, type SyncedBugKeys } from "../merging/capture.js";
+import { pushBeside } from "../merging/push.js";
+import { worktreeExists } from "../worktrees/worktrees.js";
 import { askForAuthor } from "./author-name.js";
 
 export interface SessionWorkInput {

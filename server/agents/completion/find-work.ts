@@ -9,8 +9,8 @@ import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { gitRead } from "../git/run-git.js";
-import { resolveWorktreePath } from "../git/worktrees.js";
 import type { SessionPlace } from "../session/card-session.js";
+import { resolveWorktreePath } from "../worktrees/worktrees.js";
 
 /** Where a card's work is, as far as this machine can tell. */
 export type WorkPlace =

@@ -5,7 +5,7 @@ import type { Card } from "../../../common/records/board.js";
 import { auditMergeResults, recordAudit } from "../../store/cloud/audit.js";
 import type { AgentsContext } from "../context.js";
 import type { BranchCommit } from "../git/inspect-worktree.js";
-import type { LandedWork } from "../git/results.js";
+import type { LandedWork } from "../merging/results.js";
 import type { SessionPlace } from "../session/card-session.js";
 import type { ApproveOptions } from "./approve-options.js";
 import type { CardRepository, CardWork } from "./card-work.js";

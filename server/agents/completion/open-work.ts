@@ -2,13 +2,13 @@ import type { Card } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { findBase } from "../git/find-base.js";
 import { findUnlandedWork } from "../git/landed-work.js";
-import { findLooseWork } from "../git/loose-work.js";
 import { DESIGN_BASE_BRANCH, isWorktreeRegistered } from "../git/refs.js";
 import { gitRead } from "../git/run-git.js";
-import { contentOf, openFilesOf } from "../git/worktree-content.js";
 import { checkWorktreeHead } from "../git/worktree-head.js";
 import { worktreeExists } from "../git/worktree-place.js";
-import { areWorktreesAway } from "../git/worktrees-folder.js";
+import { findLooseWork } from "../worktrees/loose-work.js";
+import { contentOf, openFilesOf } from "../worktrees/worktree-content.js";
+import { areWorktreesAway } from "../worktrees/worktrees-folder.js";
 import { type CardRepository, cardWorkOf } from "./card-work.js";
 
 export interface OpenWorkOptions {

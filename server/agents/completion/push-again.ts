@@ -1,11 +1,11 @@
 import { dirname } from "node:path";
 import type { PushResult } from "../../../common/completion/results.js";
 import { findBase } from "../git/find-base.js";
-import { fetchBranch } from "../git/land.js";
-import { mergeBaseIntoBranch } from "../git/merge-into-branch.js";
-import { pushBeside } from "../git/push.js";
 import { refExists } from "../git/refs.js";
 import { isGitRepo } from "../git/repo-shape.js";
+import { fetchBranch } from "../merging/land.js";
+import { mergeBaseIntoBranch } from "../merging/merge-into-branch.js";
+import { pushBeside } from "../merging/push.js";
 
 interface Refusal {
   repository: string;

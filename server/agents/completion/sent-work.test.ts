@@ -12,7 +12,7 @@ import {
   openCardPlace,
 } from "../../../test/flows/card-work.fixture.js";
 import { changeColumn } from "../cards/change-column.js";
-import { recordLanded } from "../git/landed-upstream.js";
+import { recordLanded } from "../merging/landed-upstream.js";
 import { approveCard } from "./approve-card.js";
 import { finishCard } from "./finish-card.js";
 

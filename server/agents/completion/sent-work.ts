@@ -1,6 +1,6 @@
 import type { Blocked } from "../../../common/completion/results.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { askWhatBecameOf, findSentWork, type SentWorkFate } from "../git/sent-work.js";
+import { askWhatBecameOf, findSentWork, type SentWorkFate } from "../merging/sent-work.js";
 import type { SessionPlace } from "../session/card-session.js";
 import type { ApproveOptions } from "./approve-options.js";
 import { type CardRepository, type CardWork, withWorktree } from "./card-work.js";

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { BlockedCheckout, Stop } from "../git/results.js";
+import type { BlockedCheckout, Stop } from "../merging/results.js";
 import { mergeFailureText, newFilesText } from "./sentences.js";
 
 const blocked = (more: Partial<BlockedCheckout>): Stop => ({

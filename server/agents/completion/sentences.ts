@@ -4,8 +4,8 @@ import {
   commitRefusedHandBackMessage,
   conflictHandBackMessage,
   modulesUnsentHandBackMessage,
-} from "../git/merge-messages.js";
-import type { BlockedCheckout, StoppedMerge } from "../git/results.js";
+} from "../merging/merge-messages.js";
+import type { BlockedCheckout, StoppedMerge } from "../merging/results.js";
 
 /** The first line that says something; null when none does. */
 export function firstLine(text: string | undefined): string | null {

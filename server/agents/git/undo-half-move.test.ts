@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { git } from "../../../test/bench/index.js";
 import { approveFolder, FolderNotTrustedError, folderTrustState } from "../../store/trust/folder-trust.js";
-import { commit, makeCard, write } from "./card.fixture.js";
-import { fastForwardLand } from "./land.js";
+import { commit, makeCard, write } from "../merging/card.fixture.js";
+import { fastForwardLand } from "../merging/land.js";
 import { undoHalfMove } from "./undo-half-move.js";
 
 const LINES = "1\n2\n3\n4\n5\n";

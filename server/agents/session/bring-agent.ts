@@ -12,7 +12,7 @@ import { nameOfOther } from "../cards/card-owner.js";
 import { type Taking, takeCard } from "../cards/take-card.js";
 import { whoseWork } from "../cards/whose-work.js";
 import type { AgentsContext, SiteHold } from "../context.js";
-import { cardWorktreeDir } from "../git/worktrees.js";
+import { cardWorktreeDir } from "../worktrees/worktrees.js";
 import { hasLivingAgent } from "./adopt-session.js";
 import { buildAgentCommand } from "./agent-command.js";
 import { withCard } from "./card-queue.js";

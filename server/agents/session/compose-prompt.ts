@@ -9,7 +9,7 @@ import { marrowbyCredentials } from "../../store/tokens/marrowby.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
 import { isWithoutGit } from "../git/repo-shape.js";
-import { resolveSkillAliases } from "../git/skills.js";
+import { resolveSkillAliases } from "../worktrees/skills.js";
 import type { CardSession } from "./card-session.js";
 import { changesLiveSite } from "./design-source.js";
 import type { TeamKnowledge } from "./project-cloud.js";

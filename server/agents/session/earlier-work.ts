@@ -9,7 +9,7 @@ import {
   newestConversation,
 } from "../conversation/find-conversation.js";
 import { endsWithAnswer } from "../conversation/last-notice.js";
-import { cardWorktreeDir } from "../git/worktrees.js";
+import { cardWorktreeDir } from "../worktrees/worktrees.js";
 import type { Conversation } from "./agent-command.js";
 import type { CardSession } from "./card-session.js";
 import type { KnownWork } from "./choose-course.js";

@@ -1,7 +1,7 @@
 import { BACKLOG_COLUMN, REVIEW_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { assertNoFocusSession } from "../cards/focus-check.js";
 import type { AgentsContext } from "../context.js";
-import { assertWorktreesThere } from "../git/worktrees-folder.js";
+import { assertWorktreesThere } from "../worktrees/worktrees-folder.js";
 import { findAgentProblem } from "./agent-problem.js";
 import type { CardSession } from "./card-session.js";
 import { Refusal } from "./refusal.js";

@@ -10,7 +10,7 @@ import {
 } from "../agent/agent-hooks.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import { ensureClaudeFolderTrusted } from "../agent/claude-settings.js";
-import { hideSessionFiles } from "../git/exclude.js";
+import { hideSessionFiles } from "../worktrees/exclude.js";
 import type { CardSession } from "./card-session.js";
 
 /**

@@ -6,8 +6,8 @@ import { digestOf } from "../../lib/digest.js";
 import { errorCode } from "../../lib/file-error.js";
 import { logFailure } from "../../lib/log.js";
 import { isInside } from "../../lib/paths-inside.js";
-import { addExcludeEntries, hidePlacedFiles } from "../git/exclude.js";
 import { notePlaced, placedFiles } from "../memory/placed-files.js";
+import { addExcludeEntries, hidePlacedFiles } from "../worktrees/exclude.js";
 import { SESSION_FILES } from "./session-files.js";
 
 type FileData = string | Uint8Array | AsyncIterable<Uint8Array>;

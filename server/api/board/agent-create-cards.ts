@@ -3,7 +3,7 @@ import type { Card, Isolation } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { findNamedBase } from "../../agents/cards/choose-base.js";
 import { columnForNewCard, createCard } from "../../agents/cards/create-card.js";
-import { repoShape } from "../../agents/git/multi-repo.js";
+import { repoShape } from "../../agents/merging/multi-repo.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { errorMessage } from "../../lib/log.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";

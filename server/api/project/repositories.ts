@@ -1,6 +1,6 @@
 import { suggestRepos as askForRepos, type RepoSuggestion } from "../../agents/agent/suggest-repos.js";
-import { type BranchListing, repoBranches, repoShape } from "../../agents/git/multi-repo.js";
 import { worktreeObstacle } from "../../agents/git/repo-shape.js";
+import { type BranchListing, repoBranches, repoShape } from "../../agents/merging/multi-repo.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireProject } from "../../store/projects/require-project.js";
 import type { ServerContext } from "../context.js";

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { lstat, mkdir, readdir, readlink, rm, writeFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import { copyDirRecursive } from "../../agents/git/copy-files.js";
+import { copyDirRecursive } from "../../agents/worktrees/copy-files.js";
 import { harnessHome } from "../../api/machine/harness/index.js";
 import { claudeConfigDir } from "../../lib/claude-config-dir.js";
 import { isInside } from "../../lib/paths-inside.js";

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
-import { putAway } from "../../agents/git/removed-worktrees.js";
-import { createWorktree } from "../../agents/git/worktrees.js";
+import { putAway } from "../../agents/worktrees/removed-worktrees.js";
+import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { createServerContext } from "../create-server-context.js";
 import { listeningJobs } from "../listening-jobs.js";
 

@@ -2,8 +2,8 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import { answerTool, git, makeRepo, serveOverSsh, toolCalls } from "../../../test/bench/index.js";
-import { landedFor } from "../../agents/git/landed-upstream.js";
-import { createWorktree } from "../../agents/git/worktrees.js";
+import { landedFor } from "../../agents/merging/landed-upstream.js";
+import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { followLandedWork } from "./follow-landed-work.js";
 import { openUpkeepSite, type UpkeepSite } from "./upkeep.fixture.js";
 

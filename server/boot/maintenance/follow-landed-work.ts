@@ -4,14 +4,14 @@ import type { Card } from "../../../common/records/board.js";
 import { isClosed } from "../../../common/records/columns.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { branchForWorktree } from "../../../common/worktree-label.js";
+import { repoBranches, resolveRepoBaseRefs } from "../../agents/git/repo-branches.js";
+import { repoShape } from "../../agents/git/repo-shape.js";
 import {
   detectMergedUpstream,
   type LandedUpstream,
   landedFor,
   recordLanded,
-} from "../../agents/git/landed-upstream.js";
-import { repoBranches, resolveRepoBaseRefs } from "../../agents/git/repo-branches.js";
-import { repoShape } from "../../agents/git/repo-shape.js";
+} from "../../agents/merging/landed-upstream.js";
 import { isCardInTurn } from "../../agents/session/card-queue.js";
 import { projectCloud } from "../../agents/session/project-cloud.js";
 import { tracePullRequest } from "../../cloud/scope/card-scope.js";

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, readdirSync, readFileSync, statSync, writeFileSy
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import { git } from "../../../test/bench/index.js";
-import { createWorktree } from "../../agents/git/worktrees.js";
+import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { openUpkeepSite, type UpkeepSite } from "./upkeep.fixture.js";
 

@@ -1,4 +1,4 @@
-import { clearRemovedWorktrees } from "../../agents/git/removed-worktrees.js";
+import { clearRemovedWorktrees } from "../../agents/worktrees/removed-worktrees.js";
 import type { ServerContext } from "../../api/context.js";
 import { accountUsage } from "../../api/machine/account/usage-store.js";
 import { readPrefs } from "../../api/machine/claude-update/prefs.js";

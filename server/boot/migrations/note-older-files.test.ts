@@ -4,8 +4,8 @@ import { expect, it } from "vitest";
 import { git } from "../../../test/bench/index.js";
 import { isThere, openCardPlace } from "../../../test/flows/card-work.fixture.js";
 import { approveCard } from "../../agents/completion/approve-card.js";
-import { commit, write } from "../../agents/git/card.fixture.js";
-import { contentOf } from "../../agents/git/worktree-content.js";
+import { commit, write } from "../../agents/merging/card.fixture.js";
+import { contentOf } from "../../agents/worktrees/worktree-content.js";
 import { getBundledSkillsDir, getOlderWorktreesPath } from "../../store/paths.js";
 import { noteOlderFiles } from "./note-older-files.js";
 

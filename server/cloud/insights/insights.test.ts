@@ -11,7 +11,7 @@ import {
   type Place,
   type TeamCloud,
 } from "../../../test/bench/index.js";
-import { areWorktreesAway } from "../../agents/git/worktrees-folder.js";
+import { areWorktreesAway } from "../../agents/worktrees/worktrees-folder.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";

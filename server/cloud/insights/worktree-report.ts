@@ -1,6 +1,6 @@
 import { taskIdFromLabel } from "../../../common/worktree-label.js";
-import { contentOf, openFilesOf } from "../../agents/git/worktree-content.js";
 import { cardFolderOf } from "../../agents/git/worktree-place.js";
+import { contentOf, openFilesOf } from "../../agents/worktrees/worktree-content.js";
 import { entryExists } from "../../lib/file-there.js";
 import { findRepository } from "../../store/trust/git-scan/git-folders.js";
 import { inSentences, readGit } from "./read-git.js";

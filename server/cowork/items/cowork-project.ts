@@ -1,7 +1,7 @@
 import { COWORK_BASE_REF, COWORK_PROJECT_NAME } from "../../../common/cowork/cowork-project.js";
-import { addExcludeEntries } from "../../agents/git/exclude.js";
 import { pinBranch, seedRepository } from "../../agents/git/seed-repository.js";
 import { SESSION_FILES } from "../../agents/session/session-files.js";
+import { addExcludeEntries } from "../../agents/worktrees/exclude.js";
 import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
 import { withNamedLock } from "../../store/named-lock.js";
 import { getCoworkRepoDir } from "../../store/paths.js";

@@ -1,9 +1,9 @@
 import type { GitOutcome } from "../../../common/focus/git.js";
 import { LONG_GIT_MS } from "../../agents/git/git-call.js";
-import { lostBySwitching } from "../../agents/git/loose-work.js";
 import { revisionOf } from "../../agents/git/refs.js";
 import { gitRead } from "../../agents/git/run-git.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
+import { lostBySwitching } from "../../agents/worktrees/loose-work.js";
 import { GitInputError } from "../errors.js";
 import { askGit, objectNamed } from "./ask-git.js";
 import { outcomeOf } from "./outcome.js";

@@ -1,10 +1,10 @@
 import { shellWord } from "../../../common/shell-word.js";
-import { FAST_FORWARD } from "../../agents/git/carry.js";
 import { LONG_GIT_MS } from "../../agents/git/git-call.js";
 import { gitRemotes, localBranchName, usualRemote } from "../../agents/git/refs.js";
 import { gitRead, runDetachedGit } from "../../agents/git/run-git.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { undoHalfMove } from "../../agents/git/undo-half-move.js";
+import { FAST_FORWARD } from "../../agents/merging/carry.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
 import { askRepo, objectNamed } from "./ask-git.js";
 import { assertBranchName } from "./branches.js";

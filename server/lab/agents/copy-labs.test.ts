@@ -10,8 +10,8 @@ import {
   makeCard,
   nothingSynced,
   write,
-} from "../../agents/git/card.fixture.js";
-import { mergeAndCleanWorktree } from "../../agents/git/merge-back.js";
+} from "../../agents/merging/card.fixture.js";
+import { mergeAndCleanWorktree } from "../../agents/merging/merge-back.js";
 import { blueprintOf, boardOf } from "../blueprint.fixture.js";
 import { syncBlueprintFiles } from "../repository/sync-files.js";
 import { createLabServices } from "../services.js";

@@ -2,7 +2,7 @@ import { mkdir, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { git, makeRepo } from "../../../test/bench/index.js";
-import { commit, write } from "../../agents/git/card.fixture.js";
+import { commit, write } from "../../agents/merging/card.fixture.js";
 import { blueprintOf } from "../blueprint.fixture.js";
 import { GENERATED_MARKER } from "../repository/markdown.js";
 import { findLabFiles, findLabsForWorktree, labsForFiles } from "./find-labs.js";

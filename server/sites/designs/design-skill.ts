@@ -1,5 +1,5 @@
 import type { FinishedDesign } from "../../agents/context.js";
-import { resolveSkillAliases } from "../../agents/git/skills.js";
+import { resolveSkillAliases } from "../../agents/worktrees/skills.js";
 
 const FROM_FEEDBACK = "MANDATORY: this task revises a finished design from client feedback.";
 const PUBLISHED =

@@ -4,7 +4,7 @@ import { expect, it, vi } from "vitest";
 import { placeOfRepoPath, studioIdOf } from "../../../common/designs/repo-path.js";
 import { git } from "../../../test/bench/index.js";
 import { designCloseRefusal } from "../../agents/designs/design-gate.js";
-import { createWorktree } from "../../agents/git/worktrees.js";
+import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { retryAllDesignSyncs } from "../../boot/maintenance/retry-design-syncs.js";
 import { errorMessage } from "../../lib/log.js";

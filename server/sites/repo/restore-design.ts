@@ -1,8 +1,8 @@
 import { mkdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { designOutputDir } from "../../../common/designs/slugs.js";
-import { copyDirRecursive } from "../../agents/git/copy-files.js";
 import { resolvesInside } from "../../agents/git/inside.js";
+import { copyDirRecursive } from "../../agents/worktrees/copy-files.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { wait } from "../../lib/wait.js";
 import { getDesignRepoDir } from "../../store/paths.js";

@@ -1,5 +1,5 @@
 import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
-import { resolveSkillAliases } from "../../agents/git/skills.js";
+import { resolveSkillAliases } from "../../agents/worktrees/skills.js";
 import type { CardInput, ProjectBoard } from "../../store/board/board-store.js";
 
 type Settings = Pick<CardInput, "skills" | "model" | "effort">;

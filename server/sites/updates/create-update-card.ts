@@ -5,7 +5,7 @@ import type { DeployedSite } from "../../../common/records/deployed-site.js";
 import { createCard } from "../../agents/cards/create-card.js";
 import { deleteCard } from "../../agents/cards/delete-card.js";
 import { DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
-import { cleanupTaskWorktree, createWorktree } from "../../agents/git/worktrees.js";
+import { cleanupTaskWorktree, createWorktree } from "../../agents/worktrees/worktrees.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";

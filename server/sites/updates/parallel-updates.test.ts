@@ -1,7 +1,7 @@
 import { rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
-import { createWorktree } from "../../agents/git/worktrees.js";
+import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { createAppCaller } from "../../api/app-router.js";
 import { publishPreview } from "../publish/publish-preview.js";
 import { writeText } from "../repo/design-repo.fixture.js";

@@ -1,6 +1,6 @@
 import { chmod, copyFile, mkdir, readdir, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { copyDirRecursive } from "../../../agents/git/copy-files.js";
+import { copyDirRecursive } from "../../../agents/worktrees/copy-files.js";
 import { isMissing } from "../../../lib/file-error.js";
 import { errorMessage } from "../../../lib/log.js";
 import { ensureDir } from "../../../store/json-file.js";

@@ -1,5 +1,5 @@
-import { deleteSpareBranch } from "../../../agents/git/loose-work.js";
 import { gitFind } from "../../../agents/git/run-git.js";
+import { deleteSpareBranch } from "../../../agents/worktrees/loose-work.js";
 import { entryExists } from "../../../lib/file-there.js";
 import { log, logFailure } from "../../../lib/log.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";

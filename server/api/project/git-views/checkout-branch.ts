@@ -1,8 +1,8 @@
 import { findBase } from "../../../agents/git/find-base.js";
 import { ignoredFilesOf } from "../../../agents/git/ignored-files.js";
-import { lostBySwitching } from "../../../agents/git/loose-work.js";
 import { checkedOutBranch, refExists, revisionOf } from "../../../agents/git/refs.js";
 import { GitCommandError, gitRun, withRepoLock } from "../../../agents/git/run-git.js";
+import { lostBySwitching } from "../../../agents/worktrees/loose-work.js";
 import { errorMessage } from "../../../lib/log.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import { requireProject } from "../../../store/projects/require-project.js";

@@ -1,4 +1,3 @@
-import { isBaseMerge } from "../../../agents/git/base-merge.js";
 import {
   type CommitLine,
   type FileChange,
@@ -7,9 +6,10 @@ import {
   parseShortStat,
 } from "../../../agents/git/git-log.js";
 import { type HistoryResult, repoHistoryStats } from "../../../agents/git/history-stats.js";
-import { pickProjectRepo } from "../../../agents/git/multi-repo.js";
 import { revisionOf } from "../../../agents/git/refs.js";
 import { DIFF_MAX_BYTES, GitCommandError, gitRead } from "../../../agents/git/run-git.js";
+import { isBaseMerge } from "../../../agents/merging/base-merge.js";
+import { pickProjectRepo } from "../../../agents/merging/multi-repo.js";
 import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
 import { readGit } from "./or-nothing.js";

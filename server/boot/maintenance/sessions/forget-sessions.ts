@@ -1,5 +1,5 @@
-import { resolveWorktreePath } from "../../../agents/git/worktrees.js";
 import { isCardInTurn } from "../../../agents/session/card-queue.js";
+import { resolveWorktreePath } from "../../../agents/worktrees/worktrees.js";
 import type { ServerContext } from "../../../api/context.js";
 import { hasNotice } from "../../../integrations/tickets/notices.js";
 import { getDefaultWorktreeDir } from "../../../store/paths.js";

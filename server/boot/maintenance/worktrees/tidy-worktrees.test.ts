@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from "
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { git } from "../../../../test/bench/index.js";
-import { createMultiRepoWorktree } from "../../../agents/git/multi-repo.js";
-import { createWorktree } from "../../../agents/git/worktrees.js";
+import { createMultiRepoWorktree } from "../../../agents/merging/multi-repo.js";
+import { createWorktree } from "../../../agents/worktrees/worktrees.js";
 import { ensureCoworkProject } from "../../../cowork/items/cowork-project.js";
 import { getCoworkRepoDir, getProjectMetaPath } from "../../../store/paths.js";
 import { openUpkeepSite, slug, type UpkeepSite } from "../upkeep.fixture.js";

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { ownEntries, parseJson } from "../../../../common/json.js";
-import { copyDirRecursive } from "../../../agents/git/copy-files.js";
+import { copyDirRecursive } from "../../../agents/worktrees/copy-files.js";
 import { isFolder } from "../../../lib/file-there.js";
 import { ensureDir } from "../../../store/json-file.js";
 import { changeSkills, skillNames, skillsIn } from "./skill-folder.js";

@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import type { ChipFile } from "../../../../common/cowork/chip-package.js";
 import { ownEntries, parseJson } from "../../../../common/json.js";
 import { isPlainName } from "../../../../common/plain-name.js";
-import { copyDirRecursive, copyLink } from "../../../agents/git/copy-files.js";
+import { copyDirRecursive, copyLink } from "../../../agents/worktrees/copy-files.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
 import { isStrictlyInside } from "../registry/capability.js";
 import {

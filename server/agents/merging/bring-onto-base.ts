@@ -1,0 +1,197 @@
+import { ignoredFilesOf } from "../git/ignored-files.js";
+import { holdsWorkOf } from "../git/landed-work.js";
+import { forkOf, type RefState, readRefs } from "../git/read-refs.js";
+import { checkedOutBranch, isAncestor } from "../git/refs.js";
+import { heldLock } from "../git/run-past-lock.js";
+import { unfinishedIn, wayOutOf, whatHolds } from "../git/unfinished.js";
+import { giveFilesBack } from "../worktrees/exclude.js";
+import { baseMergeMessage } from "./base-merge.js";
+import { bringOntoDisk } from "./bring-onto-disk.js";
+import {
+  type Carry,
+  ensureLocalBase,
+  fastForwardLand,
+  type LandResult,
+  moveForward,
+  syncBaseWithRemote,
+} from "./land.js";
+import { commitMerge, mergeAside } from "./merge-aside.js";
+import type { Stop } from "./results.js";
+import { KEEP_OPEN_EDITS, tryMerge } from "./try-merge.js";
+
+const MAX_ERROR_CHARACTERS = 400;
+
+/** A card's worktree on its way back. */
+export interface Task {
+  repo: string;
+  worktree: string;
+  taskId: string;
+  branch: string;
+}
+
+/** What is known of a base before the repository's queue is entered. */
+export interface Base {
+  name: string;
+  /** The one that it is kept in step with. */
+  remote: string | null;
+  /** Whether its remote answered just now. */
+  isFetched: boolean;
+}
+
+export interface BringOptions {
+  skipBaseSync?: boolean;
+  carry?: Carry;
+  /** Only says whether it would land: the card has work in other repositories as well. */
+  isTrial?: boolean;
+}
+
+export interface Landing {
+  /** The card's base; null for whatever the repository has checked out. */
+  base: string | null;
+  /** The branch that has the work now, or would have it; null when there is none to take it. */
+  landedOn: string | null;
+  stop: Stop | null;
+  /** The branch had all that the task would bring, so it stayed where it was. */
+  isUnmoved: boolean;
+}
+
+/** Null: the work arrived. "unmoved": there was nothing that could. */
+type Outcome = Stop | "unmoved" | null;
+
+/** Merges the task's branch with its base, and moves the base forward onto that. To be called inside the repository's queue. */
+export async function bringOntoBase(task: Task, base: Base | null, options: BringOptions): Promise<Landing> {
+  const refs = base && (await lookAtBase(task, base));
+  if (!base || !refs) {
+    const landedOn = await checkedOutBranch(task.repo);
+    const outcome = landedOn
+      ? await landWhereRepoIs(task, landedOn, options)
+      : await askForBranch(task, base);
+    return { base: null, landedOn, ...told(outcome) };
+  }
+  return { base: base.name, landedOn: base.name, ...told(await landOn(base, refs, task, options)) };
+}
+
+function told(outcome: Outcome): Pick<Landing, "stop" | "isUnmoved"> {
+  return outcome === "unmoved" ? { stop: null, isUnmoved: true } : { stop: outcome, isUnmoved: false };
+}
+
+/** On a detached head the work would be lost as soon as the person goes on to another branch. */
+async function askForBranch({ repo, branch }: Task, base: Base | null): Promise<Stop> {
+  const why = base ? `The base branch '${base.name}' is gone` : "The card has no base";
+  const isRebasing = (await unfinishedIn(repo)) === "rebase";
+  const error = isRebasing
+    ? `${why}, and the work of '${branch}' can't go to ${repo} during a rebase. ${wayOutOf("rebase")}`
+    : `${why}, and ${repo} is on no branch. Switch it to the branch that is to get the work of '${branch}'.`;
+  return notReady(error);
+}
+
+function notReady(error: string): Stop {
+  return { reason: "checkoutNotReady", error };
+}
+
+/** What the steps ask about, in one look: each look at a repository is a process. */
+interface Refs {
+  base: RefState;
+  /** Its remote's copy of the base. */
+  copy?: RefState;
+  task?: RefState;
+}
+
+/** Null when nobody has such a base. */
+async function lookAtBase({ repo, branch }: Task, { name, remote }: Base): Promise<Refs | null> {
+  const names = [`refs/heads/${name}`, copyOf({ name, remote }), `refs/heads/${branch}`] as const;
+  let refs = await readRefs(repo, names);
+  if (!refs.has(names[0]) && (await ensureLocalBase(repo, name, remote))) refs = await readRefs(repo, names);
+  const [base, copy, task] = names.map((ref) => refs.get(ref));
+  return base ? { base, copy, task } : null;
+}
+
+function copyOf({ name, remote }: Pick<Base, "name" | "remote">): string {
+  return `refs/remotes/${remote}/${name}`;
+}
+
+async function landOn(
+  wanted: Base,
+  known: Refs,
+  task: Task,
+  { skipBaseSync = false, carry, isTrial = false }: BringOptions,
+): Promise<Outcome> {
+  const { repo, worktree, branch } = task;
+  const { name, remote } = wanted;
+  let refs: Refs | null = known;
+  if (wanted.isFetched && refs.copy?.commit !== refs.base.commit) {
+    const sync = await syncBaseWithRemote(repo, name, remote, { skipFetch: true, carry });
+    if (sync.state === "checkoutNotReady") return notReady(sync.error);
+    if (sync.state === "diverged" && !(await isAncestor(repo, copyOf(wanted), `refs/heads/${branch}`))) {
+      return { reason: "baseDiverged", error: sync.error };
+    }
+    refs = await lookAtBase(task, wanted);
+  }
+  if (isTrial && !refs?.task) return null;
+  if (!refs?.task) return stopOf(name, await fastForwardLand(repo, name, branch));
+
+  const { base, copy, task: tip } = refs;
+  if (base.tree === tip.tree) return "unmoved";
+  if (skipBaseSync && copy && (await holdsWorkOf(repo, copy.commit, tip.commit))) return "unmoved";
+  let next = tip.commit;
+  const fork = await forkOf(repo, base.commit, next);
+  if (fork !== base.commit) {
+    // Without a common commit git refuses to merge, and only the agent knows what of its branch is new.
+    const merged = fork ? await mergeAside(worktree, next, base.commit) : { files: [] };
+    if ("files" in merged) {
+      // The agent is going to merge the two by hand, and git would refuse.
+      await giveFilesBack(worktree, base.commit);
+      const error = "Merge conflict — worktree preserved for resolution";
+      return { reason: "conflict", files: merged.files, error, ...(!fork && { isUnrelated: true }) };
+    }
+    // The base went on since the task began. It may have got the task's work, squashed for instance.
+    if (merged.tree === base.tree) return "unmoved";
+    const message = baseMergeMessage(name, branch);
+    next = await commitMerge(worktree, merged.tree, [next, base.commit], message);
+  }
+  if (isTrial) return null;
+  await bringOntoDisk(repo, tip.commit, base.commit);
+  const move = { base: name, before: base, ref: branch, commit: next, carry };
+  return stopOf(name, await moveForward(repo, move));
+}
+
+function stopOf(base: string, landing: LandResult): Stop | null {
+  if (landing.landed) return null;
+  const { landed: _, ...stop } = landing;
+  return stop.reason === "checkoutBlocked" ? { ...stop, base } : stop;
+}
+
+/**
+ * For a card without a base. The work comes to the branch that is checked out as it would to a base: git spares ignored
+ * files, which exist only there, in fast-forwards alone.
+ */
+async function landWhereRepoIs(task: Task, name: string, options: BringOptions): Promise<Outcome> {
+  const base = { name, remote: null, isFetched: false };
+  const refs = await lookAtBase(task, base);
+  if (refs) return landOn(base, refs, task, options);
+  return options.isTrial ? null : beginBranch(task, name);
+}
+
+/** Gives the work to a branch that has no commit yet. */
+async function beginBranch({ repo, branch }: Task, name: string): Promise<Stop | null> {
+  const held = await whatHolds(repo, name, repo);
+  if (held) return notReady(held);
+  const ref = `refs/heads/${branch}`;
+  const ignored = await ignoredFilesOf(repo, ref);
+  if (ignored.length > 0) {
+    const error = `Ignored files would be overwritten: ${ignored.join(", ")}`;
+    return {
+      reason: "checkoutBlocked",
+      error,
+      base: name,
+      checkout: repo,
+      files: ignored,
+      clashing: ignored,
+    };
+  }
+  const failed = await tryMerge(repo, ref, KEEP_OPEN_EDITS);
+  if (!failed) return null;
+  await failed.abort();
+  const error = (failed.output || failed.error.message).slice(0, MAX_ERROR_CHARACTERS);
+  return (await heldLock(failed.output)) ?? { reason: "failed", error };
+}

@@ -1,0 +1,30 @@
+import { open } from "node:fs/promises";
+import { join } from "node:path";
+import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
+import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { gitRead } from "../git/run-git.js";
+
+/**
+ * An agent's git leaves new commits in memory for half a minute, on some laptops for ten. If the power fails after they have
+ * landed, they are empty, and git can't read the base any more.
+ */
+export async function bringOntoDisk(repo: string, tip: string, base: string): Promise<void> {
+  const git = await resolveGitEntry(repo);
+  // Without `--missing`, a partial clone fetches what it lacks, file by file.
+  const options = ["--objects", "--no-object-names", "--missing=allow-any"];
+  const { stdout } = await gitRead(repo, ["rev-list", ...options, tip, `^${base}`]);
+  if (!git) return;
+  await mapSideBySide(stdout.split("\n").filter(Boolean), FILES_AT_ONCE, (id) =>
+    // Objects in a pack have no file of their own: git waits for the disk when it writes a pack.
+    syncFile(join(git.commonDir, "objects", id.slice(0, 2), id.slice(2))).catch(() => undefined),
+  );
+}
+
+async function syncFile(path: string): Promise<void> {
+  const file = await open(path, "r");
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}

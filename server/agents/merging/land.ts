@@ -1,0 +1,311 @@
+import type { EditsCopy } from "../../../common/edits-copy.js";
+import { errorMessage } from "../../lib/log.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { type IndexEntries, readEntriesOfSame, writeIndexEntries } from "../git/index-entries.js";
+import { forkOf, type RefState, readRefs } from "../git/read-refs.js";
+import { isBranchName } from "../git/refs.js";
+import { gitRun, runDetachedGit, withRepoLock } from "../git/run-git.js";
+import { gitRunPastLock, heldLock } from "../git/run-past-lock.js";
+import { takeMoveBack, undoHalfMove, whileMoving } from "../git/undo-half-move.js";
+import { whatHolds } from "../git/unfinished.js";
+import { withoutDrafts } from "../memory/drafted-file.js";
+import { carryLocalChanges, FAST_FORWARD, prepareCarry } from "./carry.js";
+import { conflictFilesOf } from "./merge-conflicts.js";
+
+const FETCH_MS = 30_000;
+
+/** Asks to carry a person's open edits over the fast-forward of their checkout. */
+export interface Carry {
+  /** Where copies of the edited files lie meanwhile. */
+  backupRoot: string;
+  /** Told of copies that stay. */
+  onCopyLeft?: (copy: EditsCopy) => void;
+}
+
+export interface BlockedLanding {
+  landed: false;
+  reason: "checkoutBlocked";
+  error: string;
+  checkout: string;
+  /** The files that git named. */
+  files: string[];
+  /** Those of them that could not be carried over. */
+  clashing: string[];
+  /** Only when a carry was tried and stopped. */
+  carryError?: string;
+}
+
+/**
+ * "checkoutBusy": another git kept the base's checkout locked, or its files could not be written. "checkoutNotReady": a
+ * person has to finish something in a checkout first, such as a rebase of the base; the error says what, where and how.
+ */
+export type LandResult =
+  | { landed: true }
+  | { landed: false; reason: "notFastForward" | "checkoutBusy" | "checkoutNotReady"; error: string }
+  | BlockedLanding;
+
+export type BaseSyncResult =
+  | { state: "noRemote" | "unfetchable" | "synced" }
+  | { state: "diverged" | "checkoutNotReady"; error: string };
+
+/** Makes the local branch of a base that only its remote has so far; null when nobody has it. */
+export async function ensureLocalBase(
+  repo: string,
+  name: string,
+  remote: string | null,
+): Promise<string | null> {
+  if (!isBranchName(name)) return null;
+  const ref = `refs/heads/${name}`;
+  const copy = `refs/remotes/${remote}/${name}`;
+  const known = await readRefs(repo, [ref, copy]);
+  if (known.has(ref)) return name;
+  const commit = known.get(copy)?.commit;
+  if (!commit) return null;
+  const message = "Plenara: create local base from remote-tracking ref";
+  // The last, empty word stands for "only if there is none".
+  const args = ["update-ref", "-m", message, ref, commit, ""];
+  await withRepoLock(repo, async () => {
+    await gitRun(repo, args, { check: true });
+    // As git does it itself. Among several remotes nothing else would tell where the branch is from.
+    await gitRun(repo, ["branch", "--quiet", `--set-upstream-to=${copy}`, name]);
+  });
+  return name;
+}
+
+/** Moves a base forward onto finished work: never backwards, and never over somebody's open edits. */
+export function fastForwardLand(
+  repo: string,
+  base: string,
+  ref: string,
+  { carry }: { carry?: Carry } = {},
+): Promise<LandResult> {
+  return withRepoLock(repo, async () => {
+    const [from, to] = [`refs/heads/${base}`, ref.startsWith("refs/") ? ref : `refs/heads/${ref}`];
+    const refs = await readRefs(repo, [from, to]);
+    const [before, next] = [refs.get(from), refs.get(to)];
+    if (!before || !next) return notFastForward(base, ref);
+    return moveForward(repo, { base, before, ref, commit: next.commit, carry });
+  });
+}
+
+export interface ForwardMove {
+  base: string;
+  before: RefState;
+  /** What lands, by its name and by its commit. */
+  ref: string;
+  commit: string;
+  carry?: Carry;
+}
+
+/** As `fastForwardLand`, inside the repository's queue and for a caller who has looked at the references. */
+export async function moveForward(
+  repo: string,
+  { base, before, ref, commit, carry }: ForwardMove,
+): Promise<LandResult> {
+  if (before.checkout) {
+    // Git knows by itself whether this goes forward, and notices what somebody commits meanwhile.
+    const result = await mergeForward(before.checkout, { base, ref, commit, carry });
+    return result ?? notFastForward(base, ref);
+  }
+  const fork = await forkOf(repo, before.commit, commit);
+  if (fork === commit) return { landed: true };
+  const held = await whatHolds(repo, base, null);
+  if (held) return { landed: false, reason: "checkoutNotReady", error: held };
+  if (fork !== before.commit) return notFastForward(base, ref);
+  // With the old commit named, git refuses when somebody else landed in between.
+  const args = ["update-ref", "-m", landingOf(ref), `refs/heads/${base}`, commit, before.commit];
+  const { code, stderr } = await gitRunPastLock(repo, args);
+  if (code === 0) return { landed: true };
+  const lock = await heldLock(stderr);
+  return lock ? { landed: false, ...lock } : notFastForward(base, ref);
+}
+
+/** As the base's reflog tells it. */
+function landingOf(ref: string): string {
+  return `Plenara: land ${ref}`;
+}
+
+function notFastForward(base: string, ref: string): LandResult {
+  const error =
+    `'${base}' is not contained in '${ref}', so the work cannot be fast-forwarded onto it. ` +
+    "The branch may have been changed while the card was completing.";
+  return { landed: false, reason: "notFastForward", error };
+}
+
+/** Null when the base has gone another way. */
+async function mergeForward(
+  checkout: string,
+  { base, ref, commit, carry }: Omit<ForwardMove, "before">,
+): Promise<LandResult | null> {
+  // By the commit, since a tag may have the branch's name; the reflog names the branch all the same.
+  const env = { ...process.env, GIT_REFLOG_ACTION: landingOf(ref) };
+  const refused = await whileMoving(checkout, commit, () =>
+    gitRunPastLock(checkout, [...FAST_FORWARD, commit], { env }),
+  );
+  if (refused.code === 0) return { landed: true };
+  if (refused.stderr.includes("Not possible to fast-forward")) return null;
+  const held = await heldLock(refused.stderr);
+  if (held) {
+    await takeMoveBack(checkout, commit);
+    return { landed: false, ...held };
+  }
+  const failed = (why: string) =>
+    ({ landed: false, reason: "checkoutBusy", error: `Git could not update ${checkout}: ${why}.` }) as const;
+  const trouble = await undoHalfMove(checkout, commit, refused);
+  if (trouble) return failed(trouble);
+
+  const files = refused.stderr
+    .split("\n")
+    .filter((line) => line.startsWith("\t"))
+    .map((line) => line.slice(1));
+  const again = () => mergeForward(checkout, { base, ref, commit, carry });
+  const landed = await withoutDrafts(checkout, files, again);
+  if (landed) return landed;
+  // The team's memory may have been here before the commit that has it.
+  const same = await readEntriesOfSame(checkout, commit, files);
+  if (same.size > 0) return moveKnowing(same, checkout, again);
+  // Open edits are named; anything else that stops git here was begun by somebody and not ended.
+  const begun = files.length === 0 ? await whatStops(base, checkout) : null;
+  if (begun) return { landed: false, reason: "checkoutNotReady", error: begun };
+  const said = files.length === 0 && /^fatal: (.+)/m.exec(refused.stderr)?.[1];
+  if (said) {
+    // Such as a branch that git may not write: somebody has worked there with "sudo".
+    await takeMoveBack(checkout, commit);
+    return failed(said);
+  }
+  const blocked: BlockedLanding = {
+    landed: false,
+    reason: "checkoutBlocked",
+    error: refused.stderr.trim() || `git merge exited ${refused.code}`,
+    checkout,
+    files,
+    clashing: [],
+  };
+  if (!carry || files.length === 0) return blocked;
+  try {
+    const { carried, clashing } = await prepareCarry(checkout, commit, files);
+    if (clashing.length > 0) return { ...blocked, clashing };
+    const result = await carryLocalChanges(checkout, commit, carried, carry.backupRoot);
+    if (!result.ok) return { ...blocked, carryError: result.error };
+    if (result.copy) carry.onCopyLeft?.(result.copy);
+    return { landed: true };
+  } catch (error) {
+    if (error instanceof FolderNotTrustedError) throw error;
+    return { ...blocked, carryError: errorMessage(error) };
+  }
+}
+
+/**
+ * Moves a checkout past new files that it has already. Git leaves a file alone of which its index says that it is what comes
+ * in, so they stay in their place, whoever may be writing in them.
+ */
+async function moveKnowing(
+  files: IndexEntries,
+  checkout: string,
+  move: () => Promise<LandResult | null>,
+): Promise<LandResult | null> {
+  let result: LandResult | null = null;
+  try {
+    await writeIndexEntries(checkout, files);
+    result = await move();
+    return result;
+  } finally {
+    // Without a mode, git takes a file out of the index again.
+    const unknown = [...files].map(([file, entry]) => [file, { ...entry, mode: "0" }] as const);
+    if (!result?.landed) await writeIndexEntries(checkout, new Map(unknown));
+  }
+}
+
+async function whatStops(base: string, checkout: string): Promise<string | null> {
+  const held = await whatHolds(checkout, base, checkout);
+  if (held) return held;
+  const files = await conflictFilesOf(checkout);
+  if (files.length === 0) return null;
+  return `'${base}' is checked out at ${checkout}, with unsolved conflicts in ${files.join(", ")}. Solve them there.`;
+}
+
+/** Brings a local base up to its remote's, as far as that goes by moving it forward. */
+export async function syncBaseWithRemote(
+  repo: string,
+  base: string,
+  remote: string | null,
+  { skipFetch = false, carry }: { skipFetch?: boolean; carry?: Carry } = {},
+): Promise<BaseSyncResult> {
+  if (remote === null) return { state: "noRemote" };
+  if (!skipFetch && !(await fetchBranch(repo, remote, base))) return { state: "unfetchable" };
+
+  const [branch, copy] = [`refs/heads/${base}`, `refs/remotes/${remote}/${base}`];
+  const shown = `${remote}/${base}`;
+  return withRepoLock(repo, async () => {
+    const refs = await readRefs(repo, [branch, copy]);
+    const [ours, theirs] = [refs.get(branch), refs.get(copy)];
+    if (!ours || !theirs) return { state: "unfetchable" };
+    if (ours.commit === theirs.commit) return { state: "synced" };
+    const fork = await forkOf(repo, ours.commit, theirs.commit);
+    if (fork === theirs.commit) return { state: "synced" };
+    if (fork !== ours.commit) {
+      // Mostly it is just being reconciled.
+      const held = await whatHolds(repo, base, ours.checkout);
+      if (held) return { state: "checkoutNotReady", error: held };
+      const error =
+        `'${base}' and '${shown}' have both moved since they last agreed, so the base cannot be brought up to ` +
+        "date automatically. Reconcile them, or complete again choosing to merge onto the local branch as it stands.";
+      return { state: "diverged", error };
+    }
+    const move = { base, before: ours, ref: copy, commit: theirs.commit, carry };
+    const result = await moveForward(repo, move);
+    if (result.landed) return { state: "synced" };
+    const { reason, error } = result;
+    if (reason === "checkoutNotReady") return { state: reason, error };
+    const isBlocked = reason === "checkoutBlocked";
+    return { state: "diverged", error: isBlocked ? describeBlockedUpdate(base, shown, result) : error };
+  });
+}
+
+/** Whether a branch could be fetched. Stays outside the repository's queue: the network takes its time. */
+export async function fetchBranch(
+  repo: string,
+  remote: string,
+  branch: string,
+  timeoutMs = FETCH_MS,
+): Promise<boolean> {
+  return (await fetchFrom(repo, remote, branch, timeoutMs))?.ok ?? false;
+}
+
+/** Whether a remote says that it has no such branch. Git here still knows those that the host deleted after a merge. */
+export async function isGoneFrom(repo: string, remote: string, branch: string): Promise<boolean> {
+  const fetched = await fetchFrom(repo, remote, branch, FETCH_MS);
+  return fetched !== null && !fetched.ok && fetched.stderr.includes("couldn't find remote ref");
+}
+
+async function fetchFrom(repo: string, remote: string, branch: string, timeoutMs: number) {
+  if (!isBranchName(branch)) return null;
+  // A submodule that git can't fetch along would make it fail, although the branch has come. And a mirror is set to write
+  // over the branches here, where cards may have landed.
+  const options = ["--quiet", "--no-recurse-submodules", "--refmap=", "--end-of-options"];
+  const ref = `refs/heads/${branch}`;
+  // Bare clones and those of one branch name no place for its copy. Where the remote is an address, there is none.
+  const hasPlace = isBranchName(`${remote}/${branch}`);
+  const args = ["fetch", ...options, remote, hasPlace ? `+${ref}:refs/remotes/${remote}/${branch}` : ref];
+  const fetch = () => runDetachedGit(repo, args, { timeoutMs });
+  const fetched = await fetch();
+  // Of two that bring the same commit at the same moment, git fails the second one.
+  return !fetched.ok && fetched.stderr.includes("cannot lock ref") ? fetch() : fetched;
+}
+
+function describeBlockedUpdate(
+  base: string,
+  shown: string,
+  { checkout, files, clashing, carryError }: BlockedLanding,
+): string {
+  const named = files.length > 0 ? ` (${files.join(", ")})` : "";
+  const carried = carryError
+    ? ` The carry stopped: ${carryError}`
+    : clashing.length > 0
+      ? ` Carrying them over would clash in ${clashing.join(", ")}.`
+      : "";
+  return (
+    `'${base}' could not be brought up to date with '${shown}': the checkout at ${checkout} has uncommitted ` +
+    `changes the update would overwrite${named}.${carried} Commit or stash them, then complete again.`
+  );
+}

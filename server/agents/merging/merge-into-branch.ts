@@ -1,0 +1,81 @@
+import { shellWord } from "../../../common/shell-word.js";
+import { errorMessage } from "../../lib/log.js";
+import { forkOf, readRefs } from "../git/read-refs.js";
+import { gitRead, withRepoLock } from "../git/run-git.js";
+import { type LandResult, moveForward } from "./land.js";
+import { commitMerge, mergeAside } from "./merge-aside.js";
+
+const MAX_ERROR_CHARACTERS = 400;
+
+export type BranchMergeResult = { merged: true } | FailedBranchMerge;
+
+interface FailedBranchMerge {
+  merged: false;
+  conflict: boolean;
+  /** Says what is in the way, and what helps. */
+  error: string;
+}
+
+/**
+ * Merges a ref into a branch. The merge itself is made aside, so that the branch only moves forward where a person has it
+ * checked out: git spares all that they have there, ignored files too, in fast-forwards alone.
+ */
+export function mergeBaseIntoBranch(repo: string, branch: string, ref: string): Promise<BranchMergeResult> {
+  return withRepoLock(repo, async () => {
+    try {
+      return await merge(repo, branch, ref);
+    } catch (error) {
+      return failure(errorMessage(error));
+    }
+  });
+}
+
+async function merge(repo: string, branch: string, ref: string): Promise<BranchMergeResult> {
+  const [refs, { stdout }] = await Promise.all([
+    readRefs(repo, [`refs/heads/${branch}`]),
+    gitRead(repo, ["rev-parse", "--verify", "--end-of-options", `${ref}^{commit}`], { check: true }),
+  ]);
+  const before = refs.get(`refs/heads/${branch}`);
+  if (!before) return failure(`There is no branch '${branch}'.`);
+  const incoming = stdout.trim();
+  const fork = await forkOf(repo, before.commit, incoming);
+  if (fork === incoming) return { merged: true };
+
+  const shown = ref.replace(/^refs\/(?:heads|remotes)\//, "");
+  if (!fork) {
+    // A new repository's first commit here, and the host's own one with a README. After a secret was removed from the whole
+    // history, a merge would bring it back.
+    const command = `git merge --allow-unrelated-histories ${shellWord(shown)}`;
+    return failure(
+      `'${branch}' and '${shown}' have no commit in common. If nobody has rewritten the history, run \`${command}\` on ` +
+        `'${branch}', then send it up again.`,
+    );
+  }
+  const merged = fork === before.commit ? null : await mergeAside(repo, before.commit, incoming);
+  if (merged && "files" in merged) {
+    const place = merged.files.length > 0 ? ` in ${merged.files.join(", ")}` : "";
+    return failure(
+      `'${branch}' and '${shown}' conflict${place}. Merge them by hand, then send '${branch}' up again.`,
+      true,
+    );
+  }
+  const parents = [before.commit, incoming];
+  const commit = merged
+    ? await commitMerge(repo, merged.tree, parents, `Merge ${shown} into ${branch}`)
+    : incoming;
+  const landing = await moveForward(repo, { base: branch, before, ref: commit, commit });
+  return landing.landed ? { merged: true } : failure(describeObstacle(landing, branch));
+}
+
+function failure(error: string, conflict = false): FailedBranchMerge {
+  return { merged: false, conflict, error: error.slice(0, MAX_ERROR_CHARACTERS) };
+}
+
+function describeObstacle(landing: Exclude<LandResult, { landed: true }>, branch: string): string {
+  if (landing.reason !== "checkoutBlocked" || landing.files.length === 0) return landing.error;
+  const { checkout, files } = landing;
+  return (
+    `'${branch}' is checked out at ${checkout}, and what others pushed would overwrite ${files.join(", ")} there. ` +
+    `Commit, stash or move that, then send '${branch}' up again.`
+  );
+}

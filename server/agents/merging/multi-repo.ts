@@ -1,0 +1,118 @@
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { branchForWorktree, worktreeLabel } from "../../../common/worktree-label.js";
+import { errorMessage } from "../../lib/log.js";
+import { assertPlainName } from "../../lib/plain-name.js";
+import { getDefaultWorktreeDir } from "../../store/paths.js";
+import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
+import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { GitCommandError } from "../git/git-call.js";
+import { addTaskWorktree, type WorktreePlace } from "../worktrees/worktrees.js";
+import { assertWorktreesThere } from "../worktrees/worktrees-folder.js";
+import type { mergeSteps } from "./merge-back.js";
+import type { MergeBackResult } from "./results.js";
+import { fetchBaseRef } from "./sync-base.js";
+
+export {
+  type BranchListing,
+  pickProjectRepo,
+  repoBranches,
+  resolveRepoBaseRefs,
+} from "../git/repo-branches.js";
+export { isolationBlocker, repoShape } from "../git/repo-shape.js";
+
+type RefsByRepo = Readonly<Record<string, string>>;
+
+export interface MultiRepoPlace extends WorktreePlace {
+  /** Each repository's own base; the card's holds for the others. */
+  repoBaseRefs?: RefsByRepo;
+  /** For several cards that start together, and need each base but once. */
+  fetchBase?: typeof fetchBaseRef;
+}
+
+export interface MultiRepoCreation {
+  /** The card's folder, with one worktree for each repository. */
+  root: string;
+  created: { repo: string; path: string; branch: string }[];
+  failed: { repo: string; error: string }[];
+}
+
+const MAX_ERROR_CHARACTERS = 200;
+
+/**
+ * Gives a card one worktree for each repository it works in, all on the same branch. One that can't be had does not
+ * stop the others; only a folder that has to be allowed first stops them all.
+ */
+export async function createMultiRepoWorktree(
+  projectFolder: string,
+  taskId: string,
+  repos: readonly string[],
+  baseRef: string,
+  place: MultiRepoPlace = {},
+): Promise<MultiRepoCreation> {
+  const { worktreesDir = getDefaultWorktreeDir(), linkedTask, isUnfinished, onPartialStart } = place;
+  const { repoBaseRefs = {}, fetchBase = fetchBaseRef } = place;
+  const label = worktreeLabel(assertPlainName(taskId, "card id"), linkedTask);
+  const root = join(worktreesDir, label);
+  const branch = branchForWorktree(label);
+  await assertWorktreesThere(root);
+  await mkdir(root, { recursive: true });
+
+  const bases = repos.map((repo) => baseOf(repo, repoBaseRefs, baseRef));
+  // The network first and all at once; without it the bases are taken as they are known here.
+  await mapSideBySide(repos, GIT_CALLS_AT_ONCE, async (repo, index) => {
+    const folder = join(projectFolder, assertPlainName(repo, "repository"));
+    await fetchBase(folder, bases[index] ?? "").catch(() => false);
+  });
+  const result: MultiRepoCreation = { root, created: [], failed: [] };
+  for (const [index, repo] of repos.entries()) {
+    const path = join(root, repo);
+    try {
+      const tree = {
+        path,
+        branch,
+        baseRef: bases[index] ?? "",
+        isUnfinished,
+        onPartialStart: (reason: string) => onPartialStart?.(`${repo}: ${reason}`),
+      };
+      await addTaskWorktree(join(projectFolder, repo), tree);
+      result.created.push({ repo, path, branch });
+    } catch (error) {
+      if (error instanceof FolderNotTrustedError) throw error;
+      const reason = error instanceof GitCommandError ? error.reason : errorMessage(error);
+      result.failed.push({ repo, error: reason.trim().slice(0, MAX_ERROR_CHARACTERS) });
+    }
+  }
+  return result;
+}
+
+/**
+ * Merges a card's repositories back together: each step is done in all of them before the next one begins, and once one
+ * is refused all worktrees stay. `beforeRemoval` runs once the work has landed, while they are still there.
+ */
+export async function mergeTogether<Repository>(
+  repositories: readonly Repository[],
+  begin: (repository: Repository) => ReturnType<typeof mergeSteps>,
+  beforeRemoval?: () => Promise<void>,
+): Promise<{ repository: Repository; result: MergeBackResult }[]> {
+  const results: { repository: Repository; result: MergeBackResult }[] = [];
+  let open = repositories.map((repository) => ({ repository, steps: begin(repository) }));
+  while (open.length > 0 && results.every(({ result }) => result.kind === "landed")) {
+    const waiting: typeof open = [];
+    let isRemovalNext = false;
+    for (const next of open) {
+      const step = await next.steps.next();
+      if (step.done) results.push({ repository: next.repository, result: step.value });
+      else waiting.push(next);
+      isRemovalNext ||= step.value === "removal";
+    }
+    if (isRemovalNext) await beforeRemoval?.();
+    open = waiting;
+  }
+  return results;
+}
+
+function baseOf(repo: string, repoBaseRefs: RefsByRepo, baseRef: string | null): string {
+  const own = Object.hasOwn(repoBaseRefs, repo) ? repoBaseRefs[repo]?.trim() : "";
+  return own || baseRef?.trim() || "";
+}

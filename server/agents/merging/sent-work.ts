@@ -1,0 +1,201 @@
+import { type IssueRemote, parseRemoteUrl } from "../../../common/parse-remote-url.js";
+import { type FoundBase, findBase } from "../git/find-base.js";
+import { hasCommitOfItsOwn, holdsWorkOf, mergedTree } from "../git/landed-work.js";
+import { DESIGN_BASE_BRANCH, gitRemotes, isAncestor, refExists } from "../git/refs.js";
+import { gitFind, gitRead, runDetachedGit } from "../git/run-git.js";
+import { fetchBranch } from "./land.js";
+import { type MergeRequest, mergeRequestsOf, refOfRequest } from "./merge-requests.js";
+
+/** A card's work that its agent has sent up, as far as this repository knows. */
+export interface SentWork {
+  repo: string;
+  /** The card's branch, and the commit that it is at. */
+  branch: string;
+  tip: string;
+  base: FoundBase & { remote: string };
+  /** What the branch is called there: agents push under names of their own. */
+  names: string[];
+}
+
+/** What became of it there. */
+export interface SentWorkFate {
+  /** Whether the base's remote has answered. */
+  isFetched: boolean;
+  /** Set when the team's base has the work, by way of a request or without one that is known. */
+  landed?: { tip: string; request: string | null };
+  /** The address of the request that still waits. */
+  openRequest?: string;
+}
+
+/** A commit can be on many branches, and each name is a question to the host. */
+const MAX_NAMES = 4;
+
+/**
+ * Whether a card's work was sent up, from what git knows here: who never sends anything up waits for nobody. Null when it
+ * was not.
+ */
+export async function findSentWork(
+  repo: string,
+  branch: string,
+  baseRef: string | null,
+): Promise<SentWork | null> {
+  const base = baseRef === DESIGN_BASE_BRANCH ? null : await findBase(repo, baseRef);
+  if (!base || base.remote === null || base.refs.length === 0) return null;
+  const { remote, name } = base;
+  const ref = `refs/heads/${branch}`;
+  // Without a commit of its own the card stands on one of the base, which each colleague's branch has as well.
+  const own = ["rev-list", "--no-merges", "--max-count=1", ref, "--not", ...base.refs];
+  const commit = (await gitFind(repo, own))?.trim();
+  if (!commit && !(await isMergedThere(repo, ref, base))) return null;
+  const [state, isHeld] = await Promise.all([readBranch(repo, ref), isOnRemote(repo, commit || ref)]);
+  if (!state || (commit && !isHeld && state.sentAs.length === 0)) return null;
+  const copies = isHeld ? await copiesWith(repo, commit || ref) : [];
+  const held = copies
+    // What was merged there is on each newer branch as well.
+    .filter(({ at }) => commit || at === state.tip)
+    .sort((a, b) => Number(b.name === branch) - Number(a.name === branch));
+  const isBase = (place: Place) => place.remote === remote && place.name === name;
+  const others = [...state.sentAs, ...held].filter((place) => !isBase(place) && place.name !== "HEAD");
+  const names = [...new Set(others.map((place) => place.name))];
+  if (commit && names.length === 0) return null;
+  const { tip } = state;
+  return { repo, branch, tip, base: { ...base, remote }, names: names.slice(0, MAX_NAMES) };
+}
+
+/** A branch of a remote. */
+interface Place {
+  remote: string;
+  name: string;
+}
+
+/**
+ * The commit that a branch is at, and the names under which that was pushed. Agents make branches of their own for a
+ * request, and the copy of such a one goes with the next fetch once the host has deleted it.
+ */
+async function readBranch(repo: string, ref: string): Promise<{ tip: string; sentAs: Place[] } | null> {
+  const format = ["%(refname)", "%(objectname)", "%(upstream:remotename)", "%(upstream:remoteref)"];
+  const args = ["for-each-ref", `--points-at=${ref}`, `--format=${format.join("%00")}`, "refs/heads"];
+  const { stdout } = await gitRead(repo, args, { check: true });
+  const found = stdout.split("\n").map((line) => line.split("\0"));
+  const [, tip] = found.find(([name]) => name === ref) ?? [];
+  if (!tip) return null;
+  // A branch can also follow another one of the same repository.
+  const sentAs = found.flatMap(([, , remote, sent]) =>
+    remote && sent && remote !== "." ? { remote, name: sent.replace(/^refs\/heads\//, "") } : [],
+  );
+  return { tip, sentAs };
+}
+
+/**
+ * Whether any remote has a commit: it may have gone to a fork, from where the request comes. One walk for all branches there,
+ * since git takes seconds when it is asked for each of thousands.
+ */
+async function isOnRemote(repo: string, commit: string): Promise<boolean> {
+  const args = ["rev-list", "--max-count=1", commit, "--not", "--remotes"];
+  return (await gitRead(repo, args, { check: true })).stdout === "";
+}
+
+async function copiesWith(repo: string, commit: string): Promise<(Place & { at: string })[]> {
+  const remotes = await gitRemotes(repo);
+  const format = "--format=%(refname)%00%(objectname)";
+  const args = ["for-each-ref", `--contains=${commit}`, format, "refs/remotes/"];
+  const { stdout } = await gitRead(repo, args, { check: true });
+  return stdout.split("\n").flatMap((line) => {
+    const [ref = "", at = ""] = line.split("\0");
+    const remote = remotes.find((one) => ref.startsWith(`refs/remotes/${one}/`));
+    return remote ? [{ remote, name: ref.slice(`refs/remotes/${remote}/`.length), at }] : [];
+  });
+}
+
+/** Whether a card's commits are on the base's copy already, and the base here lacks them. */
+async function isMergedThere(
+  repo: string,
+  ref: string,
+  { name, refs, isInStep }: FoundBase,
+): Promise<boolean> {
+  if (isInStep || (await isAncestor(repo, ref, `refs/heads/${name}`))) return false;
+  return hasCommitOfItsOwn(repo, ref, refs);
+}
+
+/**
+ * Asks the base's remote and the host what became of it, both at the same time. What they don't tell is unknown, and
+ * never an error.
+ */
+export async function askWhatBecameOf(work: SentWork, timeoutMs: number): Promise<SentWorkFate> {
+  const { repo, tip, base } = work;
+  const { remote, name } = base;
+  const until = Date.now() + timeoutMs;
+  const [isFetched, requests] = await Promise.all([
+    fetchBranch(repo, remote, name, timeoutMs),
+    requestsOf(work, timeoutMs),
+  ]);
+  const fetchMissing = async (ref: string) => {
+    const args = ["fetch", "--quiet", "--end-of-options", remote, ref];
+    await runDetachedGit(repo, args, { timeoutMs: Math.max(1, until - Date.now()) });
+  };
+  const fate = await judgeRequests(work, requests, fetchMissing);
+  if (fate.landed) return { isFetched, ...fate };
+  const copy = `refs/remotes/${remote}/${name}`;
+  const isThere = (await refExists(repo, copy)) && (await holdsWorkOf(repo, copy, tip));
+  return isThere ? { isFetched, landed: { tip, request: null } } : { isFetched, ...fate };
+}
+
+/** The merged request that has a card's work, as far as that can be told without the network of git. */
+export async function findMergedRequest(work: SentWork, timeoutMs: number): Promise<string | null> {
+  const { landed } = await judgeRequests(work, await requestsOf(work, timeoutMs));
+  return landed?.request ?? null;
+}
+
+interface FoundRequest extends MergeRequest {
+  /** Where its commits are, on the base's remote; null when they aren't worth a look. */
+  ref: string | null;
+}
+
+/** The service that keeps a remote's requests; null where none is known. */
+export async function hostOf(repo: string, remote: string): Promise<IssueRemote | null> {
+  const url = await gitFind(repo, ["remote", "get-url", remote]).catch(() => null);
+  return url ? parseRemoteUrl(url) : null;
+}
+
+async function requestsOf({ repo, base, names }: SentWork, timeoutMs: number): Promise<FoundRequest[]> {
+  const host = await hostOf(repo, base.remote);
+  if (!host) return [];
+  const found = await Promise.all(
+    names.map(async (branch) => {
+      // Every fork has a branch of that name, and a stranger's commits needn't come here.
+      const isAnybodys = branch === base.name;
+      const requests = await mergeRequestsOf(host, branch, timeoutMs);
+      return requests.map((one) => ({ ...one, ref: isAnybodys ? null : refOfRequest(host, one) }));
+    }),
+  );
+  return found.flat().filter((request) => request.base === base.name);
+}
+
+async function judgeRequests(
+  { repo, tip, base }: SentWork,
+  requests: readonly FoundRequest[],
+  fetchMissing?: (ref: string) => Promise<void>,
+): Promise<Omit<SentWorkFate, "isFetched">> {
+  const waiting = requests.filter(({ state }) => state !== "closed");
+  if (waiting.length === 0) return {};
+  const last = await lastWorkOf(repo, tip, base.refs);
+  let openRequest: string | undefined;
+  for (const { state, address, head, ref } of waiting) {
+    // The reviewer may have gone on with it.
+    if (fetchMissing && ref && !(await refExists(repo, `${head}^{commit}`))) await fetchMissing(ref);
+    const hasAll = head === last || (await isAncestor(repo, last, head));
+    if (state === "merged" && hasAll) return { landed: { tip, request: address } };
+    // The agent may have gone on without sending that up.
+    if (state === "open" && (hasAll || (await isAncestor(repo, head, last)))) openRequest ??= address;
+  }
+  return openRequest === undefined ? {} : { openRequest };
+}
+
+/** Below merges of the base that hold nothing of their own: a completion that was stopped later leaves such a one. */
+async function lastWorkOf(repo: string, tip: string, bases: readonly string[]): Promise<string> {
+  const { stdout } = await gitRead(repo, ["log", "--max-count=1", "--format=%T %P", tip], { check: true });
+  const [tree, first, second, ...others] = stdout.trim().split(" ");
+  if (!first || !second || others.length > 0 || (await mergedTree(repo, first, second)) !== tree) return tip;
+  const areOfBase = await Promise.all(bases.map((base) => isAncestor(repo, second, base)));
+  return areOfBase.includes(true) ? lastWorkOf(repo, first, bases) : tip;
+}

@@ -1,0 +1,70 @@
+import { rename, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { isFolder } from "../../lib/file-there.js";
+import { getBundledSkillsDir } from "../../store/paths.js";
+import { isSameFile } from "../git/same-file.js";
+import { notePlaced, placedFiles } from "../memory/placed-files.js";
+import { copyDirRecursive } from "./copy-files.js";
+import { HALF_MADE, hideWithin, IGNORE_FILE } from "./exclude.js";
+import { filesOfSkill, isAdapted, SKILL_HISTORY, SKILLS_FOLDER } from "./made-by-programs.js";
+
+/**
+ * Brings a skill that ships with the app into a card's folder, or the copy there up to date, and gives whether it did. One
+ * that the card has changed or written itself is the card's, and stays.
+ */
+export async function placeSkill(folder: string, name: string): Promise<boolean> {
+  const skill = `${SKILLS_FOLDER}/${name}`;
+  const [shipped, copy] = [join(getBundledSkillsDir(), name), join(folder, skill)];
+  if (await isFolder(copy)) {
+    const placed = await placedFiles(folder);
+    const isOurs = [...placed.keys()].some((path) => path.startsWith(`${skill}/`));
+    const isUnchanged = isOurs && !(await isAdapted(folder, skill, placed));
+    if (await isSameSkill(shipped, copy)) {
+      // So it was left by an earlier version, or by a server that was killed on the way.
+      if (!isUnchanged) await noteSkill(folder, skill);
+      return false;
+    }
+    if (!isUnchanged) return false;
+  }
+  await replaceCopy(shipped, copy);
+  await noteSkill(folder, skill);
+  return true;
+}
+
+async function noteSkill(folder: string, skill: string): Promise<void> {
+  const files = await filesOfSkill(join(folder, skill));
+  await hideSkill(join(folder, skill), files);
+  const paths = [...files, IGNORE_FILE].map((file) => `${skill}/${file}`);
+  await notePlaced(folder, paths, { insteadOf: `${skill}/` });
+}
+
+const hideSkill = (copy: string, files: readonly string[]) =>
+  hideWithin(copy, [...files, `${SKILL_HISTORY}/`]);
+
+/** The new copy is complete before the old one goes, since an agent may be at work there. It keeps what the skill learnt. */
+async function replaceCopy(shipped: string, copy: string): Promise<void> {
+  const next = `${copy}.new.${process.pid}${HALF_MADE}`;
+  const previous = `${copy}.old.${process.pid}${HALF_MADE}`;
+  try {
+    await copyDirRecursive(shipped, next);
+    await hideSkill(next, await filesOfSkill(next));
+    if (await isFolder(copy)) {
+      await rename(copy, previous);
+      if (await isFolder(join(previous, SKILL_HISTORY))) {
+        await rm(join(next, SKILL_HISTORY), { recursive: true, force: true });
+        await rename(join(previous, SKILL_HISTORY), join(next, SKILL_HISTORY));
+      }
+    }
+    await rename(next, copy);
+  } finally {
+    await rm(next, { recursive: true, force: true });
+  }
+  await rm(previous, { recursive: true, force: true });
+}
+
+async function isSameSkill(shipped: string, copy: string): Promise<boolean> {
+  const [files, present] = await Promise.all([filesOfSkill(shipped), filesOfSkill(copy)]);
+  if (files.length !== present.length) return false;
+  const areSame = files.map((file) => isSameFile(join(shipped, file), join(copy, file)));
+  return (await Promise.all(areSame)).every(Boolean);
+}

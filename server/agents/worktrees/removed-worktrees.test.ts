@@ -1,0 +1,204 @@
+import { chmod, mkdir, readdir, realpath, rename, statfs, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { expect, it, vi } from "vitest";
+import { filePlace, git, makeRepo } from "../../../test/bench/index.js";
+import { runProcess } from "../../lib/process/run-process.js";
+import { getRemovedWorktreesDir } from "../../store/paths.js";
+import { agentProjectDir } from "../conversation/find-conversation.js";
+import { isThere, makeCard, write } from "../merging/card.fixture.js";
+import { placeFiles } from "../session/workspace-files.js";
+import { removeWorktree } from "./remove-worktree.js";
+import { clearRemovedWorktrees, keptOf, putAway, undoCutOffRemovals } from "./removed-worktrees.js";
+import { areWorktreesAway } from "./worktrees-folder.js";
+
+vi.mock("node:fs/promises", async (original) => {
+  const real = await original<typeof import("node:fs/promises")>();
+  return { ...real, rename: vi.fn(real.rename), statfs: vi.fn(real.statfs) };
+});
+
+const DAY_MS = 24 * 60 * 60_000;
+const RESULTS = ["m\uFFFD.pdf", "offer.pdf"];
+const cardId = "a1b2c";
+const NOBODY = 65_534;
+
+async function filesIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  return entries.flatMap((entry) => (entry.isFile() ? [entry.name] : [])).sort();
+}
+
+/** Takes the place of the real one. */
+function installProgram(name: string, script: string): Promise<void> {
+  return writeFile(join(filePlace().binDir, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+}
+
+it("a removed worktree loses its caches, in some days what else is made again, and its results never", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "node_modules\nbuild/\n*.pdf\n" } });
+  await write(worktree, { "node_modules/a/x.js": "", "build/outputs/app.aab": "", "out/offer.pdf": "" });
+  // No UTF-8.
+  await writeFile(
+    Buffer.concat([Buffer.from(`${worktree}/m`), Buffer.from([0xfc]), Buffer.from(".pdf")]),
+    "",
+  );
+  expect(await removeWorktree({ repo, path: worktree, cardId })).toMatchObject({ isRemoved: true });
+  expect(await isThere(worktree)).toBe(false);
+  // Git lets go of it as well.
+  await git(repo, "branch", "--delete", "plenara/card");
+  const place = join(getRemovedWorktreesDir(), cardId);
+  await expect.poll(() => isThere(join(place, "node_modules"))).toBe(false);
+  await clearRemovedWorktrees();
+  expect(await filesIn(place)).toEqual([".gitignore", "app.aab", ...RESULTS]);
+  for (const days of [4, 400]) {
+    await clearRemovedWorktrees(Date.now() + days * DAY_MS);
+    expect(await filesIn(place)).toEqual(RESULTS);
+  }
+});
+
+it("a folder that is kept as a whole stays as it is: a database needs its empty folders", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "pgdata/\nnode_modules\n" } });
+  const tables = Array.from({ length: 600 }, (_, index) => [`pgdata/base/${index}`, ""]);
+  await write(worktree, { ...Object.fromEntries(tables), "node_modules/a.js": "" });
+  await mkdir(join(worktree, "pgdata/pg_notify"));
+  await removeWorktree({ repo, path: worktree, cardId: "e5f6a" });
+  const place = join(getRemovedWorktreesDir(), "e5f6a");
+  await expect.poll(() => isThere(join(place, "node_modules"))).toBe(false);
+  await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
+  expect(await readdir(place)).toEqual(["pgdata"]);
+  expect((await readdir(join(place, "pgdata"))).sort()).toEqual(["base", "pg_notify"]);
+});
+
+it("what an agent has named in an answer is a result, also among what tools make again", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "build/\n.env.local\n" } });
+  const results = ["build/ios/App.xcarchive/", "build/outputs/app.aab", "build/outputs/mapping.txt"];
+  await write(worktree, {
+    "build/ios/App.xcarchive/Info.plist": "",
+    "build/outputs/app.aab": "",
+    "build/outputs/mapping.txt": "",
+    "build/x.o": "",
+    "build/log.txt": "",
+    ".env.local": "KEY=1",
+  });
+  await write(repo, { ".env.local": "KEY=1" });
+  await placeFiles(worktree, ["MAIL.md"], (place) => place("MAIL.md", "Please release it."));
+  const said = [
+    ["assistant", "I look at build/log.txt first."],
+    ["assistant", "As MAIL.md asks, the archive is build/ios/App.xcarchive. I copied .env.local for it."],
+    ["user", "And for Android?"],
+    ["assistant", `It is build/outputs/app.aab—with [the symbols](${worktree}/build/outputs/mapping.txt).`],
+  ];
+  const lines = said.map(([type, text]) => ({
+    type,
+    message: { role: type, content: [{ type: "text", text }] },
+  }));
+  await write(await agentProjectDir(worktree), {
+    "1.jsonl": lines.map((line) => JSON.stringify(line)).join("\n"),
+  });
+  await removeWorktree({ repo, path: worktree, cardId: "b2c3d" });
+  expect(await keptOf("b2c3d")).toEqual([{ path: join(getRemovedWorktreesDir(), "b2c3d"), files: results }]);
+});
+
+it("the oldest of them keep nothing but their results once all take up too much", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "build/\n*.pdf\n" } });
+  await installProgram("du", "echo 3000000");
+  const left = async (id: string) => filesIn(join(getRemovedWorktreesDir(), id));
+  for (const id of ["c3d4e", "d4e5f"]) {
+    if (id === "d4e5f") await git(repo, "worktree", "add", "--quiet", worktree, "plenara/card");
+    await write(worktree, { "build/app.aab": "", "offer.pdf": "" });
+    await removeWorktree({ repo, path: worktree, cardId: id });
+  }
+  await expect.poll(() => left("c3d4e")).toEqual(["offer.pdf"]);
+  expect(await left("d4e5f")).toContain("app.aab");
+});
+
+it("removed worktrees never take up more than is still free", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "build/\n*.pdf\n" } });
+  await write(worktree, { "build/app.aab": "", "offer.pdf": "" });
+  await removeWorktree({ repo, path: worktree, cardId: "f6a7b" });
+  const place = join(getRemovedWorktreesDir(), "f6a7b");
+  await clearRemovedWorktrees();
+  expect(await filesIn(place)).toContain("app.aab");
+  vi.mocked(statfs).mockResolvedValue({ bavail: 1, bsize: 1024 } as never);
+  await clearRemovedWorktrees();
+  vi.mocked(statfs).mockReset();
+  expect(await filesIn(place)).toEqual(["offer.pdf"]);
+});
+
+it("the results of a card are found again after their disk was away", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "*.pdf\n" } });
+  await write(worktree, { "offer.pdf": "" });
+  await removeWorktree({ repo, path: worktree, cardId: "a7b8c" });
+  await clearRemovedWorktrees();
+  // As each start of the server does, so that it knows the folder again.
+  await areWorktreesAway();
+  const worktrees = dirname(getRemovedWorktreesDir());
+  await rename(worktrees, `${worktrees}-away`);
+  await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
+  await rename(`${worktrees}-away`, worktrees);
+  expect(await keptOf("a7b8c")).toMatchObject([{ files: ["offer.pdf"] }]);
+});
+
+it("what was written in the last moment is kept, also in a project with submodules", async () => {
+  const add = ["submodule", "--quiet", "add", await makeRepo(), "libs/ui"];
+  const { repo, worktree } = await makeCard({ run: [add, "commit -qm Lib"] });
+  await git(worktree, "submodule", "--quiet", "update", "--init");
+  const move = vi.mocked(rename).getMockImplementation();
+  vi.mocked(rename).mockImplementation(async (from, to) => {
+    if (from === worktree) await write(worktree, { "late.txt": "" });
+    await move?.(from, to);
+  });
+  await removeWorktree({ repo, path: worktree, cardId: "b8c9d" });
+  expect(await keptOf("b8c9d")).toMatchObject([{ files: ["late.txt"] }]);
+});
+
+it("a worktree whose removal was cut off stays for good where something new is in its place", async () => {
+  const { worktree } = await makeCard();
+  const place = await putAway(worktree, "d0e1f");
+  await write(worktree, { "new.txt": "" });
+  await undoCutOffRemovals();
+  await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
+  expect(await keptOf("d0e1f")).toEqual([{ path: place, files: await readdir(place) }]);
+});
+
+it("a worktree that can't be moved away stays, and its results are named", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "*.pdf\n" } });
+  await write(worktree, { "offer.pdf": "" });
+  const move = vi.mocked(rename).getMockImplementation();
+  vi.mocked(rename).mockImplementation(async (from, to) => {
+    if (from === worktree) throw new Error("EROFS: read-only file system");
+    await move?.(from, to);
+  });
+  expect(await removeWorktree({ repo, path: worktree, cardId: "e0f1a" })).toMatchObject({
+    isRemoved: false,
+    files: ["offer.pdf"],
+  });
+  expect(await isThere(join(worktree, "offer.pdf"))).toBe(true);
+});
+
+it("a worktree stays while something else is mounted in it", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": "live/\n" } });
+  await write(worktree, { "live/index.html": "" });
+  const mount = join(await realpath(worktree), "live");
+  await installProgram("mount", `echo 'me@host:/www on ${mount} type fuse.sshfs (rw)'`);
+  for (const isCompletion of [true, false])
+    expect(await removeWorktree({ repo, path: worktree, cardId, isCompletion })).toMatchObject({
+      isRemoved: false,
+      files: ["live/"],
+    });
+  expect(await isThere(join(mount, "index.html"))).toBe(true);
+});
+
+it("write-protected caches go as well", async () => {
+  const { repo, worktree } = await makeCard({ files: { ".gitignore": ".cache/\n" } });
+  await write(worktree, { ".cache/go/a@v1/a.go": "" });
+  await chmod(join(worktree, ".cache/go/a@v1"), 0o555);
+  // Nothing is protected from root.
+  const isRoot = process.geteuid?.() === 0;
+  if (isRoot) await runProcess("chown", ["-R", String(NOBODY), filePlace().root]);
+  if (isRoot) process.seteuid?.(NOBODY);
+  try {
+    await removeWorktree({ repo, path: worktree, cardId: "f1a2b" });
+    await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
+    expect(await isThere(join(getRemovedWorktreesDir(), "f1a2b"))).toBe(false);
+  } finally {
+    if (isRoot) process.seteuid?.(0);
+  }
+});

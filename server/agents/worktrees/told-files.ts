@@ -1,0 +1,41 @@
+import { stat } from "node:fs/promises";
+import { relative, resolve } from "node:path";
+import { isInside } from "../../lib/paths-inside.js";
+import { type ConversationEntry, userWords, wordsOf } from "../conversation/entry.js";
+import { newestConversation } from "../conversation/find-conversation.js";
+import { lastEntries } from "../conversation/read-entries.js";
+import { mainCheckoutOf } from "../git/main-checkout.js";
+import { isSameFile } from "../git/same-file.js";
+import { cardFolderOf } from "../git/worktree-place.js";
+
+/** The files of a worktree that its agent has named in an answer. The path of a folder, such as an app for macOS, ends with "/". */
+export async function toldFiles(worktree: string): Promise<string[]> {
+  // The agent of a card in several repositories works above them.
+  const workspace = (await cardFolderOf(worktree)) ?? worktree;
+  const conversation = await newestConversation(workspace);
+  const entries = conversation ? await lastEntries(conversation.path).catch(() => []) : [];
+  const words = answersIn(entries).flatMap((answer) => answer.split(/[\s`'"()<>[\]*]+/));
+  // Whatever comes after a file's ending, such as a dash, belongs to the sentence.
+  const names = words.flatMap((word) => /^.*\.\w+/.exec(word) ?? []);
+  const told: string[] = [];
+  for (const place of new Set(names.map((name) => resolve(workspace, name)))) {
+    const found = isInside(place, worktree) && place !== worktree && (await stat(place).catch(() => null));
+    if (!found) continue;
+    // Agents copy settings from there, and say so.
+    const original = await mainCheckoutOf(place);
+    if (original !== null && (await isSameFile(place, original))) continue;
+    told.push(relative(worktree, place) + (found.isDirectory() ? "/" : ""));
+  }
+  return told;
+}
+
+/** What the agent said last before each of its user's messages, and at the end. The rest it said while it was working. */
+function answersIn(entries: readonly ConversationEntry[]): string[] {
+  const answers: string[] = [];
+  let last = "";
+  for (const entry of entries) {
+    if (entry.speaker === "assistant") last = wordsOf(entry) || last;
+    else if (userWords(entry) !== null) answers.push(last);
+  }
+  return [...answers, last];
+}
