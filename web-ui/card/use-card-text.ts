@@ -1,6 +1,7 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import type { CardEdits, TextField } from "../shell/cards/card-edits.js";
 import { useKeptState } from "../shell/kept-state.js";
+import { caretAfterChange } from "./caret-after-change.js";
 
 type TextElement = HTMLInputElement | HTMLTextAreaElement;
 
@@ -38,26 +39,9 @@ export function useCardText<Element extends TextElement>(edits: CardEdits, field
 /** The caret stays where it is, and nothing gets selected: the next key would take that out. */
 function replaceText(element: TextElement, text: string): void {
   const { value, scrollTop, selectionStart, selectionEnd } = element;
-  const [start, end] = [selectionStart, selectionEnd].map((caret) => placeIn(text, value, caret ?? 0));
   element.value = text;
-  element.setSelectionRange(start ?? 0, end ?? 0);
+  // Read again, since a field has line ends of its own.
+  const placeOf = (caret: number | null) => caretAfterChange(value, element.value, caret ?? 0);
+  element.setSelectionRange(placeOf(selectionStart), placeOf(selectionEnd));
   element.scrollTop = scrollTop;
-}
-
-/** How many letters around a caret tell its place. */
-const NEAR = 20;
-
-/** The place in a changed text with the most of the same letters around it. Those before it count for more: there somebody types. */
-function placeIn(text: string, old: string, caret: number): number {
-  let best = { place: 0, likeness: -1 };
-  for (let place = 0; place <= text.length; place++) {
-    let [before, behind] = [0, 0];
-    const [mostBefore, mostBehind] = [Math.min(caret, place, NEAR), Math.min(old.length - caret, NEAR)];
-    while (before < mostBefore && old[caret - 1 - before] === text[place - 1 - before]) before += 1;
-    while (behind < mostBehind && old[caret + behind] === text[place + behind]) behind += 1;
-    const likeness = 4 * before + behind;
-    const isNearer = Math.abs(place - caret) < Math.abs(best.place - caret);
-    if (likeness > best.likeness || (likeness === best.likeness && isNearer)) best = { place, likeness };
-  }
-  return best.place;
 }
