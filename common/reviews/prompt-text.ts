@@ -58,16 +58,19 @@ export function addressInPrompt(pageUrl: string | undefined): string {
   return cutText(outsideLine(pageUrl ?? "").replaceAll(" ", "%20"), PLACE_CHARACTERS);
 }
 
-/** The comments of clients in what an agent was told; null where there are none. */
-export function commentsInPrompt(told: string): string | null {
-  const start = told.indexOf(QUOTE_RULE);
-  return start < 0 ? null : told.slice(start + QUOTE_RULE.length).trim();
+/** What the agent of a design is told of a client's review begins with this and the version. */
+export const REVIEWED = "A client reviewed v";
+
+/** The client's comments in what the agent of a design was told; empty if there are none. */
+export function commentsInPrompt(told: string): string {
+  const [orders = "", ...comments] = told.split(QUOTE_RULE);
+  return orders.includes(REVIEWED) ? comments.join(QUOTE_RULE).trim() : "";
 }
 
 /** What the agent of a design is told that a client wants changed. */
 export function designRevisionPrompt(version: number | null, feedback: Card["prompt"]): string {
   return [
-    `A client reviewed v${version} of this design and requested the changes below.`,
+    `${REVIEWED}${version} of this design and requested the changes below.`,
     "Apply them to the design files in `output/`. Do not republish; the operator will review and publish.",
     "",
     feedback,

@@ -1,5 +1,5 @@
 import type { ReviewComment } from "../../../common/reviews/comment.js";
-import { QUOTE_RULE } from "../../../common/reviews/prompt-text.js";
+import { QUOTE_RULE, REVIEWED } from "../../../common/reviews/prompt-text.js";
 import { numberedThreads } from "./thread-lines.js";
 
 interface ReviewedVersion {
@@ -15,7 +15,7 @@ export function reviewCommentsPrompt({ version, comments }: ReviewedVersion): st
     threads.set(key, [...(threads.get(key) ?? []), comment]);
   }
   return [
-    `A client reviewed v${version} of this design and left the review comments below.`,
+    `${REVIEWED}${version} of this design and left the review comments below.`,
     "Apply the requested changes to the design files in `output/`. Do not republish; the operator will review and publish.",
     QUOTE_RULE,
     "",

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { BUILD_YOUR_OWN_OPENING } from "../../../../common/cowork/build-your-own.js";
-import { QUOTE_RULE } from "../../../../common/reviews/prompt-text.js";
+import { designRevisionPrompt, QUOTE_RULE } from "../../../../common/reviews/prompt-text.js";
 import { withFirstWords } from "./first-words.js";
 import type { TranscriptAnswer } from "./turns.js";
 
@@ -9,13 +9,14 @@ const said = (id: string, text: string, role: "user" | "assistant" = "user") => 
 });
 
 const comment = 'Comment — Anna on "Opening hours":\n> Larger, please';
+const review = designRevisionPrompt(1, `${QUOTE_RULE}\n\n${comment}`);
 
 it.each<[string, string, string, string[], opening?: string]>([
   ["what its user wrote", "Write a post\n", "The rules.\n\nThe request:\nWrite  a\tpost", ["Write a post"]],
   ["all where nobody knows that", "", "The rules.", ["The rules."]],
   ["nothing where only the program wrote", "", `${BUILD_YOUR_OWN_OPENING}\n\nAsk the person.`, []],
   ["a design's brief", "", "Design a site.", ["Bakery"], "Bakery"],
-  ["a client's comments on a design", "", `Rules.\n${QUOTE_RULE}\n\n${comment}`, [comment], "Bakery"],
+  ["a client's comments on a design", "", `Rules.\n${review}`, [comment], "Bakery"],
 ])("shows of the first turn %s, and all of the later ones", async (_, prompt, told, shown, opening) => {
   const answers = [
     [said("a", "Loading", "assistant"), said("b", told), said("c", "x")],
@@ -32,4 +33,23 @@ it.each<[string, string, string, string[], opening?: string]>([
     (await ask({ offset })).turns.map(({ blocks: [block] }) => block?.kind === "text" && block.text);
   expect(await texts(0)).toEqual(["Loading", ...shown, "x"]);
   expect(await texts(1)).toEqual(["Again: Write a post"]);
+});
+
+it("shows a client's later comments without what the program tells a design's agent about them", async () => {
+  const pasted = `${QUOTE_RULE}\n\nMine`;
+  const turns = [
+    said("a", "Design a site."),
+    said("b", review),
+    said("c", pasted),
+    said("d", review, "assistant"),
+  ];
+  const ask = withFirstWords(
+    async (): Promise<TranscriptAnswer> => ({ status: "running", turns, offset: 1, reset: false, file: "f" }),
+    "",
+    "Bakery",
+  );
+  const shown = (await ask({ offset: 0 })).turns.map(
+    ({ blocks: [block] }) => block?.kind === "text" && block.text,
+  );
+  expect(shown).toEqual(["Bakery", comment, pasted, review]);
 });

@@ -10,7 +10,8 @@ export const squeezed = (text: string) => text.replace(/[\s\p{Cc}]+/gu, "");
 
 /**
  * An agent is told more than its user wrote, such as the rules of a chip. The first turn of a conversation then shows
- * the user's own words alone, and is left out where there are none.
+ * the user's own words alone, and is left out where there are none. A turn that tells a design's agent what a client
+ * wants changed shows the client's comments alone.
  */
 export function withFirstWords<From extends { offset: number }>(
   ask: Ask<From>,
@@ -22,12 +23,14 @@ export function withFirstWords<From extends { offset: number }>(
     const answer = await ask(from);
     if (from.offset === 0 || answer.reset) isPast = false;
     const first = isPast ? undefined : answer.turns.find(({ role }) => role === "user");
-    if (!first) return answer;
-    isPast = true;
-    // A design's later conversations begin with what its client wants changed.
-    const words = opening && (commentsInPrompt(wordsOf(first)) ?? opening);
-    const shown = words ? [withText(first, words)] : ownWords(first, prompt);
-    return { ...answer, turns: answer.turns.flatMap((turn) => (turn === first ? shown : [turn])) };
+    isPast ||= first !== undefined;
+    const shown = (turn: Turn): Turn[] => {
+      const comments = opening && turn.role === "user" && commentsInPrompt(wordsOf(turn));
+      if (comments) return [withText(turn, comments)];
+      if (turn !== first) return [turn];
+      return opening ? [withText(turn, opening)] : ownWords(turn, prompt);
+    };
+    return { ...answer, turns: answer.turns.flatMap(shown) };
   };
 }
 
