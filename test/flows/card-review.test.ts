@@ -209,13 +209,18 @@ it("shows a design's pages, and gives the link on which its client comments", as
         base: "output/acme/",
         pages: [{ file: "index.html", name: "Home" }],
       }),
+      "coworker.listDeployedSites": () => [{ id: "s1", status: "deployed", liveUrl: "https://acme.example" }],
     },
     {
-      fields: { previewVersion: 3, previewClientSlug: "acme", previewUrl: "https://x.example.test" },
+      fields: {
+        ...{ previewVersion: 3, previewClientSlug: "acme", previewUrl: "https://x.example.test" },
+        siteId: "s1",
+      },
       permissions: ["clipboard-read", "clipboard-write"],
       expectErrors: ["404"],
     },
   );
+  await page.getByText("changes only when you press Deploy in Sites.").waitFor();
   await button(page, "Copy review link").click();
   await expect
     .poll(() => page.evaluate(() => navigator.clipboard.readText()))

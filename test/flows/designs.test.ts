@@ -252,7 +252,7 @@ it("brings an update of a live site to its client, and asks before it is finishe
     .click();
   await button(page, "Finish").click();
   const question = dialog(page, "This change is not published");
-  await question.getByText("The client hasn't seen it.").waitFor();
+  await question.getByText("Then press Deploy in Sites to change the live website.").waitFor();
   await page.keyboard.press("Escape");
   await question.waitFor({ state: "detached" });
   await button(page, "Finish").click();
@@ -264,7 +264,7 @@ it("brings an update of a live site to its client, and asks before it is finishe
     .getByRole("button", { name: "Publish v2" })
     .click();
   await page.getByRole("link", { name: "/joes/v2/" }).waitFor();
-  await page.getByText("To take these pages live, press Deploy in Sites.").waitFor();
+  await page.getByText("changes only when you press Deploy in Sites.").waitFor();
   expect(await host.read("joes/v2/")).toContain("<h1>Cake</h1>");
   expect(site?.repoPath).toMatch(new RegExp(`-${cardId?.slice(0, 6)}$`));
   const behind = page.getByText("The published page lacks your last changes.");

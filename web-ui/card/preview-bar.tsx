@@ -4,6 +4,7 @@ import { ExternalLink } from "../kit/external-link.js";
 import { rpc } from "../kit/rpc.js";
 import { dayTimeText } from "../shell/dates.js";
 import { reviewLinkOf } from "../shell/publish/design-preview.js";
+import { LiveWebsite } from "../shell/publish/live-website.js";
 import type { OpenCard } from "./use-open-card.js";
 
 const GATES_FRESH_MS = 60_000;
@@ -28,6 +29,7 @@ export function PreviewBar({ card }: { card: NonNullable<OpenCard["card"]> }) {
       {reviewLink && (
         <CopyButton text={reviewLink} label="Copy review link" size="sm" title="The client comments there" />
       )}
+      <LiveWebsite siteId={card.siteId} />
     </div>
   );
 }

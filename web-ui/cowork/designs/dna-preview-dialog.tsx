@@ -16,7 +16,7 @@ import { FeatureGateReason, useFeatureGate } from "../../shell/feature-gate.js";
 import { Waiting } from "../../shell/on-demand.js";
 import { CardPublishDialog } from "../../shell/publish/card-publish-dialog.js";
 import { previewAddress, reviewLinkOf, shownPage } from "../../shell/publish/design-preview.js";
-import { LiveWebsite } from "./live-website.js";
+import { LiveWebsite } from "../../shell/publish/live-website.js";
 import { NewDnaDesignDialog } from "./new-dna-design-dialog.js";
 import { useDesignPublish } from "./use-design-publish.js";
 
@@ -228,8 +228,8 @@ function PublishedAt({ card }: { card: DesignCard }) {
             <ExternalLink href={card.previewUrl} className="sentence-link">
               {card.previewUrl}
             </ExternalLink>
+            <LiveWebsite siteId={card.siteId} />
           </dd>
-          <LiveWebsite siteId={card.siteId} />
         </>
       )}
       {reviewLink ? (

@@ -51,8 +51,7 @@ function UnpublishedQuestion({ onPublish, onFinish, onClose }: UnpublishedQuesti
       }
     >
       <p className="text-muted">
-        The client hasn't seen it. Publishing shows them a preview. The live website changes only when you
-        press Deploy in Sites.
+        Publish it to show it to the client. Then press Deploy in Sites to change the live website.
       </p>
     </Modal>
   );
