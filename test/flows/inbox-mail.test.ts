@@ -217,6 +217,13 @@ it("answers whom a mail names, and keeps what is typed until it is used", async 
   await page.reload();
   await openAnswer();
   expect(await page.getByLabel("Body").inputValue()).toBe("Gladly, on Monday.");
+  // The request can be reset, and the mail stays.
+  await button(page, "Change request").click();
+  await button(page, "Reset").click();
+  await page.getByRole("dialog", { name: "Reset the form" }).getByRole("button", { name: "Reset" }).click();
+  await expect.poll(() => page.getByLabel("What should the email say?").inputValue()).not.toBe("Say yes");
+  await button(page, "Back to the draft").click();
+  expect(await page.getByLabel("Body").inputValue()).toBe("Gladly, on Monday.");
   await page.keyboard.press("Escape");
 
   // The card goes to the project that the dialog names, and a client need not have code.

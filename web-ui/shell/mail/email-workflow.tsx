@@ -18,6 +18,7 @@ import { draftMail, saveDraftToGmail } from "./mail-actions.js";
 import {
   begunMail,
   canDraft,
+  changedRequest,
   type MailToBegin,
   mailDrafts,
   modeOf,
@@ -75,7 +76,8 @@ interface OpenWorkflowProps extends Pick<EmailWorkflowProps, "onClose" | "onSave
 
 function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowProps) {
   const [place] = useState(() => openMail(begin));
-  const mail = useDraft(mailDrafts, place, begunMail(begin));
+  const begun = begunMail(begin);
+  const mail = useDraft(mailDrafts, place, begun);
   const { isDrafting, isSaving, error, isAsking } = useKeptState(workOf(place), (now) => now);
   const config = rpc.config.get.useQuery().data;
   const hasGmail = config !== undefined && isIntegrationEnabled(config, "gmail");
@@ -140,11 +142,13 @@ function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowP
       </Frame>
     );
   }
+  const typed = changedRequest(fields, begun);
+  const request = { ...mail, isChanged: typed.length > 0, discard: () => mail.discard(typed) };
   const footer = (
     <>
-      {mail.isChanged && (
+      {request.isChanged && (
         <span className="mr-auto flex items-center gap-2">
-          <UnsavedMark draft={mail} />
+          <UnsavedMark draft={request} />
         </span>
       )}
       {draft && (

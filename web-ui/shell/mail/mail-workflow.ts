@@ -1,5 +1,6 @@
 import { type EmailDraft, readEmailDraft } from "../../../common/mail/email-draft.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
+import { changedNames } from "../../kit/forms/typed-fields.js";
 import type { CoworkItem } from "../cowork/cowork-items.js";
 import { KeptState } from "../kept-state.js";
 import { forgetRewriting } from "../rewriting.js";
@@ -183,6 +184,12 @@ function requestOf(item: CoworkItem | undefined): AskedMail {
 /** A changed text is the whole mail: its HTML would still say, and show, what was there before. */
 export function withBody(draft: EmailDraft, body: string): EmailDraft {
   return { ...draft, body, bodyHtml: undefined };
+}
+
+/** Returns the fields of the request that the user has changed. The finished draft is none of them. */
+export function changedRequest(fields: MailFields, begun: MailFields): (keyof MailFields)[] {
+  const { recipients, instruction, tone, thread, knowledge } = fields;
+  return changedNames({ recipients, instruction, tone, thread, knowledge }, begun);
 }
 
 /** Whether there is enough to draft from. */
