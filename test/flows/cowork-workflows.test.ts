@@ -163,6 +163,33 @@ it("brings back every word of a form whose work has failed, and leaves the next 
   }
 });
 
+it("resets a form together with the file that was read into it", async () => {
+  const { url } = await serveFrame({
+    "coworker.listProjects": () => [],
+    "capabilities.catalog": () => ({ groups: missingAppWorkflows([]), available: true, hasCloud: true }),
+    "capabilities.preview": () => null,
+    "ads.identities": () => ({ identities: [], signedOut: false }),
+    "ads.accounts": () => ({ accounts: [], readAt: "" }),
+  });
+  const page = await openCoworkPage(url);
+  const dialog = page.getByRole("dialog").last();
+  const buffer = Buffer.from("URL,Keyword\nhttps://shop.example/lamp,lamp\n");
+  for (const name of ["Redirects", "Rewrite or reindex", "Google Ads · Set up"]) {
+    for (const step of builtIn(name)) await button(page, step).last().click();
+    await dialog.locator("textarea").first().fill("Words");
+    await dialog
+      .locator("input[type=file]")
+      .first()
+      .setInputFiles({ name: "own.csv", mimeType: "text/csv", buffer });
+    await dialog.getByText("own.csv").waitFor();
+    await button(page, "Reset").click();
+    await page.getByRole("dialog", { name: "Reset the form" }).getByRole("button", { name: "Reset" }).click();
+    await dialog.getByText("own.csv").waitFor({ state: "detached" });
+    expect(await dialog.locator("textarea").first().inputValue()).toBe("");
+    await page.keyboard.press("Escape");
+  }
+});
+
 it("keeps a department's answer below its own question, also after the next has failed", async () => {
   const tables = "How many tables did we sell?";
   let leave = () => {};

@@ -38,9 +38,13 @@ export function AdsSetupForm({ onBack, onClose, asked }: AskedFormProps) {
       startedText: "Planning the build. It is under Recent work.",
       failureText: "Couldn't start the plan",
     });
+  const reset = () => {
+    draft.discard();
+    forgetKeywordFile(setup);
+  };
   const footer = (
     <DialogFooter onBack={onBack}>
-      <UnsavedMark draft={draft} />
+      <UnsavedMark draft={{ ...draft, discard: reset }} />
       <Button
         type="button"
         variant="primary"

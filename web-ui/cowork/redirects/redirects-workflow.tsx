@@ -36,9 +36,13 @@ export function RedirectsWorkflow({ onBack, onClose }: ChipScreenProps) {
   const isReading = useIsReading();
   if (map.read) return <ReadMap map={map} read={map.read} onBack={onBack} onClose={onClose} />;
   const files = filesToRead(map);
+  const reset = () => {
+    draft.discard();
+    changeMap({ files: [] });
+  };
   const footer = (
     <DialogFooter onBack={onBack}>
-      <UnsavedMark draft={draft} />
+      <UnsavedMark draft={{ ...draft, discard: reset }} />
       <Button
         type="button"
         variant="primary"

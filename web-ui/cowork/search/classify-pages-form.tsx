@@ -64,6 +64,10 @@ export function ClassifyPagesForm({ onBack, onClose, asked }: AskedFormProps) {
   };
   const { element, isStarting, start } = useFormStart(START, onClose);
   const urls = urlLines(text);
+  const reset = () => {
+    draft.discard();
+    forgetFile();
+  };
   const begin = () =>
     start({
       form: draft,
@@ -74,7 +78,7 @@ export function ClassifyPagesForm({ onBack, onClose, asked }: AskedFormProps) {
     });
   const footer = (
     <DialogFooter onBack={onBack}>
-      <UnsavedMark draft={draft} />
+      <UnsavedMark draft={{ ...draft, discard: reset }} />
       <Button
         type="button"
         variant="primary"

@@ -43,7 +43,7 @@ export function UnsavedMark<Fields extends object>({ draft, labels = {} }: Unsav
 
 function ResetButton<Fields extends object>({ draft }: Pick<UnsavedMarkProps<Fields>, "draft">) {
   const reset = async () => {
-    const question = "What you entered here will be gone.";
+    const question = "Everything you entered in this form will be lost.";
     if (await confirmDialog(question, { title: "Reset the form", confirmLabel: "Reset", danger: true }))
       draft.discard();
   };

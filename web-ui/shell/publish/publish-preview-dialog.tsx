@@ -63,6 +63,10 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
     if (isAccessKept && slug !== clientSlug) changeAccess(UNTYPED_ACCESS);
     draft.change({ clientSlug: slug });
   };
+  const reset = () => {
+    draft.discard();
+    changeAccess(UNTYPED_ACCESS);
+  };
   // Chosen anew each time: by then, another version may be the one that is replaced.
   const [mode, setMode] = useState<PublishRequest["mode"]>("new");
 
@@ -104,7 +108,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
       onClose={props.onCancel}
       footer={
         <>
-          {!isPending && <UnsavedMark draft={draft} />}
+          {!isPending && <UnsavedMark draft={{ ...draft, discard: reset }} />}
           <Button type="button" variant="ghost" size="sm" disabled={isPending} onClick={props.onCancel}>
             Cancel
           </Button>
