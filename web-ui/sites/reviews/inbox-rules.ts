@@ -53,7 +53,8 @@ export function originOf(comment: ReviewComment, displayName: string): string {
     ? [displayName === LIVE_SITE ? "" : displayName, LIVE_SITE]
     : [displayName, `v${version}`];
   const answers = replies > 0 ? counted(replies, "reply", "replies") : "";
-  return [...origin, place && `on "${place}"`, answers].filter(Boolean).join(" · ");
+  // Last, since the line ends where its room does.
+  return [...origin, answers, place && `on "${place}"`].filter(Boolean).join(" · ");
 }
 
 export function pageLabelOf(pageUrl: string | undefined): string {

@@ -25,7 +25,10 @@ const first = request("a", {
 const requests = [
   first,
   request("b", { client_slug: "acme", page_url: "https://a.test/", author_name: "Anna" }),
-  request("c", { design_card_id: "site:s1", page_url: "https://b.test/", reply_count: 1 }),
+  request("c", {
+    ...{ design_card_id: "site:s1", page_url: "https://b.test/", reply_count: 1 },
+    loc_element_text: "Our bread",
+  }),
   request("d", { design_card_id: "site:s2", project_slug: "cafe", page_url: "https://b.test/" }),
 ];
 
@@ -65,7 +68,7 @@ describe("requests", () => {
   it("say where they come from", () => {
     expect(
       requests.map((one, index) => originOf(one, ["acme", "acme", "Bakery", "Live site"][index] ?? "")),
-    ).toEqual(["acme · v2", "acme · v0", "Bakery · Live site · 1 reply", "Live site"]);
+    ).toEqual(["acme · v2", "acme · v0", 'Bakery · Live site · 1 reply · on "Our bread"', "Live site"]);
   });
 
   it.each([
