@@ -178,7 +178,9 @@ it("publishes a design with a password, and without the repository when nobody m
   await page.getByText("Client hidden. Regenerate to apply.").waitFor();
   await clients.getByRole("button", { name: "Cancel" }).click();
   await button(page, "Regenerate showcase now").click();
-  await page.getByText(`Showcase updated: ${host.url}`).waitFor();
+  // Above a dialog it has room for one line alone.
+  await button(page, `Showcase updated: ${host.url}`).click();
+  await button(page, "Open").waitFor();
   expect(await host.read("/")).not.toContain("/joes/");
 });
 
