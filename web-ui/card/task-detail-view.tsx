@@ -10,6 +10,8 @@ export interface TaskDetailViewProps {
   slug: string;
   taskId: string;
   onBack: () => void;
+  /** The card is completed, thrown away or elsewhere, so the user is done with it. */
+  onLeave: () => void;
   onSelectTask: (cardId: string) => void;
   /** Opens the project's scope at what lies outside of it. */
   onOpenScope?: () => void;
@@ -19,7 +21,7 @@ export interface TaskDetailViewProps {
 
 /** A card of the project, with the others at hand. */
 export function TaskDetailView(props: TaskDetailViewProps) {
-  const { slug, taskId, onBack, onSelectTask, onOpenScope, onOpenBranch } = props;
+  const { slug, taskId, onBack, onLeave, onSelectTask, onOpenScope, onOpenBranch } = props;
   const view = useRef<HTMLDivElement>(null);
   const isNarrow = useIsNarrow(view, MIN_WIDTH_REM);
   return (
@@ -35,7 +37,7 @@ export function TaskDetailView(props: TaskDetailViewProps) {
         key={taskId}
         slug={slug}
         cardId={taskId}
-        onBack={onBack}
+        onBack={onLeave}
         onSelectTask={onSelectTask}
         onOpenScope={onOpenScope}
         onOpenBranch={onOpenBranch}

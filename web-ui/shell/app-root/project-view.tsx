@@ -1,6 +1,7 @@
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { BoardView } from "../../board/board-view.js";
 import { MemoryReviewButton } from "../../brain/memory/memory-review-button.js";
+import { sessionTabs } from "../../card/panel/session-tabs.js";
 import { isFocusFree } from "../../kit/focus-free.js";
 import { useLayer } from "../../kit/layer.js";
 import { ScreenBoundary } from "../on-demand.js";
@@ -36,17 +37,19 @@ export function ProjectView(props: ProjectViewProps) {
   const clickedCard = useRef<string | null>(null);
   if (at.card !== null) {
     const { card } = at;
-    const close = () => {
-      // Its agent may have been started meanwhile. Without one, an empty panel would cover half of the board.
-      if (card === clickedCard.current && data.sessionMap?.[card]) go.selectTerminal(card);
+    const goBack = () => {
+      // Its agent may have been started meanwhile. Without a tab of its own, the panel would only cover half of the board.
+      const hasTab = sessionTabs(data.sessionMap, data.cards).some(({ taskId }) => taskId === card);
+      if (card === clickedCard.current && hasTab) go.selectTerminal(card);
       go.closeCard();
     };
     return (
-      <CardLayer key={project} onEscape={close}>
+      <CardLayer key={project} onEscape={goBack}>
         <TaskDetailView
           slug={project}
           taskId={card}
-          onBack={close}
+          onBack={goBack}
+          onLeave={go.closeCard}
           onSelectTask={go.selectCard}
           onOpenScope={go.showOutOfScope}
           onOpenBranch={go.showBranch}
@@ -86,7 +89,7 @@ function focusUnlessElsewhere(element: HTMLElement | null): void {
 interface BoardProps extends ProjectViewProps {
   /** The card that was open until now. */
   lastCard: RefObject<string | null>;
-  /** The card that was last clicked on the board, which shows its terminal when the card is closed. */
+  /** The card that was last clicked on the board, whose terminal shows when the user goes back. */
   clickedCard: RefObject<string | null>;
 }
 
