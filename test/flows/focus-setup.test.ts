@@ -1,10 +1,18 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
 import type { FocusSession, FocusSetupPatch } from "../../common/records/focus-session.js";
 import { mutate, query } from "../../server/lib/loopback-rpc.js";
-import { agentEvent, agentLog, makeRepo, openPlace, runProgram, startServer } from "../bench/index.js";
+import {
+  agentEvent,
+  agentLog,
+  makeRepo,
+  openPlace,
+  runProgram,
+  startServer,
+  steerAgent,
+} from "../bench/index.js";
 import { openFocusPage } from "./focus-page.js";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
@@ -59,8 +67,14 @@ it("gives the agent all that is typed, although the setup goes under the typing 
   // Also where the terminal is low.
   const height = 400;
   await page.setViewportSize({ width: 1280, height });
+  const isInSight = (element: Locator) =>
+    expect.poll(async () => (await element.boundingBox())?.y).toBeLessThan(height - 30);
   const start = button(page, "Spawn Claude");
-  await expect.poll(async () => (await start.boundingBox())?.y).toBeLessThan(height - 30);
+  await isInSight(start);
+  steerAgent(place.agentDir, { refuseStart: "Please sign in." });
+  await start.click();
+  await isInSight(page.getByText("Please sign in."));
+  steerAgent(place.agentDir, { refuseStart: "" });
   await start.click();
   expect(await agentEvent(place.agentDir, "turn")).toMatchObject({ prompt: "Never push.\nSay so." });
   const [rename] = agentLog(place.agentDir).filter(({ event }) => event === "command-typed");

@@ -24,21 +24,6 @@ export function NotRunningPanel(props: NotRunningPanelProps) {
             ? "This is a template. Launch a copy from the sessions list to run it."
             : idleTitle}
         </h3>
-        <div className="flex flex-wrap justify-center gap-1.5">
-          {setupBadges(session).map(({ label, isWarning }) => (
-            <Badge key={label} tone={isWarning ? "warn" : "neutral"} className="wrap-anywhere">
-              {label}
-            </Badge>
-          ))}
-        </div>
-        {isClaude && <ToldFirst session={session} />}
-        {/* The texts above can be taller than the terminal. */}
-        <div className="sticky -bottom-6 flex w-full flex-wrap justify-center gap-2 bg-surface-1 py-2">
-          <StartButtons session={session} canResume={canResume} spawning={spawning} onSpawn={onSpawn} />
-          <Button type="button" variant="ghost" onClick={onEditSetup}>
-            Edit setup
-          </Button>
-        </div>
         {startFailure !== null && !spawning && (
           <div role="alert" className="flex max-w-full flex-col gap-1 text-left">
             <p className="text-blocked">Claude ended before it was ready. It said:</p>
@@ -52,6 +37,21 @@ export function NotRunningPanel(props: NotRunningPanelProps) {
             The previous conversation cannot be resumed: its transcript is not on this machine.
           </p>
         )}
+        <div className="flex flex-wrap justify-center gap-1.5">
+          {setupBadges(session).map(({ label, isWarning }) => (
+            <Badge key={label} tone={isWarning ? "warn" : "neutral"} className="wrap-anywhere">
+              {label}
+            </Badge>
+          ))}
+        </div>
+        {isClaude && <ToldFirst session={session} />}
+        {/* The texts above can be taller than the terminal, and what stands below would be out of sight. */}
+        <div className="sticky -bottom-6 flex w-full flex-wrap justify-center gap-2 bg-surface-1 py-2">
+          <StartButtons session={session} canResume={canResume} spawning={spawning} onSpawn={onSpawn} />
+          <Button type="button" variant="ghost" onClick={onEditSetup}>
+            Edit setup
+          </Button>
+        </div>
       </div>
     </div>
   );
