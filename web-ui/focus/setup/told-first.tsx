@@ -13,7 +13,7 @@ export function ToldFirst({ session: { id, updatedAt } }: { session: FocusSessio
   if (texts.every((text) => /^\/(?:rename|color) .*$/.test(text))) return null;
   return (
     <section aria-label="What Claude is told first" className="w-full text-left">
-      <p className="text-label text-muted">Claude is told first:</p>
+      <p className="text-label text-muted">A new conversation begins with:</p>
       <p className="mt-1 max-h-32 overflow-y-auto rounded-control bg-surface-2 px-3 py-2 text-label whitespace-pre-wrap wrap-anywhere">
         {texts.join("\n\n")}
       </p>
