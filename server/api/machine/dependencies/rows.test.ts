@@ -126,6 +126,8 @@ describe("assessDependencies", () => {
     };
     expect(tell(false)).toEqual(["Everything Plenara needs is installed and configured.", 0]);
     expect(tell(true)).toEqual([expect.stringMatching(/^5 degrading — /), 10]);
+    const windows = assess({ platform: "win32", gitBash: false, jq: false, hasCloud: false });
+    expect(summarizeDependencies(windows)).toBe("1 degrading — Session persistence");
   });
 
   it("is summed up in one line", () => {

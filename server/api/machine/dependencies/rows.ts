@@ -21,7 +21,7 @@ export interface DependencyRow {
 }
 
 /** For a team's memory, rules, designs and sites. Any other screen that needs one of them says so itself. */
-const FOR_TEAMS = ["chrome-devtools", "riroraz", "brain", "harness", "gh"];
+const FOR_TEAMS = ["chrome-devtools", "riroraz", "brain", "harness", "git-bash", "jq", "gh"];
 
 const GIT_FOR_WINDOWS = "https://git-scm.com/download/win";
 const JQ = "https://jqlang.org/download";
