@@ -3,6 +3,7 @@ import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import {
+  answerTool,
   makeRepo,
   type Place,
   serveOverSsh,
@@ -179,6 +180,15 @@ describe("project.joinProject", () => {
         code,
         message: expect.stringContaining(message),
       });
+    }
+    for (const [stderr, message] of [
+      ["git@host.test: Permission denied (publickey).", "Git on this computer has no access"],
+      ["fatal: could not create work tree dir 'gone': Permission denied", "Git clone failed: "],
+    ] as const) {
+      answerTool(place, { tool: "ssh", exit: 128, stderr });
+      await expect(project.joinProject({ slug: "shop", localPath: gone, clone: true })).rejects.toThrow(
+        message,
+      );
     }
     expect(await ctx.registry.list()).toMatchObject([{ name: "Mine" }]);
     expect(existsSync(gone)).toBe(false);

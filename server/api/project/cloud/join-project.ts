@@ -150,8 +150,9 @@ async function assertFreePlace(
   }
 }
 
+/** Said by the other side: on this computer, "Permission denied" has no brackets after it. */
 const NO_ACCESS =
-  /repository not found|permission denied|authentication failed|could not read username|error: 403/i;
+  /repository not found|permission denied \(|authentication failed|could not read username|error: 403/i;
 
 async function provideClone(
   folder: string,
