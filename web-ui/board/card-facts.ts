@@ -47,20 +47,20 @@ export function useCardFacts(
   const myId = me ? String(me.id) : null;
 
   return useMemo<FactsOf>(
-    () => (card) => ({
-      session: sessions?.[card.id],
-      isElsewhere:
-        isShared &&
-        !!card.primaryAssigneeName &&
-        !sessions?.[card.id] &&
-        (myId === null || String(card.primaryAssigneeUserId ?? "") !== myId),
-      landed: landed?.[card.id],
-      focus: focus?.[card.id],
-      notice: notices?.[card.id],
-      scope: scopes?.[card.id],
-      owner: ownerOf(card),
-      isPrimaryMe: myId !== null && String(card.primaryAssigneeUserId ?? "") === myId,
-    }),
+    () => (card) => {
+      const session = sessions?.[card.id];
+      const isPrimaryMe = myId !== null && String(card.primaryAssigneeUserId ?? "") === myId;
+      return {
+        session,
+        isElsewhere: isShared && !!card.primaryAssigneeName && !isPrimaryMe && !session,
+        landed: landed?.[card.id],
+        focus: focus?.[card.id],
+        notice: notices?.[card.id],
+        scope: scopes?.[card.id],
+        owner: ownerOf(card),
+        isPrimaryMe,
+      };
+    },
     [sessions, isShared, landed, focus, notices, scopes, ownerOf, myId],
   );
 }
