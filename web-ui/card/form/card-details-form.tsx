@@ -22,7 +22,7 @@ export function CardDetailsForm({ open }: { open: OpenCard }) {
           </span>
         </Notice>
       ) : (
-        !open.hasFolder && <NoFolderNotice open={open} />
+        !open.hasFolder && open.project && <NoFolderNotice project={open.project} />
       )}
       <TicketNotice open={open} />
       <div className="@container flex max-w-[56rem] flex-col gap-5 px-4 pt-3 pb-8">

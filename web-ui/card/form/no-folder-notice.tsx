@@ -10,17 +10,14 @@ import { StartSiteWorkDialog, useProposedFolder } from "../../shell/start-site-w
 import type { OpenCard } from "../use-open-card.js";
 
 /** Leads from a project without a folder on this computer to one in which agents can work. */
-export function NoFolderNotice({ open: { slug, project } }: { open: OpenCard }) {
-  const isShared = project?.cloudSynced === true;
+export function NoFolderNotice({ project }: { project: NonNullable<OpenCard["project"]> }) {
+  const { slug, name, cloudSynced: isShared } = project;
   const team = rpc.project.cloudProjects.useQuery(isShared ? undefined : skipToken, { retry: false }).data;
   // An empty folder would stand in the way of the team's files, so nothing is offered before the team has answered.
   if (isShared && !team) return null;
-  const url = team?.find((shared) => shared.slug === project?.slug)?.repo_url;
-  return project && url && isRemoteRepoUrl(url) ? (
-    <FetchFilesNotice slug={project.slug} name={project.name} />
-  ) : (
-    <SiteWorkNotice slug={project?.slug ?? slug} name={project?.name ?? slug} />
-  );
+  const url = team?.find((shared) => shared.slug === slug)?.repo_url;
+  const hasFiles = url && isRemoteRepoUrl(url);
+  return hasFiles ? <FetchFilesNotice slug={slug} name={name} /> : <SiteWorkNotice slug={slug} name={name} />;
 }
 
 function FetchFilesNotice({ slug, name }: { slug: string; name: string }) {
