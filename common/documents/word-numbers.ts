@@ -4,6 +4,7 @@ import { elementAt, readElements, valueIn, type WordElement } from "./word-eleme
 /** No contract has more entries, and a file can name any number. */
 const HIGHEST = 780;
 const LONGEST_LABEL = 40;
+const MAX_LEVELS = 9;
 /** Of the signs in front of a list, only those that say something. */
 const BOX = /[☐-☒❏-❒]/;
 
@@ -21,19 +22,26 @@ const FORMATS: Readonly<Record<string, (count: number) => string>> = {
   upperRoman: (count) => roman(count).toUpperCase(),
   lowerLetter: letter,
   upperLetter: (count) => letter(count).toUpperCase(),
+  decimalZero: (count) => `${count}`.padStart(2, "0"),
 };
+/** The other ones become plain numbers in the "Section 1.01" below "Article I". */
+const LEGAL_FORMAT = "decimalZero";
 
 interface Level {
   format: string;
   text: string;
   start: number;
   font: string | undefined;
+  isLegal: boolean;
+  /** How many of the levels above begin its numbers anew: mostly all. */
+  restart: number;
 }
 
-interface Kind {
+interface List {
   levels: Level[];
   /** How far each level has come: lists of one kind go on with each other's numbers. */
-  counts: number[];
+  counts: (number | undefined)[];
+  starts: [number, number][];
 }
 
 /**
@@ -41,47 +49,57 @@ interface Kind {
  * ticked box. No text of the document has it, and contracts refer to it.
  */
 export function paragraphNumbers(xml: string | undefined): (listId: string, level: number) => string {
-  const kinds = new Map<string | undefined, Kind>();
-  const lists = new Map<string | undefined, { kind: Kind | undefined; starts: [number, number][] }>();
-  for (const element of elementAt(readElements(xml), "numbering")?.children ?? []) {
+  const elements = elementAt(readElements(xml), "numbering")?.children ?? [];
+  const kindsOfStyles = new Map(elements.map((each) => [valueIn(elementAt(each, "stylelink")), each]));
+  const kinds = new Map<string | undefined, Pick<List, "levels" | "counts">>();
+  const lists = new Map<string | undefined, List>();
+  for (const element of elements) {
     if (element.name === "abstractnum") {
-      const levels = element.children.filter(({ name }) => name === "lvl").map(levelOf);
-      kinds.set(valueIn(element, "abstractnumid"), { levels, counts: [] });
+      const style = valueIn(elementAt(element, "numstylelink"));
+      const { children = [] } = (style === undefined ? element : kindsOfStyles.get(style)) ?? {};
+      const levels = children.filter(({ name }) => name === "lvl").slice(0, MAX_LEVELS);
+      kinds.set(valueIn(element, "abstractnumid"), { levels: levels.map(levelOf), counts: [] });
     } else if (element.name === "num") {
-      const starts = element.children.flatMap((own): [number, number][] => {
+      const { levels = [], counts = [] } = kinds.get(valueIn(elementAt(element, "abstractnumid"))) ?? {};
+      const list: List = { levels: [...levels], counts, starts: [] };
+      for (const own of element.children) {
+        const [at, level] = [Number(valueIn(own, "ilvl")), elementAt(own, "lvl")];
         const start = valueIn(elementAt(own, "startoverride"));
-        return start === undefined ? [] : [[Number(valueIn(own, "ilvl")), Number(start)]];
-      });
-      const kind = kinds.get(valueIn(elementAt(element, "abstractnumid")));
-      lists.set(valueIn(element, "numid"), { kind, starts });
+        if (level && levels[at]) list.levels[at] = levelOf(level, at);
+        if (start !== undefined) list.starts.push([at, Number(start)]);
+      }
+      lists.set(valueIn(element, "numid"), list);
     }
   }
 
   return (listId, level) => {
-    const { kind, starts = [] } = lists.get(listId) ?? {};
-    const own = kind?.levels[level];
-    if (!kind || !own) return "";
+    const { levels = [], counts = [], starts = [] } = lists.get(listId) ?? {};
+    const own = levels[level];
+    if (!own) return "";
     if (own.format === "bullet") {
       const sign = readableBoxes(own.text, own.font);
       return BOX.test(sign) ? `${sign} ` : "";
     }
-    const { levels, counts } = kind;
     for (const [at, start] of starts.splice(0)) if (levels[at]) counts[at] = start - 1;
     const countAt = (at: number) => counts[at] ?? levels[at]?.start ?? 1;
     counts[level] = counts[level] === undefined ? own.start : counts[level] + 1;
-    counts.length = level + 1;
+    for (const [at, { restart }] of levels.entries())
+      if (at > level && restart > level) counts[at] = undefined;
     const label = own.text.replace(/%(\d)/g, (_, place: string) => {
       const count = countAt(Number(place) - 1);
-      const format = FORMATS[levels[Number(place) - 1]?.format ?? ""];
+      const name = levels[Number(place) - 1]?.format ?? "";
+      const format = own.isLegal && name !== LEGAL_FORMAT ? undefined : FORMATS[name];
       return format && count > 0 && count <= HIGHEST ? format(count) : `${count}`;
     });
     return label && `${label} `;
   };
 }
 
-const levelOf = (element: WordElement): Level => ({
+const levelOf = (element: WordElement, at: number): Level => ({
   format: valueIn(elementAt(element, "numfmt")) ?? "",
   text: (valueIn(elementAt(element, "lvltext")) ?? "").slice(0, LONGEST_LABEL),
   start: Number(valueIn(elementAt(element, "start")) ?? 1),
   font: valueIn(elementAt(element, "rpr", "rfonts"), "ascii"),
+  isLegal: elementAt(element, "islgl") !== undefined,
+  restart: Number(valueIn(elementAt(element, "lvlrestart")) ?? at),
 });
