@@ -98,6 +98,15 @@ it("keeps narrow heads apart, so that each mark stands below its own", () => {
   expect(rows.map((line) => line.indexOf("x"))).toEqual([head.indexOf("Gold"), head.indexOf("Team")]);
 });
 
+it("takes neither a bold word nor the text of a list's entry for a column", () => {
+  const line = (...texts: [string, number][]) =>
+    pageText(texts.flatMap(([str, left]) => [piece(" ", left), piece(str, left)].map(inLine)));
+  const inLine = (text: ReturnType<typeof piece>) => ({ ...text, hasEOL: false });
+  // Verdana has the widest blanks.
+  expect(line(["The", 50], ["Client", 68.6], ["pays", 102.2])).toBe("The Client pays");
+  expect(line(["•", 50], ["Care and hosting", 68])).toBe("• Care and hosting");
+});
+
 it("puts what a field holds into its line, also where the field stands somewhat higher", () => {
   const [price, unit] = [{ ...piece("Price:", 50), hasEOL: false }, piece("EUR", 200)];
   const field = { fieldType: "Tx", fieldValue: "1.400", rect: [90, 703, 190, 718] };
@@ -175,7 +184,7 @@ it.each([
   const fields = [{ checkBox: true, fieldValue: "Yes", rect }];
   const upright = uprightPage({ pieces, fields, width: 600, height: 600 });
   const [head = "", row = ""] = pageText(withFormFields(upright.pieces, upright.fields)).split("\n");
-  expect(row).toMatch(/^☑ +Blog +x$/);
+  expect(row).toMatch(/^☑ Blog +x$/);
   expect(row.indexOf("x")).toBe(head.indexOf("ordered"));
 });
 

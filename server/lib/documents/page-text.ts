@@ -12,13 +12,16 @@ export interface PagePiece {
 }
 
 /**
- * In sizes of its type. What stands further apart than two words belongs to two columns: a head that fills its cell and the
- * next one have no more between them than the table's own margins.
+ * In sizes of its type. What stands further apart belongs to two columns: a head that fills its cell and the next one have no
+ * more between them than the table's own margins. Blanks between words are narrower.
  */
-const BLANK = 0.3;
+const WIDE_GAP = 0.5;
 const MARK_LETTERS = 3;
+/** What stands in front of a list's entry: a bullet, a box or a number. */
+const SIGN = /^\s*[^\p{L}\s]{1,6}\s*$/u;
 /** How far apart the words of a justified line may be, in sizes of its type. */
 const JUSTIFIED_GAP = 2;
+const LIST_GAP = 1.5;
 const LETTER_WIDTH = 5;
 /** A text that begins so much higher is the next column of a page, and no cell of a row. */
 const NEXT_COLUMN = { rise: 100, letters: 20 };
@@ -54,8 +57,9 @@ export function pageText(drawn: readonly PagePiece[], rules: readonly Rule[] = [
         if (bottom >= height || start - left <= FIRST_CELL) left = start;
         else if (isMark(piece)) end = left;
       }
+      const isListEntry = SIGN.test(line) && !isMark(piece) && start - end < LIST_GAP * sizeOf(piece);
       // A cell of several lines has the mark beside it on a line of its own.
-      if (start - end > BLANK * sizeOf(piece) && !isNextColumn && !justified.has(piece)) {
+      if (start - end > WIDE_GAP * sizeOf(piece) && !isNextColumn && !isListEntry && !justified.has(piece)) {
         line = line.trimEnd();
         const column = Math.min(Math.round(start / letterWidth), MAX_COLUMNS);
         line = line.padEnd(Math.max(column, line.length + 2));
