@@ -96,7 +96,7 @@ describe("a scope under review", () => {
 
 describe("findSectionReference", () => {
   const text =
-    "[page 1]\n4 About\n  ## 3.2 Hosting and support\n13.2 Other\nSection 5: Training\nMind the (gap)\nBlog | 6.1 | Rocket |\nShop   and till";
+    "[page 1]\n4 About\n  ## 3.2 Hosting and support\n13.2 Other\nSection 5: Training\nMind the (gap)\nBlog | 6.1 | Rocket |\nShop   and till\nThe 21 pages\nסעיף 20 – תחזוקה\n第２２条 保守\n21. Terms";
   it.each([
     ["§3.2 Hosting", "3.2 Hosting and support"],
     ["§3 Whatever, p. 4", null],
@@ -106,6 +106,9 @@ describe("findSectionReference", () => {
     ["§6.1 Rocket", "6.1 | Rocket |"],
     ["6.2 shop and till", "Shop   and till"],
     ["6.2 Blog 6.1", "Blog | 6.1"],
+    ["§20 תחזוקה, p. 1", "20 – תחזוקה"],
+    ["§21", "21. Terms"],
+    ["§22 保守", "２２条 保守"],
     ["p. 4", null],
     ["§", null],
   ])("finds %j", (reference, expected) => {

@@ -5,6 +5,9 @@ const NUMBER = /\d+(?:\.\d+)*/;
 const SIGNS_BEFORE = /^[ \t,.:;–-]+/;
 const SIGNS_BEHIND = " \t,.:;–-";
 const MIN_PHRASE_CHARACTERS = 4;
+/** What may stand before a section's number. Other languages have other words: "Clause 3", "第3条". */
+const SECTION = "§[ \\t]?|section ";
+const ANY_WORD = "[\\p{L}\\p{M}]{1,12}\\.?[ \\t]?";
 
 export interface TextRange {
   start: number;
@@ -15,15 +18,20 @@ export interface TextRange {
 export function findSectionReference(text: string, reference: string): TextRange | null {
   const wanted = reference.replace(PAGE_REFERENCE, "");
   const number = NUMBER.exec(wanted)?.[0];
-  return (number === undefined ? null : findHeading(text, number)) ?? findWords(text, wanted, number);
+  const heading =
+    number === undefined ? null : (findHeading(text, number, SECTION) ?? findHeading(text, number, ANY_WORD));
+  return heading ?? findWords(text, wanted, number);
 }
 
 /** The line that begins with the number, from there on, or the row of a table with a cell that does. */
-function findHeading(text: string, number: string): TextRange | null {
-  const digits = number.replaceAll(".", "\\.");
+function findHeading(text: string, number: string, word: string): TextRange | null {
+  // Japanese contracts have wide digits, too.
+  const digits = number
+    .replaceAll(".", "\\.")
+    .replace(/\d/g, (digit) => `[${digit}${String.fromCharCode(0xff10 + Number(digit))}]`);
   const heading = new RegExp(
-    `((?:^[ \\t#>*_|-]*|\\| )(?:§[ \\t]?|section )?)${digits}(?!\\.\\d)(?=[.):–\\s-]|$).*`,
-    "im",
+    `((?:^[ \\t#>*_|\\-]*|\\| )(?:${word})?)${digits}(?!\\.\\d)(?=[.):–\\s\\p{L}\\-]|$).*`,
+    "imu",
   );
   const match = heading.exec(text);
   if (!match) return null;
