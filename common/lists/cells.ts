@@ -1,7 +1,7 @@
 import { withoutEnd } from "../without-end.js";
 
 const LONGEST_KEYWORD = 120;
-const NUMBER = /^[+-]?[$£€]?[\d,. ]+%?$/;
+const NUMBER = /^[+-]?\p{Sc}?[\d,. ]+%?$/u;
 const DATE = /^\d{4}-\d{2}-\d{2}/;
 const WEB_ADDRESS = /^https?:\/\//i;
 
@@ -33,7 +33,7 @@ export function findColumn(headers: readonly string[], candidates: readonly stri
 }
 
 export function parseNumberCell(cell: string | undefined): number | null {
-  const text = (cell ?? "").replace(/[$£€,\s]/g, "");
+  const text = (cell ?? "").replace(/[\p{Sc},\s]/gu, "");
   if (text === "" || text === "-") return null;
   const number = Number(text);
   return Number.isFinite(number) ? number : null;

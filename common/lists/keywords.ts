@@ -95,7 +95,7 @@ function fromHeader(text: string): string {
 
 export function parseKeywordList(file: string): KeywordList {
   const text = fromHeader(file);
-  if (!/[,\t]/.test(text)) {
+  if (!/[,;\t]/.test(text)) {
     const lines = text.replace(/^\uFEFF/, "").split(/\r?\n/);
     const [first = ""] = lines;
     return cleanKeywords(isKeywordHeader(first) ? lines.slice(1) : lines, null, "plain-lines");
@@ -142,8 +142,10 @@ export function parseKeywordExport(file: string): KeywordExport {
   const [organicPosition, landingPage] = [column("organicPosition"), column("landingPage")];
   const intents = INTENT_COLUMNS.map((name) => [name, findColumn(headers, [name])] as const);
 
-  // Where a price is "1,23", a volume of "1.900" is nineteen hundred.
-  const hasDecimalComma = cpc !== null && rows.some((row) => /\d,\d{1,2}\D*$/.test(row[cpc] ?? ""));
+  // Where a price or a position is "1,23", a volume of "1.900" is nineteen hundred.
+  const hasDecimalComma = rows.some((row) =>
+    [cpc, organicPosition].some((name) => name !== null && /\d,\d{1,2}\D*$/.test(row[name] ?? "")),
+  );
   const figure = (cell: string | undefined) =>
     parseNumberCell(hasDecimalComma ? cell?.replace(/[.,]/g, (mark) => (mark === "," ? "." : ",")) : cell);
 

@@ -19,6 +19,7 @@ it.each([
   ],
   [PLANNER, { keywords: ["desk frame"], column: "Keyword", how: "header" }],
   ["מנורה\n机 高さ\nโคมไฟ\n", { keywords: ["מנורה", "机 高さ", "โคมไฟ"], skipped: 0 }],
+  ["Keyword;Volumen\nstuhl;1900\n", { keywords: ["stuhl"], column: "Keyword", how: "header" }],
   ["", { keywords: [], how: "plain-lines" }],
 ])("finds the keywords of %j", (text, expected) => {
   expect(parseKeywordList(text)).toMatchObject(expected);
@@ -32,11 +33,13 @@ it("reads a keyword export below its title lines, also from UTF-16", () => {
 });
 
 it("reads the figures of an export with decimal commas, and keywords of any script", () => {
-  const text = "Keyword\tVolume\tCPC\nстол\t1.900\t1,23\n机\t12.100\t2\n";
+  const text = "Keyword\tVolume\tCPC\nстол\t1.900\t1,23\n机\t12.100\t¥2\n";
   expect(parseKeywordExport(text).rows).toMatchObject([
     { keyword: "стол", volume: 1900, cpc: 1.23 },
     { keyword: "机", volume: 12_100, cpc: 2 },
   ]);
+  const positions = parseKeywordExport("Query;Impressions;Position\nstuhl;1.900;3,4\n");
+  expect(positions.rows).toMatchObject([{ volume: 1900, organicPosition: 3.4 }]);
 });
 
 it("sorts keywords by what a bid on them would buy", () => {
