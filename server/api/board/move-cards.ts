@@ -2,7 +2,6 @@ import { cp, rm } from "node:fs/promises";
 import { appendCardNote } from "../../../common/card-note.js";
 import type { Card } from "../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
-import { projectKeyOf } from "../../../common/tickets.js";
 import { cardWorkedMs } from "../../../common/time/card-time.js";
 import { whyNotMovable } from "../../agents/cards/card-hold.js";
 import { createCard } from "../../agents/cards/create-card.js";
@@ -12,19 +11,14 @@ import type { CardPlace } from "../../agents/cards/trash-card.js";
 import { withCard } from "../../agents/session/card-queue.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { noteMailCard } from "../../integrations/inbox/note-mail-card.js";
-import {
-  linkedProjectKey,
-  readProjectLinkResult,
-  unreadableLink,
-} from "../../integrations/tickets/project-link.js";
 import { isMissing } from "../../lib/file-error.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { lateChanges } from "../../store/board/card-differences.js";
-import { platformCloudConfig } from "../../store/cloud/platform-cloud-config.js";
 import { getCardAssetsDir } from "../../store/paths.js";
 import type { ServerContext } from "../context.js";
+import { type LeaveTickets, ticketsToLeave } from "./leave-tickets.js";
 import { addComment, deleteComment, listComments, type TeamComment } from "./team-cloud.js";
 
 export interface MovedCards {
@@ -46,10 +40,11 @@ export async function moveCards(
     throw new RpcError("NOT_FOUND", `Destination project "${destSlug}" not found`);
   }
   const [from, to] = await Promise.all([ctx.getBoardManager(source), ctx.getBoardManager(destination)]);
+  const leaveTickets = ticketsToLeave(ctx, from, to);
   const result: MovedCards = { moved: [], skipped: [] };
   for (const cardId of cardIds) {
     try {
-      result.moved.push(await withCard(cardId, () => moveOne(ctx, from, to, cardId)));
+      result.moved.push(await withCard(cardId, () => moveOne(ctx, from, to, { cardId, leaveTickets })));
     } catch (error) {
       result.skipped.push({ cardId, reason: errorMessage(error) || "unknown error" });
     }
@@ -57,13 +52,17 @@ export async function moveCards(
   return result;
 }
 
-async function moveOne(ctx: ServerContext, from: ProjectBoard, to: ProjectBoard, cardId: string) {
+async function moveOne(
+  ctx: ServerContext,
+  from: ProjectBoard,
+  to: ProjectBoard,
+  { cardId, leaveTickets }: { cardId: string; leaveTickets: LeaveTickets },
+) {
   const card = await from.getCard(cardId);
   if (!card) throw new Error("card not found in source");
   const reason = await whyNotMovable(ctx, from.slug, card);
   if (reason) throw new Error(reason);
-  const moving = await withoutForeignTickets(ctx, [from, to], card);
-  const newId = await copyCard(ctx, from, to, moving);
+  const newId = await copyCard(ctx, from, to, await leaveTickets(card));
   // Another machine may have moved it in the same moment, and taken its copy back.
   const made = await to.getCard(newId);
   if (!made) throw new Error("Its copy is gone again, so it stays here. Try once more.");
@@ -75,7 +74,7 @@ async function moveOne(ctx: ServerContext, from: ProjectBoard, to: ProjectBoard,
     logFailure("board", `${newId} doesn't know which of its hours were logged`, error);
   });
   try {
-    await addLateWords(ctx, from, to, { cardId, copy: made });
+    await addLateWords(ctx, from, to, { cardId, copy: made, leaveTickets });
     await deleteCard(ctx, old, { isMoved: true });
   } catch (error) {
     await takeBack(ctx, from, cardId, copy, error);
@@ -83,7 +82,6 @@ async function moveOne(ctx: ServerContext, from: ProjectBoard, to: ProjectBoard,
   const { threadId } = card.sourceEmail ?? {};
   // The thread follows its card, so the client's next mail is sorted to the new board as well.
   if (threadId) await noteMailCard(ctx, threadId, { ...copy, title: card.title }, cardId);
-  await noteLeftTickets(to, newId, card, moving);
   await rm(getCardAssetsDir(from.slug, cardId), { recursive: true, force: true }).catch(() => undefined);
   return { oldId: cardId, newId, title: card.title };
 }
@@ -137,56 +135,6 @@ async function commentsFor(
   return (await isShared(to)) ? { copied: comments, noted: [] } : { copied: [], noted: comments };
 }
 
-/**
- * Hours, status and comments go to a card's ticket. It stays behind where the new board uses another ticket project, since
- * the former client would be billed.
- */
-async function withoutForeignTickets(
-  ctx: ServerContext,
-  boards: readonly [from: ProjectBoard, to: ProjectBoard],
-  card: Readonly<Card>,
-): Promise<Readonly<Card>> {
-  const kept = { ...card };
-  const [source, destination] = await Promise.all(boards.map(({ slug }) => ctx.registry.get(slug)));
-  if (source?.teamworkProjectId !== destination?.teamworkProjectId) {
-    delete kept.teamworkTicketId;
-    delete kept.teamworkTicketTitle;
-  }
-  if (kept.marrowbyIssueKey) {
-    const [old, next] = await Promise.all(boards.map((board) => marrowbyProjectOf(ctx, board)));
-    const isOfNewBoard = projectKeyOf(kept.marrowbyIssueKey).toLowerCase() === next?.toLowerCase();
-    if (old !== next && !isOfNewBoard) {
-      delete kept.marrowbyIssueKey;
-      delete kept.marrowbyIssueTitle;
-    }
-  }
-  return kept;
-}
-
-/** The user may want to close these tickets, or has moved the card by mistake and needs their numbers again. */
-async function noteLeftTickets(
-  board: ProjectBoard,
-  cardId: string,
-  card: Readonly<Card>,
-  moved: Readonly<Card>,
-): Promise<void> {
-  const left = [
-    !moved.teamworkTicketId && card.teamworkTicketId && `Teamwork #${card.teamworkTicketId}`,
-    !moved.marrowbyIssueKey && card.marrowbyIssueKey,
-  ].filter(Boolean);
-  if (left.length === 0) return;
-  const text = `Moved without its ticket, which belongs to the former project: ${left.join(", ")}`;
-  await board
-    .changeNotes(cardId, (notes) => appendCardNote(notes, text, new Date(), "Plenara"))
-    .catch((error: unknown) => logFailure("board", `${cardId} doesn't name its former tickets`, error));
-}
-
-async function marrowbyProjectOf({ config }: ServerContext, { slug }: ProjectBoard): Promise<string | null> {
-  const read = await readProjectLinkResult(platformCloudConfig(config), slug);
-  if (read.state === "unreadable") throw unreadableLink(read.reason);
-  return read.state === "linked" ? linkedProjectKey(read.link) : null;
-}
-
 function fieldsFor(card: Readonly<Card>, { noted }: Comments) {
   // Repositories are those of its old project, and so is what it waits for.
   const { repos: _repos, repoBaseRefs: _refs, awaitsCloud: _waits, ...fields } = card;
@@ -231,13 +179,12 @@ async function addLateWords(
   ctx: ServerContext,
   from: ProjectBoard,
   to: ProjectBoard,
-  { cardId, copy }: { cardId: string; copy: Readonly<Card> },
+  { cardId, copy, leaveTickets }: { cardId: string; copy: Readonly<Card>; leaveTickets: LeaveTickets },
 ): Promise<void> {
   const comments = await commentsFor(ctx, from, to, cardId);
   await copyComments(ctx, comments.copied, { slug: to.slug, cardId: copy.id });
   const original = await from.getCard(cardId);
-  const card = original && (await withoutForeignTickets(ctx, [from, to], original));
-  const late = card ? lateChanges(fieldsFor(card, comments), copy) : {};
+  const late = original ? lateChanges(fieldsFor(await leaveTickets(original), comments), copy) : {};
   if (Object.keys(late).length > 0) await to.updateCard(copy.id, late);
 }
 

@@ -182,6 +182,17 @@ describe("moveCards", () => {
     expect(moved?.notes?.includes("Teamwork #7, SHOP-7") ?? false).toBe(!isKept);
   });
 
+  it("leaves the Teamwork task of an imported card behind, and takes an issue of GitHub along", async () => {
+    await site.ctx.registry.updateMeta(slug, { teamworkProjectId: 901 });
+    const link = { id: "7", url: "https://x.test/7", title: "One" };
+    for (const provider of ["teamwork", "github"] as const)
+      await move([await site.add(provider, { linkedTask: { ...link, provider } })]);
+    const [task, issue] = await shelf.getCards();
+    expect(task).not.toHaveProperty("linkedTask");
+    expect(task?.notes).toContain("Teamwork #7");
+    expect(issue).toMatchObject({ linkedTask: { provider: "github" }, notes: "" });
+  });
+
   it("takes the mail thread of a card along, unless a newer card has it", async () => {
     const sourceEmail = { messageId: "m", threadId: "t", from: "a@x.test", subject: "Hi", gmailUrl: "u" };
     const cardId = await site.add("One", { sourceEmail });
