@@ -5,6 +5,7 @@ import { expect, it } from "vitest";
 import { apiOf, git, openPage, startServer } from "../bench/index.js";
 import { cardAnswers, openServedCard, servedCard } from "./card-page.js";
 import { frameProjects, serveFrame } from "./frame-page.js";
+import { HEBREW_OFFER, pricesAsRead } from "./reading-order.js";
 import { openSite } from "./session-server.js";
 import { openBoard } from "./terminal-page.js";
 
@@ -50,6 +51,18 @@ it("sends a comment, and keeps what is typed meanwhile and what can't be sent", 
     "First and second",
     "First and second",
   ]);
+});
+
+it("shows Hebrew titles and comments in the order in which they are read", async () => {
+  const comment = { id: 1, author_name: "Noa", body: HEBREW_OFFER, created_at: servedCard.createdAt };
+  const { page } = await openServedCard({
+    "board.getCards": () => [servedCard, { ...servedCard, id: "c2", title: HEBREW_OFFER }],
+    "board.listComments": () => [comment],
+  });
+  const title = page.getByRole("navigation", { name: "Tasks" }).getByText("Basic");
+  expect(await pricesAsRead(title)).toEqual(["900", "1,500"]);
+  await button(page, "Comments").click();
+  expect(await pricesAsRead(page.getByText(HEBREW_OFFER))).toEqual(["900", "1,500"]);
 });
 
 it("hands a client's threads to the agent", async () => {

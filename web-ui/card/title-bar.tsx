@@ -41,7 +41,7 @@ export function TitleBar({ slug, cardId, title, isLive }: TitleBarProps) {
   if (text === null) {
     return (
       <div className="flex h-10 shrink-0 items-center gap-1 px-4">
-        <h2 dir="auto" className="truncate text-title" title={title}>
+        <h2 className="truncate text-title" title={title}>
           {title}
         </h2>
         <Button

@@ -32,7 +32,9 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
         </>
       }
     >
-      <p className="whitespace-pre-line text-muted wrap-anywhere">{message}</p>
+      <p dir="ltr" className="whitespace-pre-line text-muted wrap-anywhere">
+        {message}
+      </p>
     </Modal>
   );
 }

@@ -36,7 +36,7 @@ const components: Components = {
 const PLUGINS = [remarkGfm, markdownBreaks];
 
 const BLOCK_CLASSES = [
-  "flex flex-col gap-3 [&>*:first-child]:mt-0 [&_li>p+p]:mt-2 [&_blockquote>*+*]:mt-2",
+  "flex flex-col gap-3 [&_*]:[unicode-bidi:plaintext] [&>*:first-child]:mt-0 [&_li>p+p]:mt-2 [&_blockquote>*+*]:mt-2",
   "[&_h1]:mt-2 [&_h1]:text-display [&_h2]:mt-2 [&_h2]:text-title [&_h3]:font-semibold [&_h4]:font-semibold",
   "[&_ul]:list-disc [&_ul]:pl-5 [&_ol]:list-decimal [&_ol]:pl-6 [&_li]:my-1 [&_li]:marker:text-faint",
   "[&_.contains-task-list]:list-none [&_.contains-task-list]:pl-0 [&_li>input]:mr-2 [&_li>input]:accent-accent",

@@ -77,7 +77,7 @@ export function ToastItem({ toast, rests, isCovered = false, room }: ToastItemPr
       ) : (
         <div className="min-w-0 flex-1 py-1">
           {about && <p className="truncate text-label font-medium text-muted">{about}</p>}
-          <p className="max-h-[40vh] overflow-y-auto whitespace-pre-line wrap-anywhere">
+          <p dir="ltr" className="max-h-[40vh] overflow-y-auto whitespace-pre-line wrap-anywhere">
             <TextWithPlaces>{message}</TextWithPlaces>
           </p>
           {actions.length > 0 && (

@@ -44,7 +44,7 @@ export const ScopeDocumentPane = memo(({ fileName, text: whole, focus }: ScopeDo
         // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keys.
         tabIndex={0}
         className={classNames(
-          "focus-inset max-h-[75vh] overflow-auto rounded-card border border-hairline bg-surface-1 p-4 text-muted whitespace-pre-wrap wrap-anywhere [unicode-bidi:plaintext]",
+          "focus-inset max-h-[75vh] overflow-auto rounded-card border border-hairline bg-surface-1 p-4 text-muted whitespace-pre-wrap wrap-anywhere",
           isPdf && "font-mono text-label",
         )}
       >

@@ -32,8 +32,7 @@ export function MailText({ content, text, title, images }: MailTextProps) {
       mail && buildMailDocument(mail, { allowRemoteImages: areAllowed, inlineImageOrigin: location.origin }),
     [mail, areAllowed],
   );
-  if (!mail || !source)
-    return <p className="whitespace-pre-wrap wrap-anywhere [unicode-bidi:plaintext]">{text}</p>;
+  if (!mail || !source) return <p className="whitespace-pre-wrap wrap-anywhere">{text}</p>;
   return (
     <>
       {mail.hasRemoteImages && !areAllowed && (
