@@ -38,19 +38,20 @@ it("numbers the steps of a Word file as the page does, with text between them", 
   expect(strFromU8(lists ?? expect.fail())).toContain('<w:start w:val="3"/>');
 });
 
-it("lets Hebrew and Arabic paragraphs of a Word file run from the right", async () => {
-  const body =
-    "שדרוג מ-Basic (₪900) ל-Premium (₪1,500)\n\nFrom Basic to שלום\n\n| 1. السعر | Price |\n|---|---|";
-  const { "word/document.xml": text } = unzipSync(await buildWordDocument({ title: "שלום", body }));
-  const paragraphs = strFromU8(text ?? expect.fail()).split("</w:p>");
-  const fromRight = paragraphs.filter((each) => /<w:bidi\/>/.test(each));
-  expect(fromRight.map((each) => /[א-ת]+|[ء-ي]+/.exec(each)?.[0])).toEqual(["שלום", "שדרוג", "السعر"]);
-  const runs = fromRight[1]?.split("</w:r>").filter((run) => run.includes("<w:rtl/>"));
-  expect(runs?.map((run) => />([^<>]+)<\/w:t>/.exec(run)?.[1])).toEqual([
-    "שדרוג מ-",
-    " (₪900) ל-",
-    " (₪1,500)",
-  ]);
+it("lets Hebrew and Arabic texts of a Word file run from the right", async () => {
+  const sentence = "שדרוג מ-Basic (₪900) ל-Premium (₪1,500)";
+  const body = `${sentence}\n\nFrom Basic to שלום\n\n| 1. السعر | Price |\n|---|---|\n\nשל 3D: \`a()\``;
+  const file = await buildWordDocument({ title: "שלום", body, description: sentence });
+  const paragraphs = strFromU8(unzipSync(file)["word/document.xml"] ?? expect.fail()).split("</w:p>");
+  const runsOf = (paragraph: string | undefined) =>
+    (paragraph?.split("</w:r>") ?? []).flatMap((run) => {
+      const [, text] = />([^<>]+)<\/w:t>/.exec(run) ?? [];
+      return text ? [run.includes("<w:rtl/>") ? [text] : text] : [];
+    });
+  const wanted = [["שדרוג מ-"], "Basic", [" (₪900) ל-"], "Premium", [" (₪1,500)"]];
+  const fromRight = paragraphs.filter((each) => /<w:bidi\/>/.test(each)).map(runsOf);
+  expect(fromRight).toEqual([[["שלום"]], wanted, [["1. السعر"]], [["של "], "3D", [": "], "a()"], wanted]);
+  expect(runsOf(paragraphs[2])).toEqual(["From Basic to ", ["שלום"]]);
 });
 
 describe("a PDF", () => {

@@ -72,11 +72,9 @@ export async function packWordHere(bytes: Uint8Array): Promise<string> {
   const hasTitle = first?.type === "heading" && first.depth === 1 && plainText(first).trim() === title.trim();
   const writer = new WordWriter();
   const children = [
-    ...(hasTitle
-      ? []
-      : [new Paragraph({ ...textOf([{ type: "text", value: title }]), heading: HeadingLevel.HEADING_1 })]),
+    ...(hasTitle ? [] : [new Paragraph({ ...textOf(plain(title)), heading: HeadingLevel.HEADING_1 })]),
     ...blocks.flatMap((block) => writer.write(block)),
-    ...(description ? [new Paragraph({ children: linesOf(description) })] : []),
+    ...(description ? [new Paragraph(textOf(plain(description)))] : []),
   ];
   const levels = Array.from({ length: LEVELS }, (_, level) => ({
     level,
@@ -173,8 +171,10 @@ interface RunLook {
   strike?: true;
   font?: string;
   style?: string;
-  rightToLeft?: true;
+  rightToLeft?: boolean;
 }
+
+const plain = (value: string): PhrasingContent[] => [{ type: "text", value }];
 
 /** Hebrew and Arabic paragraphs run from the right: a paragraph's first letter says which it is. */
 function textOf(
@@ -202,7 +202,7 @@ function runsOf(contents: readonly PhrasingContent[], look: RunLook = {}): Parag
         return [new ExternalHyperlink({ link: content.url, children })];
       }
       case "inlineCode":
-        return linesOf(content.value, { ...look, font: "Consolas" });
+        return linesOf(content.value, { ...look, font: "Consolas", rightToLeft: false });
       case "break":
         return [new TextRun({ break: 1 })];
       case "html":
@@ -220,19 +220,21 @@ function runsOf(contents: readonly PhrasingContent[], look: RunLook = {}): Parag
 /** What its writer left for nobody to see. */
 const isNote = ({ value }: Html) => /^<!--.*-->$/s.test(value.trim());
 
-/** Latin words with what is between them. */
-const LATIN = /(\p{Script=Latin}(?:[^\p{Script=Hebrew}\p{Script=Arabic}()]*[\p{Script=Latin}\d])?)/u;
+/** Words with what is between them. */
+const LATIN = /(\d{0,9}\p{Script=Latin}(?:[^\p{Script=Hebrew}\p{Script=Arabic}()]*[\p{Script=Latin}\d])?)/u;
+const FROM_RIGHT =
+  /([\p{Script=Hebrew}\p{Script=Arabic}](?:[^\p{Script=Latin}()]*[\p{Script=Hebrew}\p{Script=Arabic}])?)/u;
 
 /** A line feed alone would show as a blank. */
-function linesOf(text: string, { rightToLeft, ...look }: RunLook = {}): TextRun[] {
+function linesOf(text: string, { rightToLeft = false, ...look }: RunLook = {}): TextRun[] {
   return text.split("\n").flatMap((line, at) =>
-    // Word reverses the order of a Hebrew sentence if its Latin words are in the same run.
-    (rightToLeft ? line.split(LATIN) : [line]).map((part, index) => {
-      const isLatin = index % 2 === 1;
+    // Word reverses the order of words that run the other way than the rest of their run.
+    line.split(rightToLeft ? LATIN : FROM_RIGHT).map((part, index) => {
+      const isOther = index % 2 === 1;
       return new TextRun({
         ...look,
         text: part,
-        ...(rightToLeft && !isLatin && { rightToLeft }),
+        ...(rightToLeft !== isOther && { rightToLeft: true }),
         ...(at > 0 && index === 0 && { break: 1 }),
       });
     }),
