@@ -18,7 +18,7 @@ export const PORTAL_STYLE = `
 .portal-bar{--bar-accent:var(--accent);--bar-ink:var(--on-accent);position:fixed;inset:0 0 auto;z-index:10;display:flex;align-items:center;gap:1rem;height:var(--bar);padding:0 clamp(1rem,4vw,3rem);border-bottom:1px solid color-mix(in srgb,var(--ink) 15%,transparent);background:var(--paper);color:var(--ink)}
 .portal-client{display:flex;align-items:center;gap:.8rem;min-width:0;margin-right:auto;font:600 1.1rem/1.2 var(--f-display)}
 .portal-client img{height:2.2rem;max-width:9rem;object-fit:contain}
-.portal-client span{overflow:hidden;text-overflow:ellipsis;white-space:nowrap}
+.portal-client bdi{overflow:hidden;text-overflow:ellipsis;white-space:nowrap}
 .portal-bar a{padding:.5rem 1rem;border-radius:99px;font-size:.95rem;font-weight:600;text-decoration:none;white-space:nowrap}
 .portal-bar a[data-active=true]{background:var(--bar-accent);color:var(--bar-ink)}
 .portal-body{padding-top:var(--bar)}

@@ -36,7 +36,7 @@ export function renderPortalPage(plan: PlanOutput, look: Presentation): string {
     look,
     style: PORTAL_STYLE,
     head: accent && html`<style>.portal-bar{--bar-accent:${accent};--bar-ink:${contrastInk(accent)}}</style>`,
-    body: html`<nav class="portal-bar" aria-label="Sections"><p class="portal-client">${logo}<span>${portal?.preparedFor || plan.brand}</span></p>${links}</nav>
+    body: html`<nav class="portal-bar" aria-label="Sections"><p class="portal-client">${logo}<bdi>${portal?.preparedFor || plan.brand}</bdi></p>${links}</nav>
 <main class="portal-body">${views}</main>`,
     scripts: [TAB_SCRIPT, APPROVAL_SCRIPT],
   });

@@ -60,4 +60,5 @@ function channelBody(channel: Channel, { social, paid, email, seo }: ChannelPlan
 
 const lead = ({ strategy }: ChannelPlan) => html`<p class="lead">${strategy}</p>`;
 
-const fact = (label: string, value: string) => value && html`<p class="mono accent2">${label} ${value}</p>`;
+const fact = (label: string, value: string) =>
+  value && html`<p class="mono accent2">${label} <bdi>${value}</bdi></p>`;

@@ -30,7 +30,7 @@ export const personas: Section = ({ personas: people }, place) => {
   const { personaTreatment } = place.dna;
   const cards = people.map(
     ({ name, description, needs }, index) =>
-      html`<article class="card persona" data-treatment="${personaTreatment}"><p class="number">${runningNumber(index)}</p><div><h3>${name}</h3><p>${description}</p>${needs && html`<p class="needs"><span class="label mono">NEEDS</span> ${needs}</p>`}</div></article>`,
+      html`<article class="card persona" data-treatment="${personaTreatment}"><p class="number">${runningNumber(index)}</p><div><h3>${name}</h3><p>${description}</p>${needs && html`<p class="needs"><span class="label mono">NEEDS</span> <bdi>${needs}</bdi></p>`}</div></article>`,
   );
   const grid = html`<div class="cards personas" data-treatment="${personaTreatment}">${cards}</div>`;
   return slide(place, { name: "personas", title: "Who we're speaking to" }, grid);

@@ -8,7 +8,7 @@ html{-webkit-text-size-adjust:100%}
 body{margin:0;background:var(--paper);color:var(--ink);font:400 clamp(1rem,.94rem + .3vw,1.2rem)/1.6 var(--f-body);overflow-wrap:break-word;-webkit-font-smoothing:antialiased;-webkit-print-color-adjust:exact;print-color-adjust:exact}
 h1,h2,h3,h4,p,ul,dl,dd{margin:0;padding:0}
 ul{list-style:none}
-h1,h2,h3,h4,p,li,td,dd{unicode-bidi:plaintext}
+h1,h2,h3,h4,p,li,td,dd,a{unicode-bidi:plaintext}
 a{color:inherit}
 :focus-visible{outline:3px solid var(--accent);outline-offset:4px}
 .slide{--text:var(--ink);--soft:var(--muted-text);--strong:var(--accent-text);--strong2:var(--accent2-text);--line:color-mix(in srgb,var(--text) 18%,transparent);position:relative;display:flex;flex-direction:column;justify-content:center;min-height:100vh;min-height:100svh;padding:clamp(3.5rem,9vh,7rem) clamp(1.25rem,6vw,6rem);background:var(--paper);color:var(--text)}
