@@ -48,12 +48,16 @@ describe("pdfText", () => {
     ]);
   });
 
-  it("reads what is struck out as such: a PDF draws a line over it", async () => {
-    const pdf = makePdf([`Care 90 EUR 80 EUR\n${"-".repeat(20)}`]).toString("latin1");
-    const line = (sign: string) => "72 803 38 1 re f".padEnd(sign.length);
-    const struck = Buffer.from(pdf.replace(/\(-+\) Tj/, line), "latin1");
-    expect(await pdfText(struck)).toBe("[page 1]\nCare ~~90 EUR~~ 80 EUR");
-  });
+  it.each([10, 30])(
+    "reads what is struck out in type of %i points: a PDF draws a line over it",
+    async (points) => {
+      const pdf = makePdf([`Care 90 EUR 80 EUR\n${"-".repeat(20)}`], points).toString("latin1");
+      const rule = [50 + 2.2 * points, 800 + 0.3 * points, 3.8 * points, 0.1 * points].join(" ");
+      const line = (sign: string) => `${rule} re f`.padEnd(sign.length);
+      const struck = Buffer.from(pdf.replace(/\(-+\) Tj/, line), "latin1");
+      expect(await pdfText(struck)).toBe("[page 1]\nCare ~~90 EUR~~ 80 EUR");
+    },
+  );
 
   it("refuses what is no PDF, and ends with its caller and with the server", async () => {
     await expect(pdfText(Buffer.from("no"))).rejects.toThrow("The PDF could not be read.");

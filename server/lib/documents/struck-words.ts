@@ -1,15 +1,16 @@
 import { OPS, type PDFPageProxy, Util } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { PagePiece } from "./page-text.js";
 
-/** A thin line on a page, from left to right. */
+/** A line on a page, from left to right. */
 export interface Rule {
   left: number;
   right: number;
   height: number;
+  thickness: number;
 }
 
-/** In points. */
-const THICKEST = 2;
+/** In sizes of the type that it goes through. What is thicker is a ground. */
+const THICKEST = 0.15;
 /** No table has more; of a map, no text is struck out. */
 const MAX_RULES = 10_000;
 /** How high such a line stands above that of its text, in sizes of its type. An underline lies below it. */
@@ -29,8 +30,8 @@ export async function rulesOn(page: PDFPageProxy): Promise<Rule[]> {
     if (operator === OPS.paintFormXObjectBegin && values[0]) matrix = Util.transform(matrix, values[0]);
     if (operator !== OPS.constructPath) continue;
     const [left = 0, bottom = 0, right = 0, top = 0] = Util.getAxialAlignedBoundingBox(values[2], matrix);
-    if (top - bottom < THICKEST && right - left > THICKEST)
-      rules.push({ left, right, height: (top + bottom) / 2 });
+    const thickness = top - bottom;
+    if (thickness < right - left) rules.push({ left, right, height: (top + bottom) / 2, thickness });
   }
   return rules.length > MAX_RULES ? [] : rules;
 }
@@ -38,9 +39,9 @@ export async function rulesOn(page: PDFPageProxy): Promise<Rule[]> {
 /** What a piece says, with the words that a line goes through between "~~". */
 export function struckWords({ str, transform, width }: PagePiece, rules: readonly Rule[]): string {
   const [size = 0, , , , start = 0, base = 0] = transform;
-  const through = rules.filter(({ height }) => {
+  const through = rules.filter(({ height, thickness }) => {
     const rise = (height - base) / size;
-    return rise > THROUGH[0] && rise < THROUGH[1];
+    return rise > THROUGH[0] && rise < THROUGH[1] && thickness < THICKEST * size;
   });
   if (through.length === 0) return str;
   const letter = width / str.length;
