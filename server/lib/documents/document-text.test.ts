@@ -3,6 +3,7 @@ import { makeDocx, makePdf } from "../../../test/bench/index.js";
 import { stopBoundRuns } from "../process/until-server-stops.js";
 import { docxText, pdfText } from "./document-text.js";
 import { withFormFields } from "./form-fields.js";
+import { asFromLeft } from "./from-right.js";
 import { pageText } from "./page-text.js";
 import { uprightPage } from "./upright-page.js";
 
@@ -190,6 +191,22 @@ it.each([
   const [head = "", row = ""] = pageText(withFormFields(upright.pieces, upright.fields)).split("\n");
   expect(row).toMatch(/^☑ Blog +x$/);
   expect(row.indexOf("x")).toBe(head.indexOf("ordered"));
+});
+
+it("reads a Hebrew page from the right, also where its words were drawn from the left", () => {
+  const line = (...texts: [string, number][]) =>
+    texts.map(([str, left], at) => ({ ...piece(str, left), hasEOL: at === texts.length - 1 }));
+  const pieces = [
+    ...line(["(", 505], ["נטו", 510], [")", 525], ["900", 535], ["20", 555], ["סעיף", 570]),
+    ...line(["שירות", 565], ["הוזמן", 500], ["אופציה", 420]),
+    ...line(["בלוג", 570], ["x", 520]),
+    ...line(["חנות", 570], ["x", 445]),
+  ];
+  const rules = [{ left: 534, right: 551, height: 703, thickness: 1 }];
+  const page = asFromLeft({ pieces, fields: [], rules, width: 600 });
+  const [sentence, head = "", ...rows] = pageText(page.pieces, page.rules).split("\n");
+  expect(sentence).toBe("סעיף 20 ~~900~~ (נטו)");
+  expect(rows.map((row) => row.indexOf("x"))).toEqual([head.indexOf("הוזמן"), head.indexOf("אופציה")]);
 });
 
 it("reads the boxes of a contract that Word has printed", () => {

@@ -1,6 +1,7 @@
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import * as pdfWorker from "pdfjs-dist/legacy/build/pdf.worker.mjs";
 import { withFormFields } from "./form-fields.js";
+import { asFromLeft } from "./from-right.js";
 import { lengthOfWords, pageText } from "./page-text.js";
 import { rulesOn } from "./struck-words.js";
 import { uprightPage } from "./upright-page.js";
@@ -33,7 +34,8 @@ export async function pdfTextHere(data: Uint8Array): Promise<string> {
     const upright = uprightPage(drawn);
     // On a page that is written sideways, these lines would be others.
     const rules = upright === drawn ? await rulesOn(page).catch(() => []) : [];
-    const text = pageText(withFormFields(upright.pieces, upright.fields), rules);
+    const { pieces, ...read } = asFromLeft({ ...upright, rules });
+    const text = pageText(withFormFields(pieces, read.fields), read.rules);
     page.cleanup();
     if (!text) continue;
     const block = `[page ${number}]\n${text}`;
