@@ -1,14 +1,10 @@
 import { COMMANDS, type CommandRow } from "./command-table.js";
 import type { CommandCall } from "./parser.js";
 
-/**
- * A call that needs no parser: of a command without any words, of a hook as our own settings write it, or of a command
- * that is known by its first word alone.
- */
+/** Returns a call that needs no parser: a command without further words, or a hook as our own settings write it. */
 export function plainCall(words: readonly string[]): CommandCall | null {
   const row = COMMANDS.find(({ path }) => path && `${words.slice(0, 2).join(" ")} `.startsWith(`${path} `));
   if (!row || row.arguments) return null;
-  if (row.startUp === "none") return { row, input: [] };
   const rest = words.slice(row.path.split(" ").length);
   if (!row.isHook) return rest.length === 0 && !row.options ? { row, input: [] } : null;
   const options = plainOptions(row, rest);
