@@ -2,7 +2,8 @@ import type { Contact } from "../../../common/mail/inbox.js";
 
 /** The people in a header, read generously: whom somebody writes to need not be spelled well. */
 export function parseAddressHeader(text: string): { email: string; name: string | null }[] {
-  return text.split(",").flatMap((piece) => {
+  // A name in quotes may contain commas, as in `"Müller, Zoë" <zoe@example.com>`.
+  return (text.match(/(?:"[^"]*"|[^",])+/g) ?? []).flatMap((piece) => {
     const [, before = "", inside] = /^([^<]*)<([^<>]*)>$/.exec(piece.trim()) ?? [];
     const email = (inside ?? piece).trim().toLowerCase();
     if (!email.includes("@") || (inside === undefined && /\s/.test(email))) return [];

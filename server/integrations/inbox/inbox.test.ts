@@ -70,9 +70,12 @@ it.each([
 });
 
 it("knows whom somebody writes to most", () => {
-  expect(rankContacts(["b@x.test", "'Ann' <A@x.test>", "Bob <b@x.test>, nobody"])).toEqual([
+  expect(
+    rankContacts(["b@x.test", "'Ann' <A@x.test>", "Bob <b@x.test>, nobody", '"Roe, Kim" <k@x.test>']),
+  ).toEqual([
     { email: "b@x.test", name: "Bob", count: 2 },
     { email: "a@x.test", name: "Ann", count: 1 },
+    { email: "k@x.test", name: "Roe, Kim", count: 1 },
   ]);
 });
 
