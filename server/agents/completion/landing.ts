@@ -5,6 +5,7 @@ import type { Card } from "../../../common/records/board.js";
 import { auditMergeResults, recordAudit } from "../../store/cloud/audit.js";
 import type { AgentsContext } from "../context.js";
 import type { BranchCommit } from "../git/inspect-worktree.js";
+import type { MergePlan } from "../merging/merge-back.js";
 import type { LandedWork } from "../merging/results.js";
 import type { SessionPlace } from "../session/card-session.js";
 import type { ApproveOptions } from "./approve-options.js";
@@ -20,9 +21,7 @@ export interface Merge {
   options: ApproveOptions;
   /** What became of the work elsewhere. */
   fates: SentWorkFates;
-  /** Whether what others pushed is taken in first. */
-  syncBase: boolean;
-  push: boolean;
+  plan: MergePlan;
 }
 
 /** What became of the work when nothing stopped it. */

@@ -39,7 +39,7 @@ export interface Base {
 }
 
 export interface BringOptions {
-  skipBaseSync?: boolean;
+  syncBase?: boolean;
   carry?: Carry;
   /** Only says whether it would land: the card has work in other repositories as well. */
   isTrial?: boolean;
@@ -114,7 +114,7 @@ async function landOn(
   wanted: Base,
   known: Refs,
   task: Task,
-  { skipBaseSync = false, carry, isTrial = false }: BringOptions,
+  { syncBase = true, carry, isTrial = false }: BringOptions,
 ): Promise<Outcome> {
   const { repo, worktree, branch } = task;
   const { name, remote } = wanted;
@@ -132,7 +132,7 @@ async function landOn(
 
   const { base, copy, task: tip } = refs;
   if (base.tree === tip.tree) return "unmoved";
-  if (skipBaseSync && copy && (await holdsWorkOf(repo, copy.commit, tip.commit))) return "unmoved";
+  if (!syncBase && copy && (await holdsWorkOf(repo, copy.commit, tip.commit))) return "unmoved";
   let next = tip.commit;
   const fork = await forkOf(repo, base.commit, next);
   if (fork !== base.commit) {

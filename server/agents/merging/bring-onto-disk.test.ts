@@ -35,7 +35,7 @@ it("fetches nothing for that in a partial clone", async () => {
   const worktree = join(clone, "../task");
   await git(clone, "worktree", "add", "--quiet", "-b", "plenara/task", worktree, "origin/main");
   await commit(worktree, { "new.txt": "new" });
-  const options = { syncedKeys: nothingSynced, skipBaseSync: true, push: false };
+  const options = { syncedKeys: nothingSynced, syncBase: false, push: false };
   expect(await mergeAndCleanWorktree(clone, worktree, "task", "main", options)).toMatchObject({
     kind: "landed",
     landedOn: "main",

@@ -9,7 +9,7 @@ import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side
 import { GitCommandError } from "../git/git-call.js";
 import { addTaskWorktree, type WorktreePlace } from "../worktrees/worktrees.js";
 import { assertWorktreesThere } from "../worktrees/worktrees-folder.js";
-import type { mergeSteps } from "./merge-back.js";
+import type { MergeSteps } from "./merge-back.js";
 import type { MergeBackResult } from "./results.js";
 import { fetchBaseRef } from "./sync-base.js";
 
@@ -87,28 +87,27 @@ export async function createMultiRepoWorktree(
 }
 
 /**
- * Merges a card's repositories back together: each step is done in all of them before the next one begins, and once one
- * is refused all worktrees stay. `beforeRemoval` runs once the work has landed, while they are still there.
+ * Merges a card's repositories: takes each step in all of them before the next one. If one is stopped, no further step
+ * follows anywhere, and all worktrees stay. `beforeRemoval` runs once the work is merged and pushed, while they are still
+ * there.
  */
 export async function mergeTogether<Repository>(
   repositories: readonly Repository[],
-  begin: (repository: Repository) => ReturnType<typeof mergeSteps>,
+  stepsOf: (repository: Repository) => MergeSteps,
   beforeRemoval?: () => Promise<void>,
 ): Promise<{ repository: Repository; result: MergeBackResult }[]> {
-  const results: { repository: Repository; result: MergeBackResult }[] = [];
-  let open = repositories.map((repository) => ({ repository, steps: begin(repository) }));
-  while (open.length > 0 && results.every(({ result }) => result.kind === "landed")) {
-    const waiting: typeof open = [];
-    let isRemovalNext = false;
-    for (const next of open) {
-      const step = await next.steps.next();
-      if (step.done) results.push({ repository: next.repository, result: step.value });
-      else waiting.push(next);
-      isRemovalNext ||= step.value === "removal";
+  const merges = repositories.map((repository) => ({ repository, steps: stepsOf(repository) }));
+  for (const step of ["prepare", "moveBase", "push"] as const) {
+    const stopped: { repository: Repository; result: MergeBackResult }[] = [];
+    for (const { repository, steps } of merges) {
+      const result = await steps[step]();
+      if (result) stopped.push({ repository, result });
     }
-    if (isRemovalNext) await beforeRemoval?.();
-    open = waiting;
+    if (stopped.length > 0) return stopped;
   }
+  if (merges.length > 0) await beforeRemoval?.();
+  const results: { repository: Repository; result: MergeBackResult }[] = [];
+  for (const { repository, steps } of merges) results.push({ repository, result: await steps.cleanUp() });
   return results;
 }
 
