@@ -467,3 +467,23 @@ it("unfolds the terminals only after a card that has one and stays", async () =>
   expect(await isUnfoldedAfter("Card d", "Move to Trash")).toBe(false);
   expect(await isUnfoldedAfter("Card b")).toBe(true);
 });
+
+it("stays on a card that could not be moved to another project", async () => {
+  const cards = [listedCard("a")];
+  const { "board.getCards": _cards, "board.getColumns": _columns, ...answers } = cardAnswers;
+  const { url } = await serveBoard(board(...cards), {
+    ...answers,
+    "board.getCard": () => cards[0],
+    "board.cardMoveRefusal": () => ({ reason: null }),
+    "board.moveCards": () => ({ moved: [], skipped: [{ cardId: "a", reason: "It is being completed." }] }),
+  });
+  const page = await openBoard(url);
+  await cardOf(page, "Card a").click();
+  await page.getByRole("button", { name: "More ▾" }).click();
+  await page.getByText("Move to project…", { exact: true }).click();
+  await page.getByRole("dialog").getByRole("combobox", { name: "Project" }).click();
+  await page.getByRole("option", { name: "Shop" }).click();
+  await page.getByRole("button", { name: "Move", exact: true }).click();
+  await page.getByText("a: It is being completed.").waitFor();
+  await page.getByRole("heading", { name: "Card a", level: 2 }).waitFor();
+});

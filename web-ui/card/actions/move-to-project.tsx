@@ -8,7 +8,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
 
-/** Asks where a card goes, and takes it there. True when the user saw it through. */
+/** Asks for another project and moves the card there. True if the card was moved. */
 export async function moveToProject(slug: string, cardId: string, title = "this task"): Promise<boolean> {
   const { reason } = await server.board.cardMoveRefusal
     .query({ slug, cardId })
@@ -32,7 +32,7 @@ export async function moveToProject(slug: string, cardId: string, title = "this 
       const counts = `Moved ${moved.length}, skipped ${skipped.length}.`;
       showToast([counts, "", ...reasons].join("\n"), "warn", { sticky: true });
     }
-    return true;
+    return moved.length > 0;
   } catch (error) {
     showToast(`Move failed: ${errorSentence(error)}`, "error");
     return false;
