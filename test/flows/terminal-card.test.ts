@@ -56,8 +56,18 @@ describe("the terminal on a card's screen", () => {
     expect(await page.getByRole("heading", { name: "Fix the login", level: 2 }).isVisible()).toBe(true);
     expect(await page.getByRole("dialog").count()).toBe(0);
 
+    // It is also read out if the agent was at work when its terminal was opened. Two presses empty the box.
+    for (const key of ["Escape", "Escape"]) await page.keyboard.press(key);
+    await expect.poll(text).not.toContain("❯ c");
+    await page.keyboard.type("until: go");
+    await page.keyboard.press("Enter");
+    await expect.poll(text).toContain("esc to interrupt");
     await page.goto(`${server.url}/?openCard=site/${id}`);
     await expect.poll(isOn).toBe("true");
+    await expect.poll(text).toContain("esc to interrupt");
+    await page.waitForTimeout(1_500);
+    releaseAgent(site.place.agentDir, "go");
+    await expect.poll(spoken).toContain("Done.");
   });
 
   it("shows a short answer again that went when the terminal became narrower", async () => {

@@ -14,26 +14,46 @@ export function readNewLines(terminal: Terminal): () => void {
   region.setAttribute("role", "log");
   terminal.element?.append(region);
 
-  let known = new Set(linesOf(terminal));
+  /** What was on the screen before. Empty until a new or newly wrapped screen has settled, which nobody wants to hear whole. */
+  let known = linesOf(terminal);
+  let timer = 0;
   const look = () => {
+    timer = 0;
     const lines = linesOf(terminal);
-    // Of a terminal that has just been opened, nobody wants to hear the whole screen.
-    const fresh = known.size > 0 ? lines.filter((line) => !known.has(line)) : [];
-    known = new Set(lines);
+    const fresh = known.length > 0 ? linesAdded(known, lines) : [];
+    known = lines;
     if (fresh.length > 0) region.replaceChildren(fresh.join("\n"));
   };
-  let timer = 0;
   const wait = () => {
     window.clearTimeout(timer);
     timer = window.setTimeout(look, STILL_MS);
   };
-  const following = terminal.onWriteParsed(wait);
+  const following = [
+    terminal.onWriteParsed(() => {
+      // Put off while an agent works, the first look would take its answer for a part of that screen.
+      if (known.length > 0 || timer === 0) wait();
+    }),
+    terminal.onResize(() => {
+      known = [];
+      wait();
+    }),
+  ];
   wait();
   return () => {
-    following.dispose();
+    for (const one of following) one.dispose();
     window.clearTimeout(timer);
     region.remove();
   };
+}
+
+/** An agent may say the same twice. */
+function linesAdded(before: readonly string[], now: readonly string[]): string[] {
+  const left = [...before];
+  return now.filter((line) => {
+    const at = left.indexOf(line);
+    if (at >= 0) left.splice(at, 1);
+    return at < 0;
+  });
 }
 
 /** Without those that are only drawn, such as the frame of an input box. */
