@@ -53,6 +53,9 @@ const unlisted = new Set<string>();
 
 export const isUnlisted = (slug: string): boolean => unlisted.has(slug);
 
+/** For a project that moves to the team cloud, or away from it. */
+export const forgetUnlisted = (slug: string): boolean => unlisted.delete(slug);
+
 /**
  * The board of a project in the team cloud, also when the cloud doesn't have the project any more: that may be a mishap,
  * or somebody else's wish. Until the person here decides, it can be read as it was.

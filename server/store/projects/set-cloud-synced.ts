@@ -1,3 +1,4 @@
+import { forgetUnlisted } from "../board/last-board.js";
 import type { StoreContext } from "../context.js";
 
 /** From here on the project has its board in the team cloud, or on this machine. */
@@ -6,6 +7,7 @@ export async function setCloudSynced(
   slug: string,
   cloudSynced: boolean,
 ): Promise<void> {
+  forgetUnlisted(slug);
   await ctx.registry.updateMeta(slug, { cloudSynced });
   await ctx.evictBoardManager(slug);
 }

@@ -4,6 +4,7 @@ import type { Board, Card } from "../../../../common/records/board.js";
 import { defaultColumns } from "../../../../common/records/columns.js";
 import { openTeamCloud, type Replacement, type Route, type TeamCloud } from "../../../../test/bench/index.js";
 import { BoardManager } from "../../../store/board/board-manager.js";
+import { saveLastBoard } from "../../../store/board/last-board.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import type { ServerContext } from "../../context.js";
 import { openCloudSite, type ProjectCaller } from "./cloud-site.fixture.js";
@@ -360,4 +361,16 @@ it("takes a project that has left one cloud to another", async () => {
   ctx.config.cloud = section;
   expect(await moveHere()).toMatchObject({ cardsCreated: 2, failures: [] });
   expect(other.projects.get("shop")?.cards).toHaveLength(2);
+});
+
+it("no longer says that the team has lost a project once that is synced again", async () => {
+  await addShop();
+  await project.syncToVoxbury({ slug: "shop" });
+  await saveLastBoard("shop", cloud.url, { columns: [], dependencies: [], cards: [] });
+  cloud.projects.clear();
+  await (await ctx.getBoardManager("shop")).getCards();
+  expect(await project.list()).toMatchObject([{ isUnlisted: true }]);
+  await project.disconnectProjectFromVoxbury({ slug: "shop" });
+  await project.syncToVoxbury({ slug: "shop" });
+  expect(await project.list()).not.toMatchObject([{ isUnlisted: true }]);
 });
