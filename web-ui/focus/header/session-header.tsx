@@ -166,9 +166,11 @@ function AgentBranch({ branch, worktree }: Pick<SessionHeaderProps, "worktree"> 
 function AgentState(props: SessionHeaderProps) {
   const { session, running, turn, promptOpen, onTogglePrompt } = props;
   const trigger = useRef<HTMLButtonElement>(null);
-  if (running && turn === "waiting") {
-    return (
-      <>
+  const isWaiting = running && turn === "waiting";
+  const words = { working: "Claude working", idle: "Claude idle", none: "running", waiting: "running" };
+  return (
+    <>
+      {isWaiting && (
         <button
           ref={trigger}
           type="button"
@@ -180,14 +182,16 @@ function AgentState(props: SessionHeaderProps) {
         >
           <Badge tone="warn">Claude needs you</Badge>
         </button>
-        {promptOpen && <PromptPopover sessionId={session.id} trigger={trigger} onClose={onTogglePrompt} />}
-      </>
-    );
-  }
-  const words = { working: "Claude working", idle: "Claude idle", none: "running", waiting: "running" };
-  return (
-    <span role="status">
-      <Badge tone={running ? "running" : "neutral"}>{running ? words[turn] : "not running"}</Badge>
-    </span>
+      )}
+      {isWaiting && promptOpen && (
+        <PromptPopover sessionId={session.id} trigger={trigger} onClose={onTogglePrompt} />
+      )}
+      {/* There before its text, or that isn't read out. */}
+      <span role="status" className="contents">
+        {!isWaiting && (
+          <Badge tone={running ? "running" : "neutral"}>{running ? words[turn] : "not running"}</Badge>
+        )}
+      </span>
+    </>
   );
 }
