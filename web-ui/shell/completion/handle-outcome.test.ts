@@ -63,14 +63,15 @@ function open(answers: (ApproveResult | PushResult | Error)[]) {
 describe("handleCompletionOutcome", () => {
   it("carries each decision on to the next call, until the card is complete", async () => {
     const onSettled = vi.fn();
-    const { client, sent, last, press, end } = open([openEdits, { ok: true }]);
+    const { client, sent, last, press, end } = open([openEdits, { ok: true, merged: [{ branch: "main" }] }]);
     expect(handleCompletionOutcome(newFile, input, client, onSettled)).toBe(true);
     expect(last()).toMatchObject({ sticky: true, tone: "error" });
 
     press("Include it and complete");
     await vi.waitFor(() => expect(last()?.message).toContain("Open edits."));
     press("Complete without landing");
-    await vi.waitFor(() => expect(last()).toMatchObject({ message: "Card completed.", tone: "success" }));
+    const message = "Card completed. Merged into main.";
+    await vi.waitFor(() => expect(last()).toMatchObject({ message, tone: "success" }));
     expect(sent).toEqual([
       { ...input, untracked: "include" },
       { ...input, untracked: "include", dirtyBase: "skip" },

@@ -65,7 +65,8 @@ async function approveAgain(
     if (!result) return;
     showPushNotice(result, input);
     const isTold = handleCompletionOutcome(result, input, client, onSettled);
-    if (result.ok) void tellWhatStarts(input, isTold ? "" : "Card completed.");
+    if (result.ok)
+      void tellWhatStarts(input, isTold ? "" : `Card completed. ${describeMergeOf(result, input)}`.trim());
   } catch (error) {
     showCompletionFailure(error, input);
   }
@@ -106,14 +107,18 @@ export function showPushNotice(result: ApproveResult, { slug, taskId }: ApproveI
 
 /** Says where a card's work went, when the completion left nothing else to be said, and which cards that starts. */
 export function showMergeNotice(result: ApproveResult, input: ApproveInput): void {
-  if (!result.ok) return;
-  const { merged = [], push } = result;
+  if (result.ok) void tellWhatStarts(input, completionOutcome(result) ? "" : describeMergeOf(result, input));
+}
+
+function describeMergeOf(
+  { merged = [], push }: Extract<ApproveResult, { ok: true }>,
+  { slug }: ApproveInput,
+): string {
   // The bar has read it. Nobody pushed since, so the branch is ahead of its remote one by now.
-  const here = pageCache.project.gitStatus.getData({ slug: input.slug });
+  const here = pageCache.project.gitStatus.getData({ slug });
   const hasRemote =
     typeof here?.isSentUp === "boolean" && merged.some(({ branch }) => branch === here.branch);
-  const news = describeMerge(merged, { isUnpushed: !push && hasRemote });
-  void tellWhatStarts(input, completionOutcome(result) ? "" : news);
+  return describeMerge(merged, { isUnpushed: !push && hasRemote });
 }
 
 export function showCompletionFailure(error: unknown, { slug, taskId }: ApproveInput): void {
