@@ -38,6 +38,8 @@ export function CompletionOutcomePanel(props: CompletionOutcomePanelProps) {
   const isQuestion = followUps.some(({ kind }) => kind === "approve");
   return (
     <div
+      key={outcome.text}
+      ref={showWhole}
       role="alert"
       className="relative flex flex-col gap-3 rounded-card border border-hairline bg-surface-1 py-3 pr-3 pl-4"
     >
@@ -76,6 +78,9 @@ export function CompletionOutcomePanel(props: CompletionOutcomePanelProps) {
     </div>
   );
 }
+
+/** In a low or enlarged window, it comes below what is in view. */
+const showWhole = (panel: HTMLElement | null) => panel?.scrollIntoView({ block: "nearest" });
 
 /** Each decision is sent along with the earlier ones. */
 function useFollowUps({ slug, taskId, input: sent, onOutcome, onCompleted }: CompletionOutcomePanelProps) {
