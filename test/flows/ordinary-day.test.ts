@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
@@ -8,8 +9,8 @@ import {
   makeRepo,
   openPlace,
   openTeamCloud,
-  runProgram,
   startServer,
+  type TeamCloud,
 } from "../bench/index.js";
 import { cardOf, columnOf } from "./board-page.js";
 import { collectNews } from "./news.js";
@@ -24,19 +25,29 @@ const BELONGS = [
   /^Dialog: (Add a project|New Task)$/,
   // The open card says whose turn it is.
   /^(Needs input: the agent waits for your answer|Awaiting review)$/,
-  // A completion can take minutes.
-  /^Completing this card /,
+  // Its agent went with the computer, and this brings it back.
+  /^(Awaiting review )?Session ended — use Resume to continue this task$/,
+  // A completion can take minutes. What it is at ends in "…": without that, it is how an earlier one ended.
+  /^Completing this card [^.]*… /,
   // Where the work is now, and whether others have it.
   /^Raise the price Merged into main, not pushed\.$/,
   /^Name the colours Merged into main\.$/,
   /^Name the colours Pushed 'main' to origin\. /,
   // From then on each completion reaches other people.
   /^Completing a card on this computer pushes its base branch\. /,
+  // It may be the work itself, or an agent's notes.
+  /^The card was not completed\. 1 new file in the card's worktree was never committed: colours\.txt\. /,
+  // Two agents would do the same, and neither would get the words that are written here for the other.
+  /^Ann has begun this card on another machine\. /,
+  // A slip of the hand is undone at once.
+  /^Count the visitors Moved to the trash\. Undo$/,
   // Of the test's machine this is true.
   /^\d+ tools are missing or unreachable\. /,
 ];
 
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+
+const openShop = (page: Page) => page.getByRole("button", { name: /^Cloud project shop/ }).click();
 
 async function startTask(page: Page, title: string, prompt: string): Promise<void> {
   await page.keyboard.press("c");
@@ -45,18 +56,26 @@ async function startTask(page: Page, title: string, prompt: string): Promise<voi
   await page.keyboard.press("Control+Enter");
 }
 
-it("tells and asks nothing on an ordinary day but what belongs there", async () => {
+/** The computer of somebody in the team, with its page and what that has told. */
+async function openMachine(cloud: TeamCloud, apiToken: string) {
+  cloud.tokens.add(apiToken);
   const place = openPlace();
-  const cloud = await openTeamCloud();
-  const files = { "CLAUDE.md": "Be brief.", "price.txt": "119" };
-  const shop = await makeRepo({ place, origin: true, at: join(place.home, "shop"), files });
-  const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
-  await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-  await runProgram(place, ["config", "set", "getStartedDismissed", "true"]);
+  const settings = { cloud: { enabled: true, workersUrl: cloud.url, apiToken }, getStartedDismissed: true };
+  writeFileSync(join(place.dataDir, "config.json"), JSON.stringify(settings));
   const server = await startServer(place);
   const page = await openReadable("about:blank", { expectErrors: LOST_SERVER });
   const told = await collectNews(page.context());
   await page.goto(server.url);
+  return { place, server, page, told };
+}
+
+it("tells and asks nothing on an ordinary day but what belongs there", async () => {
+  const cloud = await openTeamCloud();
+  cloud.handle("GET /api/whoami", ({ token }) => ({ json: { name: token } }));
+  const [ann, ben] = await Promise.all([openMachine(cloud, "Ann"), openMachine(cloud, "Ben")]);
+  const { place, server, page } = ann;
+  const files = { "CLAUDE.md": "Be brief.", "price.txt": "119" };
+  const shop = await makeRepo({ place, origin: true, at: join(place.home, "shop"), files });
 
   await press(page, "+ Project");
   await page.getByRole("radio", { name: "A folder I already have" }).check();
@@ -64,6 +83,9 @@ it("tells and asks nothing on an ordinary day but what belongs there", async () 
   await columnOf(page, "Backlog").waitFor();
 
   await startTask(page, "Raise the price", "write: price.txt 129\nask: In euros? | Yes | No\nreply: Raised.");
+  const bensShop = join(ben.place.home, "shop");
+  await git(ben.place.home, "clone", "--quiet", await git(shop, "remote", "get-url", "origin"), bensShop);
+  await apiOf(ben.server).project.joinProject.mutate({ slug: "shop", localPath: bensShop });
   await cardOf(page, "Raise the price").filter({ hasText: "Needs input" }).click();
   const terminal = terminalText(page.getByRole("region", { name: "Terminal", exact: true }));
   await expect.poll(terminal, { timeout: 30_000 }).toContain("to navigate");
@@ -73,24 +95,45 @@ it("tells and asks nothing on an ordinary day but what belongs there", async () 
   await page.getByText("Merged into main, not pushed.").waitFor();
   await columnOf(page, "Done").getByText("Raise the price").waitFor();
 
+  // The notice has reminded her.
+  await git(shop, "push", "--quiet");
   await apiOf(server).project.updateMeta.mutate({ slug: "shop", pushOnComplete: true });
-  await startTask(page, "Name the colours", "write: colours.txt Red\ncommit: Name them\nreply: Named.");
-  const complete = cardOf(page, "Name the colours").getByRole("button", { name: "Complete" });
-  await complete.waitFor();
+  await startTask(page, "Name the colours", "write: colours.txt Red\nreply: Named.");
+
+  // Meanwhile a colleague throws a card away, looks at this one, and pushes something.
+  const card = { slug: "shop", columnId: "backlog", baseRef: "main", isolation: "worktree" } as const;
+  const idea = { title: "Count the visitors", prompt: "Count them.", autoReview: true };
+  await apiOf(ben.server).board.createCard.mutate({ ...card, ...idea });
+  await openShop(ben.page);
+  await cardOf(ben.page, idea.title).click({ button: "right" });
+  await ben.page.getByRole("menuitem", { name: "Move to Trash" }).click();
+  await ben.page.getByText("Moved to the trash.").waitFor();
+  await cardOf(ben.page, "Name the colours").click();
+  await ben.page.getByText("Ann has begun this card on another machine.").waitFor();
+  await git(bensShop, "pull", "--quiet");
+  await git(bensShop, "commit", "--quiet", "--allow-empty", "--message=Look");
+  await git(bensShop, "push", "--quiet");
+
+  const colours = cardOf(page, "Name the colours");
+  await colours.getByRole("button", { name: "Complete" }).waitFor();
   // The computer is switched off, and on again in the morning.
   await server.kill();
   endTmuxServers(place.root);
   await startServer(place, { port: server.port });
   await page.reload();
-  await page.getByRole("navigation", { name: "Projects" }).getByText("shop").click();
-  await complete.click();
+  await openShop(page);
+  await colours.click();
+  for (const name of ["Complete", "Include it and complete"]) await press(page, name);
   await page.getByText("Pushed 'main' to origin.").waitFor();
   await columnOf(page, "Done").getByText("Name the colours").waitFor();
   expect(await git(shop, "show", "origin/main:colours.txt")).toBe("Red");
+  expect(await git(shop, "log", "--format=%s", "origin/main")).toContain("Look");
+  await ben.page.getByText("Ann has begun this card").waitFor({ state: "detached" });
 
-  const others = () => [...told].filter((text) => !BELONGS.some((one) => one.test(text)));
+  const others = () => [...ann.told, ...ben.told].filter((text) => !BELONGS.some((one) => one.test(text)));
   expect(others()).toEqual([]);
   // No such day: somebody has removed the project from the team.
+  await ben.page.close();
   cloud.projects.clear();
   await expect
     .poll(others, { timeout: 30_000 })
