@@ -1,8 +1,8 @@
 import { isSameRepo } from "../registry/repo-address.js";
 import { dnaRepo } from "./repo-name.js";
 
-/** Whether a card's design lies in another repository: that of a site of its own, or of a former organization. */
-export function isOfOtherRepo(dnaRepoUrl: string | undefined): boolean {
+/** Whether a design is in another repository: that of a site of its own, or of a former organization. */
+export function isOfOtherRepo(designRepo: string | null | undefined): boolean {
   const repo = dnaRepo();
-  return Boolean(dnaRepoUrl) && !(repo && isSameRepo(dnaRepoUrl ?? "", repo));
+  return Boolean(designRepo) && !(repo && isSameRepo(designRepo ?? "", repo));
 }

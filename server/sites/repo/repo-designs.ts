@@ -22,7 +22,7 @@ export interface RepoDesign {
   previewUrl: string | null;
   sourceCardId: string | null;
   updatedAt: string | null;
-  /** That of a site which has one of its own. */
+  /** The repository that a registration wrote down: the shared one, or the site's own. */
   repo: string | null;
   deploy: DeployInfo | null;
 }

@@ -7,6 +7,7 @@ import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { getDesignDnaRepoDir } from "../../store/paths.js";
 import { deployedSites } from "../registry/deployed-sites.js";
 import { findRegisteredRow } from "../registry/site-source.js";
+import { isOfOtherRepo } from "../repo/other-repo.js";
 import { listRepoDesigns, type RepoDesign } from "../repo/repo-designs.js";
 import { dnaRepo } from "../repo/repo-name.js";
 import { readSharedRepo } from "../updates/site-build.js";
@@ -59,7 +60,7 @@ export async function publishedPages(
 /** Newer versions of it have other addresses, so the card goes first. */
 function designOf({ design_card_id, page_url }: Reviewed, designs: readonly RepoDesign[]) {
   // A site in a repository of its own has no pages here.
-  const here = designs.filter(({ repo }) => !repo);
+  const here = designs.filter(({ repo }) => !isOfOtherRepo(repo));
   const ofCard = here.filter(({ sourceCardId }) => sourceCardId && sourceCardId === design_card_id);
   const isPage = ({ previewUrl }: RepoDesign) => isPageOf(previewUrl, page_url);
   return ofCard.find(isPage) ?? ofCard[0] ?? here.find(isPage);

@@ -5,6 +5,7 @@ import { deleteCard } from "../../../agents/cards/delete-card.js";
 import { sessionPlace } from "../../../agents/session/card-session.js";
 import { bringWorktreeBack } from "../../../agents/session/prepare-workspace.js";
 import { createWorktree } from "../../../agents/worktrees/worktrees.js";
+import { createAppCaller } from "../../../api/app-router.js";
 import { publishPreview } from "../../publish/publish-preview.js";
 import { writeText } from "../../repo/design-repo.fixture.js";
 import { openLiveSite } from "../../updates/updates.fixture.js";
@@ -50,6 +51,9 @@ async function openDeletedDesign() {
 
 it("gives the review of a design without a card the design's pages, and its next version the same site", async () => {
   const { ctx, slug, id, url, host, shared, review } = await openDeletedDesign();
+  // This notes the shared repository in the design's record.
+  const repoPath = String(host.sites[1]?.repoPath);
+  await createAppCaller(ctx).dnaGit.registerSite({ client: "bolt", title: "Bolt", design: "bolt", repoPath });
   const { card, bringPages } = await review({ design_card_id: id, page_url: `${url}menu.html` });
   expect(card.title).toContain("Bolt v1");
   expect(card.prompt).not.toContain("build nothing");
