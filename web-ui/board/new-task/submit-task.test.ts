@@ -144,11 +144,11 @@ describe("a press", () => {
   });
 
   it.each([
-    ["cancelled", "made", false],
-    ["cancelled", "refused", true],
-    ["left", "made", false],
-    ["left", "refused", true],
-  ])("that is %s on its way, for a card that is %s: words are lost: %s", async (how, outcome, isLost) => {
+    ["cancelled", "made", false, 0],
+    ["cancelled", "refused", true, 0],
+    ["left", "made", false, 1],
+    ["left", "refused", true, 0],
+  ])("that is %s while its card is %s: lost words %s, agents %i", async (how, outcome, isLost, starts) => {
     let answer = () => {};
     const made = new Promise<void>((resolve) => (answer = resolve));
     createCard.mockImplementationOnce(async () => {
@@ -159,13 +159,15 @@ describe("a press", () => {
     answerCalls(answers);
     const draft = new TaskDraft();
     draft.change(text);
-    const { done } = press(draft);
+    const { done } = press(draft, true);
     await vi.waitFor(() => expect(createCard).toHaveBeenCalled());
     if (how === "cancelled") cancelTask(draft);
     const discarded = isDiscarded(draft);
     answer();
     expect(await discarded).toBe(isLost);
     await done;
+    await vi.waitFor(() => expect(draft.progress.isStarting).toBe(false));
+    expect(start).toHaveBeenCalledTimes(starts);
   });
 
   it("waits for uploads, and is dropped when one fails", async () => {

@@ -50,9 +50,9 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
       draft.sent = null;
     });
     void refreshCards();
-    if (isStart) void startNewCard(draft, place.slug, id);
-    // A form that was given up meanwhile may hold another card by now.
+    // After "Cancel" nobody wants its agent, and the form may hold another card.
     if (!isWanted()) return;
+    if (isStart) void startNewCard(draft, place.slug, id);
     const next = afterCreate(draft.form, sent);
     draft.replace(next.isKeptOpen ? next : afterClose(next));
     if (!next.isKeptOpen) onClose();
