@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import { TRPCError } from "@trpc/server";
 import { expect, it } from "vitest";
 import { type BoardState, cardOf, listedCard, openBoard, serveBoard } from "./board-page.js";
@@ -119,4 +120,39 @@ it("tells of a move in Active Sessions what it tells of one on the board", async
   await page.getByText("Moved. No agent works on it yet.").waitFor();
   await moveTo("Done");
   await page.getByRole("dialog", { name: "Log time" }).waitFor();
+});
+
+it("keeps what failed for a card in Done when its project is opened for the first time", async () => {
+  const now = new Date().toISOString();
+  const session = {
+    ...{ kind: "card", projectSlug: "a000000000000001", projectName: "Web site" },
+    ...{ taskId: "1", taskTitle: "Card 1", columnId: "done" },
+    ...{ state: "review", needsInput: false, startedAt: now, updatedAt: now },
+  };
+  const { url } = await serveBoard(
+    { cards: [], dependencies: [] },
+    {
+      "board.getCards": async (input) => {
+        const { slug, columnId } = Object(input);
+        if (slug !== session.projectSlug || columnId !== "done") return [];
+        // The other cards come first.
+        await setTimeout(300);
+        return [listedCard("1", "done")];
+      },
+      "project.activeSessions": () => [session],
+      "session.approve": () => {
+        throw new TRPCError({ code: "CONFLICT", message: "The base is being merged." });
+      },
+      "session.isWorking": () => null,
+      "time.openTime": () => ({ isWaiting: false }),
+    },
+  );
+  const page = await openBoard(url, "Shop");
+  await page.getByRole("button", { name: "Actions for Card 1" }).press("Enter");
+  await page.getByRole("menuitem", { name: "Complete" }).click();
+  const uncompleted = page.getByText(/The base is being merged/);
+  await uncompleted.waitFor();
+  await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
+  await cardOf(page, "Card 1").waitFor();
+  expect(await uncompleted.count()).toBe(1);
 });

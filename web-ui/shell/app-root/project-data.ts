@@ -9,6 +9,8 @@ const MEMORIES_POLL_MS = 60_000;
 export interface ProjectData {
   sessionMap: SessionMap | undefined;
   cards: ProjectCards;
+  /** False while those in Done, or all others, are still being read. */
+  hasAllCards: boolean;
   /** Memories that wait for review. */
   pendingCount: number;
 }
@@ -19,9 +21,11 @@ export function useProjectData(project: string | null, goesOnHidden: boolean): P
     ...cloudRead,
     refetchInterval: MEMORIES_POLL_MS,
   }).data;
+  const { cards, isComplete } = useCardLists(project);
   return {
     sessionMap: useSessions(project, goesOnHidden),
-    cards: useCardLists(project).cards,
+    cards,
+    hasAllCards: isComplete,
     pendingCount: pending?.pending.length ?? 0,
   };
 }

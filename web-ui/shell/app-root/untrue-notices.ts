@@ -14,9 +14,10 @@ import type { ProjectData } from "./project-data.js";
  * Takes back what was told of a card or a branch and is not so any more, whoever has changed it: another window, an agent,
  * a colleague.
  */
-export function useUntrueNotices(project: string | null, { sessionMap, cards }: ProjectData): void {
+export function useUntrueNotices(project: string | null, data: ProjectData): void {
+  const { sessionMap, cards, hasAllCards } = data;
   useTakenBack(project, sessionMap, untrueBySessions);
-  useTakenBack(project, cards, untrueByCards);
+  useTakenBack(project, hasAllCards ? cards : undefined, untrueByCards);
   // The bar reads it.
   const input = project === null ? skipToken : { slug: project };
   const status = rpc.project.gitStatus.useQuery(input, { enabled: false }).data;
@@ -53,7 +54,8 @@ const untrueByCards = (cards: NonNullable<ProjectCards>) =>
   ]);
 
 /**
- * Only what is new in a project's list counts: a card that was in Done already may have failed to be merged from there.
+ * Only what changes between two reads of a project's list counts: a card that was in Done already may have failed to be
+ * merged from there.
  */
 function useTakenBack<List>(
   project: string | null,
@@ -64,7 +66,8 @@ function useTakenBack<List>(
   useEffect(() => {
     if (!list) return;
     const facts = factsOf(list);
-    for (const { name, untrue } of facts) if (!known.get(project)?.has(name)) takeBackToast(untrue);
+    const before = known.get(project);
+    if (before) for (const { name, untrue } of facts) if (!before.has(name)) takeBackToast(untrue);
     known.set(project, new Set(facts.map(({ name }) => name)));
   }, [project, list, factsOf, known]);
 }
