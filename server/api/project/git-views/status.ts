@@ -39,7 +39,7 @@ export async function workingChanges(
 /** Null for a folder that no repository holds. */
 function changesIn(folder: string): Promise<Omit<WorkingChanges, "shape"> | null> {
   return readGit(folder, null, async () => {
-    const status = ["status", "--porcelain=v1", "--branch", "--no-ahead-behind"];
+    const status = ["status", "--porcelain=v1", "--branch", "--ahead-behind"];
     const diff = ["diff", "--shortstat", "--no-ext-diff", "--no-textconv"];
     const [{ stdout }, { stdout: figures }] = await Promise.all([
       gitRead(folder, status, { check: true }),
@@ -48,9 +48,9 @@ function changesIn(folder: string): Promise<Omit<WorkingChanges, "shape"> | null
     const [head = "", ...files] = stdout.split("\n").filter(Boolean);
     // New files count too, which the figures leave out.
     const branch = branchOf(head);
-    // Without counts git only says whether the two differ, as "main...origin/main [different]".
+    // Such as "main...origin/main [ahead 1, behind 2]".
     const [, upstream = "[gone]"] = head.split("...");
-    const isSentUp = branch === null || upstream.endsWith("[gone]") ? null : !upstream.includes(" ");
+    const isSentUp = branch === null || upstream.endsWith("[gone]") ? null : !upstream.includes(" [ahead ");
     return { ...parseShortStat(figures), branch, isSentUp, changedFiles: files.length };
   });
 }
