@@ -17,16 +17,6 @@ export async function usualRemote(repo: string): Promise<string> {
   return others.length === 0 ? only : "origin";
 }
 
-/**
- * The name that a branch has, or would have, in this repository: "main" for "origin/main". Git shortens a branch that
- * shares its name with a tag to "heads/main", and older cards have such a base.
- */
-export function localBranchName(ref: string, remotes: readonly string[]): string {
-  const name = ref.trim().replace(/^(?:refs\/)?(?:heads|remotes)\//, "");
-  const remote = remotes.find((remote) => name.startsWith(`${remote}/`));
-  return remote === undefined ? name : name.slice(remote.length + 1);
-}
-
 const FORBIDDEN_IN_REF = /[\u0000-\u0020\u007f~^:?*[\\]|\.\.|@\{|\/\/|\/\.|\.lock\/|^[/.]|[/.]$|\.lock$/;
 
 /**

@@ -158,7 +158,7 @@ export async function push(
 /** The current branch, if it would go to one of another name. */
 async function branchToSet(folder: string): Promise<string | undefined> {
   const { branch, upstream } = await readWorkingTreeStatus(folder);
-  const isOther = branch !== null && upstream !== null && (await isOtherBranch(folder, branch, upstream));
+  const isOther = branch !== null && upstream !== null && (await isOtherBranch(folder, branch));
   return isOther ? branch : undefined;
 }
 

@@ -431,6 +431,12 @@ describe("branches and remotes", () => {
     expect(await focus.status({ sessionId })).toMatchObject({ upstream: `${remote}/next`, ahead: 0 });
   });
 
+  it("pushes a branch to the remote that it follows, though another one's name begins alike", async () => {
+    const run = ["remote rename origin team/ann", "remote add team gone", "commit -q --allow-empty -m N"];
+    await open({ origin: true, run });
+    expect(await focus.push({ sessionId })).toMatchObject({ ok: true });
+  });
+
   it("pulls forward, and says how to join what others have committed, but not one's own replaced commit", async () => {
     await open({ origin: true });
     const other = await makeRepo({ place });

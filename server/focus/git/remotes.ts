@@ -1,6 +1,6 @@
 import { shellWord } from "../../../common/shell-word.js";
 import { LONG_GIT_MS } from "../../agents/git/git-call.js";
-import { gitRemotes, localBranchName, usualRemote } from "../../agents/git/refs.js";
+import { usualRemote } from "../../agents/git/refs.js";
 import { gitRead, runDetachedGit } from "../../agents/git/run-git.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { undoHalfMove } from "../../agents/git/undo-half-move.js";
@@ -100,8 +100,10 @@ async function topOf(folder: string): Promise<string> {
  * Whether a branch follows one of another name. One that began at "origin/main" does so, and a plain push could move
  * that one.
  */
-export async function isOtherBranch(folder: string, branch: string, upstream: string): Promise<boolean> {
-  return localBranchName(upstream, await gitRemotes(folder)) !== branch;
+export async function isOtherBranch(folder: string, branch: string): Promise<boolean> {
+  const ref = `refs/heads/${branch}`;
+  const { stdout } = await askRepo(folder, ["for-each-ref", "--format=%(upstream:remoteref)", ref], 5_000);
+  return stdout.trim() !== ref;
 }
 
 /** With `setUpstream` the branch of that name goes to one of the same name, and follows it from then on. */

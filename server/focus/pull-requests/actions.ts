@@ -46,7 +46,7 @@ export async function openPullRequest(
   const folder = await focusWorkdir(ctx, sessionId);
   const { branch, upstream } = await readWorkingTreeStatus(folder);
   if (!branch) return { ok: false, url: null, output: "Not on a branch." };
-  const followsAnother = upstream === null || (await isOtherBranch(folder, branch, upstream));
+  const followsAnother = upstream === null || (await isOtherBranch(folder, branch));
   const push = await pushBranch(folder, followsAnother ? branch : undefined);
   await recordFocusGitAudit(ctx, { sessionId, folder, kind: "push" }, { ok: push.ok, step: "open-pr" });
   if (!push.ok) return { ok: false, url: null, output: push.output || "Push failed." };
