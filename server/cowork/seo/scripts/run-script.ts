@@ -37,7 +37,8 @@ export interface ScriptOutcome {
   /** The text of a file that the script wrote; empty where there is none. */
   files: Readonly<Record<string, string>>;
   error?: string;
-  isTimeout?: true;
+  /** Its time limit, if it was still running by then. */
+  stoppedAfterMs?: number;
 }
 
 const TIME_LIMIT_MS = 300_000;
@@ -95,7 +96,7 @@ export async function runSeoScript(
     const summary = stdout.trim();
     if (timedOut) {
       const error = `${name} ran past its time limit. Try a smaller batch.`;
-      return { summary, files, error, isTimeout: true };
+      return { summary, files, error, stoppedAfterMs: timeoutMs };
     }
     if (code === 0) return { summary, files };
     const reason = /\bENOENT\b/.test(stderr) && stdout === "" ? noPython : stderr.trim();

@@ -8,6 +8,7 @@ import {
   packed,
   redirectTo,
 } from "../../../../test/bench/index.js";
+import { runProcess } from "../../../lib/process/run-process.js";
 import { validateResumePath } from "./resume-file.js";
 import {
   enrichDeadUrls,
@@ -18,6 +19,11 @@ import {
   runRedirectScript,
   runWaybackRecover,
 } from "./scripts.js";
+
+vi.mock(import("../../../lib/process/run-process.js"), async (original) => {
+  const real = await original();
+  return { ...real, runProcess: vi.fn(real.runProcess) };
+});
 
 beforeEach(() => {
   openPlace({ apply: true });
@@ -77,6 +83,13 @@ it("keeps what a stopped check has found, and goes on from there", async () => {
   const { rows } = await runRedirectScript("validate_destinations", csv, args);
   expect(rows).toMatchObject([{ broken_destination: `${site.url}/dead` }]);
   expect(site.asked).toEqual(["/slow"]);
+});
+
+it("says after how long a check without a limit of its own was stopped", async () => {
+  const stopped = { code: -1, stdout: "", stderr: "", timedOut: true, truncated: false };
+  vi.mocked(runProcess).mockResolvedValueOnce(stopped);
+  const { error } = await runRedirectScript("redirect_audit", map(["/a", "/b"]), []);
+  expect(error).toMatch(/^redirect_audit was still running after 5 minutes and was stopped/);
 });
 
 it("says when nothing can be told about any page", async () => {

@@ -61,8 +61,8 @@ export async function runRedirectScript(
     ],
   });
   const rows = rowsOf(run.files["out.csv"]);
-  if (run.isTimeout) {
-    const error = stoppedSentence(name, options.timeoutMs ?? 0, await countResumed(resume), rows.length);
+  if (run.stoppedAfterMs !== undefined) {
+    const error = stoppedSentence(name, run.stoppedAfterMs, await countResumed(resume), rows.length);
     return { summary: "", rows, error };
   }
   if (run.error !== undefined) return { summary: "", rows: [], error: run.error };
