@@ -38,7 +38,7 @@ const LIST_UNITS = 5;
 /** Tells which of the sources may not be read. */
 export type BlockedCheck = (keys: readonly string[]) => Promise<ReadonlySet<string>>;
 
-/** What is kept of a thread: the client's part in it. */
+/** A mail of a thread that the client's people wrote or received. */
 interface ClientMessage {
   id: string;
   key: string;
@@ -161,7 +161,7 @@ export function gmailSource(services: SourceServices) {
     );
   }
 
-  /** What the client's people wrote before in the same thread, newest first. */
+  /** The texts of earlier mails of the thread, from and to the client, newest first. */
   async function earlierText(
     { modifiedAt }: BrainLoadItem,
     { id, threadId }: { id: string; threadId: string },
